@@ -1,0 +1,37 @@
+/** How errors travel between processes and into diagnostics. */
+export interface SerializedError {
+  code: string;
+  message: string;
+  stack?: string;
+}
+
+/** An error that knows how it is answered: an HTTP status, and a code where callers tell cases apart. */
+export class ServiceError extends Error {
+  readonly statusCode?: number;
+  readonly code?: string;
+
+  constructor(
+    message: string,
+    { statusCode, code, cause }: { statusCode?: number; code?: string; cause?: unknown } = {},
+  ) {
+    super(message, cause === undefined ? undefined : { cause });
+    this.name = 'ServiceError';
+    if (statusCode !== undefined) this.statusCode = statusCode;
+    if (code !== undefined) this.code = code;
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+export function codeOf(error: unknown): string | undefined {
+  const code = (error as { code?: unknown } | null | undefined)?.code;
+  return typeof code === 'string' ? code : undefined;
+}
+
+export function serializeError(error: unknown, fallbackCode: string): SerializedError {
+  const serialized: SerializedError = { code: codeOf(error) ?? fallbackCode, message: messageOf(error) };
+  if (error instanceof Error && error.stack) serialized.stack = error.stack;
+  return serialized;
+}

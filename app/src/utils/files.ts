@@ -1,0 +1,75 @@
+import { randomBytes } from 'node:crypto';
+import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { constants, copyFile, link, rename, rm, writeFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
+import { codeOf } from './errors.ts';
+
+type Content = string | NodeJS.ArrayBufferView;
+interface ReplaceOptions {
+  /** Readable by the owner alone, from its first byte on. */
+  secret?: boolean;
+}
+
+const temporaryName = (path: string) => `${path}.${randomBytes(6).toString('hex')}.tmp`;
+const modeOf = (options: ReplaceOptions) => ({ mode: options.secret ? 0o600 : 0o644, flag: 'wx' as const });
+
+/** Replaces a file in one rename: readers see the old content or the new, never a part. */
+export async function replaceFile(path: string, content: Content, options: ReplaceOptions = {}): Promise<void> {
+  const temporary = temporaryName(path);
+  try {
+    await writeFile(temporary, content, modeOf(options));
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
+}
+
+export function replaceFileSync(path: string, content: Content, options: ReplaceOptions = {}): void {
+  const temporary = temporaryName(path);
+  try {
+    writeFileSync(temporary, content, modeOf(options));
+    renameSync(temporary, path);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** Moves a file that can't be read out of the way, beside its old place, and says where it went. */
+export function setAside(path: string): string {
+  const aside = `${path}.broken-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+  renameSync(path, aside);
+  return aside;
+}
+
+/**
+ * Puts a file into a folder under a name nobody has there yet: `clip.mov`, `clip (2).mov`, …
+ * Two callers at once never get the same name. Gives the path it got.
+ */
+export async function placeNumbered(source: string, folder: string, name: string): Promise<string> {
+  const { name: stem, ext } = parse(name);
+  for (let number = 1; ; number += 1) {
+    const target = join(folder, number === 1 ? name : `${stem} (${number})${ext}`);
+    if (await placedExclusively(source, target)) return target;
+  }
+}
+
+async function placedExclusively(source: string, target: string): Promise<boolean> {
+  try {
+    await link(source, target);
+    await rm(source);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    if (!['EXDEV', 'EPERM', 'ENOTSUP', 'EMLINK'].includes(codeOf(error) ?? '')) throw error;
+  }
+  try {
+    await copyFile(source, target, constants.COPYFILE_EXCL);
+    await rm(source);
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') return false;
+    throw error;
+  }
+}

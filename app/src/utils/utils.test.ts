@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import test from 'node:test';
+import { placeNumbered, replaceFile, replaceFileSync } from './files.ts';
+import { limited } from './looseValues.ts';
+import { inside } from './paths.ts';
+import { SerialQueue } from './SerialQueue.ts';
+import { parseStoredTime } from './storedTime.ts';
+
+test('a path from outside stays below its root', () => {
+  const root = '/data/Templates';
+  for (const path of ['a/b.html', 'a/../b', '..hidden']) assert.ok(inside(root, path)?.startsWith(`${root}/`), path);
+  for (const path of ['', '.', '..', '../Templates', 'a/../../x', '/etc/passwd', '../Templates2/x', 'a\0b'])
+    assert.equal(inside(root, path), null, path);
+});
+
+test('both stored time formats read as UTC', () => {
+  assert.equal(parseStoredTime('2026-03-01 10:00:00'), Date.UTC(2026, 2, 1, 10));
+  assert.equal(parseStoredTime('2026-03-01T10:00:00.250Z'), Date.UTC(2026, 2, 1, 10, 0, 0, 250));
+  for (const text of ['', null, 'yesterday']) assert.equal(parseStoredTime(text), null);
+});
+
+test('numbers from outside are limited, what is no number gives the fallback', () => {
+  const cases: [unknown, number][] = [
+    [500, 180],
+    ['30', 30],
+    [null, 24],
+    ['', 24],
+    [undefined, 64],
+    ['x', 64],
+    [Number.POSITIVE_INFINITY, 64],
+  ];
+  for (const [value, expected] of cases) assert.equal(limited(value, 24, 180, 64), expected, String(value));
+});
+
+test('a serial queue keeps the order of a key and goes on after a failure', async () => {
+  const queue = new SerialQueue();
+  const seen: string[] = [];
+  const failing = queue.run('a', async () => {
+    await new Promise((done) => setImmediate(done));
+    seen.push('first');
+    throw new Error('broken');
+  });
+  const following = queue.run('a', () => seen.push('second'));
+  await queue.run('b', () => seen.push('other key'));
+  await assert.rejects(failing, /broken/);
+  await following;
+  assert.deepEqual(seen, ['other key', 'first', 'second']);
+});
+
+test('files are replaced whole and placed under free names', async (t) => {
+  const folder = await mkdtemp(join(tmpdir(), 'torva-files-'));
+  t.after(() => rm(folder, { recursive: true }));
+  const secret = join(folder, 'secret.json');
+  await replaceFile(secret, 'one', { secret: true });
+  replaceFileSync(secret, 'two', { secret: true });
+  assert.equal(await readFile(secret, 'utf8'), 'two');
+  assert.equal((await stat(secret)).mode & 0o777, 0o600);
+  await assert.rejects(replaceFile(join(folder, 'missing', 'x'), ''), { code: 'ENOENT' });
+
+  const sources = ['a', 'b', 'c'].map((name) => join(folder, `${name}.part`));
+  await Promise.all(sources.map((source) => writeFile(source, source)));
+  await Promise.all(sources.map((source) => placeNumbered(source, folder, 'clip.mov')));
+  assert.deepEqual((await readdir(folder)).sort(), ['clip (2).mov', 'clip (3).mov', 'clip.mov', 'secret.json']);
+});
