@@ -1,0 +1,48 @@
+import { mkdirSync } from 'node:fs';
+import { dirname } from 'node:path';
+import Database from 'better-sqlite3';
+import { indexes, tables } from './schema/index.ts';
+
+export type Connection = Database.Database;
+
+/** Owns the server's one connection to its database file and brings the file up to date when it opens. */
+export class DatabaseService {
+  private connection?: Connection;
+  private readonly path: string;
+
+  constructor(path: string) {
+    this.path = path;
+  }
+
+  initialize(): void {
+    mkdirSync(dirname(this.path), { recursive: true });
+    this.connection = new Database(this.path, { timeout: 5000 });
+    try {
+      this.prepare(this.connection);
+    } catch (error) {
+      this.close();
+      throw error;
+    }
+  }
+
+  getDb(): Connection {
+    if (!this.connection) throw new Error('Database not initialized');
+    return this.connection;
+  }
+
+  close(): void {
+    this.connection?.close();
+    this.connection = undefined;
+  }
+
+  private prepare(db: Connection): void {
+    db.pragma('foreign_keys = ON');
+    db.pragma('journal_mode = WAL');
+    this.createTables(db);
+  }
+
+  private createTables(db: Connection): void {
+    db.transaction(() => db.exec(tables))();
+    db.transaction(() => db.exec(indexes))();
+  }
+}
