@@ -1,0 +1,183 @@
+import type { ChildProcess } from 'node:child_process';
+import type { EventEmitter } from 'node:events';
+
+/** What stands under the desktop shell, the NDI engine and the exporter. Only this folder knows browsers. */
+export interface DesktopPlatform {
+  readonly app: DesktopApp;
+  readonly keyStore: KeyStore;
+
+  openWindow(options: WindowOptions): DesktopWindow;
+  /** Every window that is still open. */
+  windows(): DesktopWindow[];
+  /** Nobody sees this page: it is painted into bitmaps, with its transparency. */
+  openPaintedPage(options: PaintedPageOptions): PaintedPage;
+
+  /** Answers a request of the page bridge. What it throws reaches the page with its message and code. */
+  handle(channel: string, answer: (from: Sender, ...values: unknown[]) => unknown): void;
+  /** Takes the one-way messages of a channel. */
+  listen(channel: string, take: (from: Sender, ...values: unknown[]) => void): void;
+
+  /** Null when the operator cancels. */
+  chooseFolder(options: { title: string; button: string; start?: string }): Promise<string | null>;
+  copyText(text: string): Promise<void>;
+  openExternal(url: string): Promise<void>;
+  openFolder(path: string): Promise<void>;
+
+  /**
+   * Runs a script in a process of its own, with structured messages both ways. It ends when this process ends,
+   * whatever way that is. Name the source file (`new URL('./senderWorker.ts', import.meta.url)`).
+   */
+  startHelper(script: URL, options: HelperOptions): ChildProcess;
+}
+
+export interface HelperOptions {
+  name: string;
+  env?: NodeJS.ProcessEnv;
+  /** Further pipes, on descriptors 3 and up. */
+  pipes?: number;
+}
+
+export interface AppEvents {
+  'second-instance': [commandLine: string[]];
+  'all-windows-closed': [];
+  /** `hold` stops this quit; somebody has to ask again. */
+  'before-quit': [hold: () => void];
+  'will-quit': [];
+  quit: [exitCode: number];
+  'page-gone': [{ reason: string; exitCode?: number; url: string }];
+  'child-gone': [{ type: string; reason: string; exitCode?: number; name?: string }];
+}
+
+export interface DesktopApp extends EventEmitter<AppEvents> {
+  /** False when another process holds the folder; that one has then been handed this command line. */
+  lockSingleInstance(folder: string, commandLine: string[]): Promise<boolean>;
+  /** Links of this scheme start the command. */
+  registerScheme(scheme: string, command: string[]): Promise<void>;
+  processMetrics(): Promise<ProcessMetrics[]>;
+  quit(exitCode?: number): void;
+}
+
+export interface ProcessMetrics {
+  pid: number;
+  type: string;
+  cpuPercent: number | null;
+  workingSetKb: number | null;
+}
+
+/** The operating system's own store of secrets. Without one nothing may be kept that needs it. */
+export interface KeyStore {
+  available(): boolean;
+  encrypt(text: string): Buffer;
+  decrypt(sealed: Buffer): string;
+}
+
+export interface PageEvents {
+  'load-started': [];
+  loaded: [];
+  /** The page itself, never one of its frames. `load` fails with the same words. */
+  'load-failed': [{ code: number; description: string; url: string }];
+  /** One line that the page wrote to its console. */
+  console: [line: string];
+  unresponsive: [];
+  responsive: [];
+  /** The page's process ended. */
+  gone: [{ reason: string; exitCode?: number }];
+  closed: [];
+}
+
+interface Page {
+  readonly url: string;
+  readonly destroyed: boolean;
+  /** The page's process; undefined until it has one. */
+  readonly pid: number | undefined;
+  /** Settles when the page has loaded, fails when it can't. */
+  load(url: string): Promise<void>;
+  /** Runs a script in the page and gives its plain value. */
+  run(script: string): Promise<unknown>;
+  /** What the page shows now. */
+  capture(): Promise<Bitmap>;
+  destroy(): void;
+}
+
+export interface PaintedPageOptions {
+  width: number;
+  height: number;
+  fps: number;
+  /** Pages of these origins may use cameras. Nothing else is ever granted to a painted page. */
+  cameraOrigins?: string[];
+}
+
+export interface PaintedPageEvents extends PageEvents {
+  /** Comes when the page changed, at most at its rate. The bitmap belongs to whoever takes it. */
+  paint: [Bitmap];
+}
+
+/** Has its own storage and zoom, plays media without a gesture, never opens a window, and keeps its full speed. */
+export interface PaintedPage extends Page, EventEmitter<PaintedPageEvents> {
+  setFps(fps: number): void;
+  /** Its sound on this computer's speakers; off at first. */
+  setAudible(audible: boolean): void;
+}
+
+export interface Bitmap {
+  readonly width: number;
+  readonly height: number;
+  /** 8-bit blue, green, red, alpha; colour multiplied by alpha; top row first, no gap between rows. */
+  readonly bgra: Buffer;
+}
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  title: string;
+  /** Hidden until `show` without it. */
+  show?: boolean;
+  bridge?: PageBridge;
+  /** Decides about a window that the page asks for: none, or one with these settings. */
+  onOpenWindow?: (url: string) => Pick<WindowOptions, 'title' | 'bridge' | 'onOpenWindow'> | null;
+  /** Decides about an address that the page itself goes to. */
+  onNavigate?: (url: string) => boolean;
+}
+
+export interface WindowEvents extends PageEvents {
+  'ready-to-show': [];
+  show: [];
+  hide: [];
+  focus: [];
+  blur: [];
+  resize: [];
+}
+
+export interface DesktopWindow extends Page, EventEmitter<WindowEvents> {
+  readonly id: number;
+  /** Sends an event to the page's bridge; nothing happens in a page without one. */
+  send(channel: string, ...values: unknown[]): void;
+  show(): void;
+  focus(): void;
+  maximize(): void;
+  /** Above other windows or not; gives the state that the window really has. */
+  setOnTop(onTop: boolean): boolean;
+  /** Origins that may use microphone and camera; all other permissions are refused. */
+  allowMediaCapture(origins: string[]): void;
+  clearStorage(): Promise<void>;
+}
+
+/** An object that the page finds under this name before its own scripts run. */
+export interface PageBridge {
+  name: string;
+  /** Runs inside the page: it must hold everything it uses. */
+  build: (link: BridgeLink) => object;
+}
+
+export interface BridgeLink {
+  request(channel: string, ...values: unknown[]): Promise<unknown>;
+  send(channel: string, ...values: unknown[]): void;
+  on(channel: string, take: (...values: unknown[]) => void): () => void;
+}
+
+/** Who sent a bridge message, as the browser knows it and never as the page says. */
+export interface Sender {
+  readonly window: DesktopWindow;
+  /** Address of the frame that sent it. */
+  readonly url: string;
+}
