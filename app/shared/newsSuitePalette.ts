@@ -1,0 +1,19 @@
+import { defaultColours, type GraphicColours, isColour, readColours } from './graphicColours.ts';
+
+/** One palette per rundown; the four News graphics draw their colours from it. */
+export type NewsSuitePalette = GraphicColours;
+
+export function defaults(): NewsSuitePalette {
+  return { ...defaultColours };
+}
+
+/** The palette a value stands for: missing colours are the default ones, a wrong one is refused by name. */
+export function validate(value: unknown): NewsSuitePalette {
+  if (typeof value !== 'object' || value === null || Array.isArray(value))
+    throw new Error('Colours must be an object.');
+  for (const name of Object.keys(defaultColours)) {
+    const colour = (value as Record<string, unknown>)[name];
+    if (colour !== undefined && !isColour(colour)) throw new Error(`Colour "${name}" must be written as #rrggbb.`);
+  }
+  return readColours(value);
+}
