@@ -1,2 +1,30 @@
+import type { Placement } from './graphicPage.ts';
+
 /** Which outputs play a graphic. */
 export type RenderTarget = 1 | 2 | 'both';
+
+/**
+ * One command to the render pages: a controller posts it to `/api/update` (with `renderTarget` beside it), and it
+ * arrives as the event `update`, `update:render1` or `update:render2`. The row's field values stand beside these
+ * keys, by name; `colors`, `newsSuitePalette` and the logo addresses of `GraphicData` ride along in the same way.
+ * Commands are idempotent, and one may arrive twice.
+ */
+export interface GraphicCommand {
+  [field: string]: unknown;
+  /** The rundown row, as text. It names the graphic on air, so one row stands at most once on an output. */
+  itemId: string;
+  /** The template's file name as the template list gives it. */
+  template: string;
+  /**
+   * `animate-in` plays the graphic, or changes it in place when it is on air already; `animate-out` takes it out.
+   * Without it a graphic on air changes in place, and one that isn't is loaded and not shown.
+   */
+  animation?: 'animate-in' | 'animate-out';
+  placement?: Placement;
+  /** Only for graphics that conform to OGraf v1: what the runtime page needs to show them. */
+  templateDescriptor?: unknown;
+  /** Set when the render page has to move the whole graphic (position mode "instance-transform"). */
+  instanceTransform?: Placement;
+  /** Seconds that the controller will leave it on air, for the clocks of other controllers; 0: until taken out. */
+  hold?: number;
+}

@@ -1,0 +1,46 @@
+/** A refused or failed request, with the server's own words. */
+export class ApiError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
+interface Request {
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  body?: unknown;
+  timeout?: number;
+}
+
+/** One request to the own server: JSON in, JSON out. A form goes as it is. */
+export async function request<T>(path: string, { method, body, timeout = 15_000 }: Request = {}): Promise<T> {
+  const form = body instanceof FormData;
+  const response = await fetch(path, {
+    method: method ?? (body === undefined ? 'GET' : 'POST'),
+    headers: body === undefined || form ? {} : { 'Content-Type': 'application/json' },
+    body: form ? body : body === undefined ? null : JSON.stringify(body),
+    signal: AbortSignal.timeout(timeout),
+  }).catch((cause) => {
+    throw new ApiError(cause?.name === 'TimeoutError' ? 'The server did not answer' : 'The server is away', 0);
+  });
+  const answer = await response.json().catch(() => null);
+  if (!response.ok) {
+    throw new ApiError(answer?.error ?? answer?.message ?? `The server answered ${response.status}`, response.status);
+  }
+  return answer as T;
+}
+
+export const get = <T>(path: string) => request<T>(path);
+export const post = <T = unknown>(path: string, body: unknown = {}) => request<T>(path, { body });
+export const put = <T = unknown>(path: string, body: unknown = {}) => request<T>(path, { method: 'PUT', body });
+export const remove = <T = unknown>(path: string, body?: unknown) => request<T>(path, { method: 'DELETE', body });
+
+export function upload<T>(path: string, fields: Record<string, string | File>): Promise<T> {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, value);
+  return request<T>(path, { body: form, timeout: 120_000 });
+}
+
+export const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
