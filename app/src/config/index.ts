@@ -1,0 +1,104 @@
+import { randomBytes } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { leadingInteger } from '../utils/looseValues.ts';
+import { isDesktopRuntime } from './runtime.ts';
+
+export { isDesktopRuntime };
+
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+const setting = (name: string): string | undefined => process.env[name] || undefined;
+/** Lives as long as the process: what it signed is refused after a restart. */
+const drawnSecret = () => randomBytes(48).toString('base64url');
+
+function desktopDataFolder(): string {
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', 'Torva');
+  if (process.platform === 'win32') return join(setting('APPDATA') ?? join(homedir(), 'AppData', 'Roaming'), 'Torva');
+  return join(homedir(), '.torva');
+}
+
+function buildPaths() {
+  const base = fileURLToPath(new URL('../../', import.meta.url)).replace(/[\\/]$/, '');
+  const data = isDesktopRuntime() ? desktopDataFolder() : base;
+  mkdirSync(data, { recursive: true });
+  return {
+    base,
+    data,
+    templates: join(data, 'Templates'),
+    userTemplates: join(data, 'UserTemplates'),
+    projects: join(data, 'Projects'),
+    exports: join(data, 'exports'),
+    fonts: join(data, 'Fonts'),
+    logos: join(data, 'Logos'),
+    resources: join(data, 'Resources'),
+    functions: join(data, 'Functions'),
+    config: join(data, 'config.json'),
+    appSourceTemplates: join(base, 'Templates'),
+    appSourceLogos: join(base, 'Logos'),
+    appSourceFonts: join(base, 'Fonts'),
+    appSourceResources: join(base, 'Resources'),
+    appSourceFunctions: join(base, 'Functions'),
+    appSourceConfig: join(base, 'config.json'),
+  };
+}
+
+function buildConfig() {
+  const paths = buildPaths();
+  const website = setting('WEBSITE_DOMAIN') ?? 'localhost';
+  const callback = (provider: string) =>
+    setting(`${provider.toUpperCase()}_CALLBACK_URL`) ?? `https://${website}/api/auth/${provider}/callback`;
+  return {
+    server: { port: Number(setting('PORT') ?? 9156), host: setting('HOST') ?? '0.0.0.0' },
+    database: { path: resolve(setting('DATABASE_PATH') ?? join(paths.data, 'database.sqlite')) },
+    jwt: { secret: setting('JWT_SECRET') ?? drawnSecret(), expiresIn: '7d' as const },
+    auth: { recoveryCodeTTLHours: leadingInteger(setting('RECOVERY_CODE_TTL_HOURS') ?? '0') },
+    socketio: { cors: { origin: '*', methods: ['GET', 'POST'] }, pingTimeout: 60_000, pingInterval: 25_000 },
+    domains: {
+      app: setting('APP_DOMAIN') ?? 'app.localhost',
+      website,
+      render: setting('RENDER_DOMAIN') ?? 'render.localhost',
+      cookieDomain: setting('COOKIE_DOMAIN') ?? null,
+    },
+    paths,
+    cache: { staticMaxAge: 0 },
+    messages: { maxHistory: 100 },
+    session: {
+      secret: setting('SESSION_SECRET') ?? drawnSecret(),
+      resave: false,
+      saveUninitialized: false,
+      cookie: {
+        secure: process.env.NODE_ENV === 'production',
+        httpOnly: true,
+        sameSite: 'lax' as const,
+        maxAge: DAY_MS,
+      },
+    },
+    oauth: {
+      google: {
+        clientID: setting('GOOGLE_CLIENT_ID') ?? '',
+        clientSecret: setting('GOOGLE_CLIENT_SECRET') ?? '',
+        callbackURL: callback('google'),
+      },
+      apple: {
+        clientID: setting('APPLE_CLIENT_ID') ?? '',
+        teamID: setting('APPLE_TEAM_ID') ?? '',
+        keyID: setting('APPLE_KEY_ID') ?? '',
+        privateKeyLocation: setting('APPLE_PRIVATE_KEY_LOCATION') ?? '',
+        callbackURL: callback('apple'),
+      },
+      facebook: {
+        clientID: setting('FACEBOOK_CLIENT_ID') ?? '',
+        clientSecret: setting('FACEBOOK_CLIENT_SECRET') ?? '',
+        callbackURL: callback('facebook'),
+      },
+    },
+  };
+}
+
+export type Config = ReturnType<typeof buildConfig>;
+
+/** The server's settings, read from the environment once; nobody changes them. */
+export const config: Config = buildConfig();
