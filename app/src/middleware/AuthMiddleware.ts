@@ -1,0 +1,98 @@
+import type { Request, RequestHandler } from 'express';
+import { isDesktopRuntime } from '../config/index.ts';
+import type { UserRecord } from '../repositories/UserRepository.ts';
+import type { AuthService } from '../services/AuthService.ts';
+import { messageOf } from '../utils/errors.ts';
+import { callerOf, findLocalOperator } from './localOperator.ts';
+
+declare global {
+  namespace Express {
+    interface User extends UserRecord {}
+    interface Request {
+      /** The account that makes the request; nothing for an anonymous one. */
+      user?: User | undefined;
+    }
+  }
+}
+
+export const DESKTOP_MEDIA_CONNECTIONS_ERROR = Object.freeze({
+  status: 'error',
+  code: 'DESKTOP_MEDIA_CONNECTIONS_ONLY',
+  desktopRequired: true,
+  error:
+    'Local storage and TriCaster connections are disabled in Torva Online for network security. Use Torva Studio for Windows or macOS.',
+  downloadUrl: '/downloads',
+});
+
+const AUTHENTICATION_REQUIRED = { error: 'Authentication required' };
+
+/** Finds out who makes a request, and the guards that routes put before their handlers. */
+export class AuthMiddleware {
+  constructor(private readonly auth: AuthService) {}
+
+  /** Sets the request's account; never refuses. */
+  authenticate(): RequestHandler {
+    return (request, _response, next) => {
+      request.user = this.auth.getCurrentUser(sessionTokenOf(request)) ?? this.localOperator(request);
+      next();
+    };
+  }
+
+  private localOperator(request: Request): UserRecord | undefined {
+    try {
+      return findLocalOperator(callerOf(request), this.auth.users) ?? undefined;
+    } catch (error) {
+      console.error(`[AuthMiddleware] ${messageOf(error)}`);
+      return undefined;
+    }
+  }
+
+  requireAuth(): RequestHandler {
+    return (request, response, next) => {
+      if (request.user) next();
+      else response.status(401).json(AUTHENTICATION_REQUIRED);
+    };
+  }
+
+  /** Stands after `requireAuth`, so that an anonymous caller is asked to sign in first. */
+  requireAdmin(): RequestHandler {
+    return (request, response, next) => {
+      if (request.user?.is_admin) next();
+      else response.status(403).json({ error: 'Admin access required' });
+    };
+  }
+
+  /** The account's id; 0 for an anonymous request. */
+  getUserId(request: Request): number {
+    return request.user?.id ?? 0;
+  }
+
+  /** A session, or the account's render token in the header `X-Render-Token`. */
+  readonly requireAuthOrRenderToken: RequestHandler = (request, response, next) => {
+    request.user ??= this.holderOf(request.get('X-Render-Token'));
+    if (request.user) next();
+    else response.status(401).json(AUTHENTICATION_REQUIRED);
+  };
+
+  /** The same for media elements, which can't send headers: the query `renderToken` counts too. */
+  readonly requireMediaStreamAccess: RequestHandler = (request, response, next) => {
+    const { renderToken } = request.query;
+    request.user ??= this.holderOf(typeof renderToken === 'string' ? renderToken.trim() : '');
+    this.requireAuthOrRenderToken(request, response, next);
+  };
+
+  private holderOf(renderToken: string | undefined): UserRecord | undefined {
+    return renderToken ? this.auth.users.findByRenderToken(renderToken) : undefined;
+  }
+}
+
+/** The `token` cookie wins over a Bearer header, even when it is no longer valid. */
+function sessionTokenOf(request: Request): string | null {
+  return request.cookies?.token || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
+}
+
+/** Lets routes that reach local storage or devices run on the desktop only. */
+export const requireDesktopMediaConnections: RequestHandler = (_request, response, next) => {
+  if (isDesktopRuntime()) next();
+  else response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
+};

@@ -1,0 +1,163 @@
+import { randomBytes } from 'node:crypto';
+import type { Connection, DatabaseService } from '../database/DatabaseService.ts';
+import { messageOf } from '../utils/errors.ts';
+
+export interface UserRecord {
+  id: number;
+  email: string;
+  password_hash: string | null;
+  name: string;
+  is_admin: number;
+  render_token: string;
+  created_at: string;
+  last_login: string | null;
+  active_team_id: number | null;
+}
+
+export type UserListEntry = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'created_at' | 'last_login'>;
+
+export interface NewUser {
+  email: string;
+  password_hash?: string | null;
+  name?: string;
+  is_admin?: number;
+}
+
+export interface RecoveryCodeRecord {
+  id: number;
+  user_id: number;
+  code_hash: string;
+  expires_at: string;
+  created_at: string;
+  used_at: string | null;
+}
+
+const newToken = () => randomBytes(16).toString('hex');
+
+export class UserRepository {
+  private readonly db: Connection;
+
+  constructor(database: DatabaseService) {
+    this.db = database.getDb();
+  }
+
+  /** Several writes as one: a failure in the middle leaves nothing of them. */
+  atomically<T>(work: () => T): T {
+    return this.db.transaction(work)();
+  }
+
+  findByEmail(email: string): UserRecord | undefined {
+    return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE email = ?').get(email);
+  }
+
+  findById(id: number): UserRecord | undefined {
+    return this.db.prepare<[number], UserRecord>('SELECT * FROM users WHERE id = ?').get(id);
+  }
+
+  findByRenderToken(renderToken: string): UserRecord | undefined {
+    return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE render_token = ?').get(renderToken);
+  }
+
+  /** A new account with its render token and its personal team. */
+  create({ email, password_hash = null, name = '', is_admin = 0 }: NewUser): UserRecord {
+    return this.atomically(() => {
+      const { lastInsertRowid } = this.db
+        .prepare('INSERT INTO users (email, password_hash, name, is_admin, render_token) VALUES (?, ?, ?, ?, ?)')
+        .run(email, password_hash, name, is_admin, newToken());
+      const userId = Number(lastInsertRowid);
+      this.createPersonalTeam(userId, name || email);
+      return this.findById(userId)!;
+    });
+  }
+
+  private createPersonalTeam(userId: number, owner: string): void {
+    const { lastInsertRowid: teamId } = this.db
+      .prepare('INSERT INTO teams (name, broadcast_token) VALUES (?, ?)')
+      .run(`${owner}'s Team`, newToken());
+    this.db.prepare("INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, 'owner')").run(teamId, userId);
+    this.updateActiveTeam(userId, Number(teamId));
+  }
+
+  updateLastLogin(userId: number): void {
+    try {
+      this.db.prepare('UPDATE users SET last_login = CURRENT_TIMESTAMP WHERE id = ?').run(userId);
+    } catch (error) {
+      if (!messageOf(error).includes('no such column: last_login')) throw error;
+      console.warn('[UserRepository] users.last_login missing; skipping last login update');
+    }
+  }
+
+  /** Every account, newest first; copes with a table that has not been migrated yet. */
+  findAll(): UserListEntry[] {
+    const columns = new Set(
+      this.db
+        .prepare<[], { name: string }>('PRAGMA table_info(users)')
+        .all()
+        .map(({ name }) => name),
+    );
+    const createdAt = columns.has('created_at') ? 'created_at' : 'CURRENT_TIMESTAMP AS created_at';
+    const lastLogin = columns.has('last_login') ? 'last_login' : 'NULL AS last_login';
+    const order = columns.has('created_at') ? 'created_at DESC, id DESC' : 'id DESC';
+    return this.db
+      .prepare<[], UserListEntry>(
+        `SELECT id, email, name, is_admin, ${createdAt}, ${lastLogin} FROM users ORDER BY ${order}`,
+      )
+      .all();
+  }
+
+  updateActiveTeam(userId: number, teamId: number | null): void {
+    this.db.prepare('UPDATE users SET active_team_id = ? WHERE id = ?').run(teamId, userId);
+  }
+
+  updatePassword(userId: number, passwordHash: string): boolean {
+    return this.db.prepare('UPDATE users SET password_hash = ? WHERE id = ?').run(passwordHash, userId).changes > 0;
+  }
+
+  /** Sets name and render token; another account that holds the token gets a fresh one. */
+  updateIdentity(userId: number, name: string, renderToken: string): void {
+    this.atomically(() => {
+      this.db
+        .prepare('UPDATE users SET render_token = ? WHERE render_token = ? AND id <> ?')
+        .run(newToken(), renderToken, userId);
+      this.db.prepare('UPDATE users SET name = ?, render_token = ? WHERE id = ?').run(name, renderToken, userId);
+    });
+  }
+
+  createRecoveryCode(userId: number, codeHash: string, expiresAt: string): RecoveryCodeRecord {
+    return this.db
+      .prepare<[number, string, string], RecoveryCodeRecord>(
+        'INSERT INTO user_recovery_codes (user_id, code_hash, expires_at) VALUES (?, ?, ?) RETURNING *',
+      )
+      .get(userId, codeHash, expiresAt)!;
+  }
+
+  deleteRecoveryCodesForUser(userId: number): void {
+    this.db.prepare('DELETE FROM user_recovery_codes WHERE user_id = ?').run(userId);
+  }
+
+  /** The codes not used yet, expired ones among them. */
+  getActiveRecoveryCodes(userId: number): RecoveryCodeRecord[] {
+    return this.db
+      .prepare<[number], RecoveryCodeRecord>(
+        'SELECT * FROM user_recovery_codes WHERE user_id = ? AND used_at IS NULL ORDER BY id',
+      )
+      .all(userId);
+  }
+
+  /** Spends a code; false when it is spent or replaced already. */
+  markRecoveryCodeUsed(codeId: number): boolean {
+    return (
+      this.db
+        .prepare('UPDATE user_recovery_codes SET used_at = CURRENT_TIMESTAMP WHERE id = ? AND used_at IS NULL')
+        .run(codeId).changes > 0
+    );
+  }
+
+  delete(userId: number): boolean {
+    return this.atomically(() => {
+      this.db.prepare('DELETE FROM team_members WHERE user_id = ?').run(userId);
+      this.db.prepare('DELETE FROM oauth_providers WHERE user_id = ?').run(userId);
+      return this.db.prepare('DELETE FROM users WHERE id = ?').run(userId).changes > 0;
+    });
+  }
+}

@@ -1,0 +1,114 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import jwt from 'jsonwebtoken';
+import { config } from '../config/index.ts';
+import { openTestDatabase } from '../database/testDatabase.ts';
+import { UserRepository } from '../repositories/UserRepository.ts';
+import { AuthService } from './AuthService.ts';
+
+const { database, cleanUp } = openTestDatabase();
+after(cleanUp);
+const users = new UserRepository(database);
+const auth = new AuthService(users);
+
+test('registers an account that can sign in with exactly its e-mail and password', async () => {
+  const registered = await auth.register('Ann@Example.com', 'secret', 'Ann');
+  const { token, user } = await auth.login('Ann@Example.com', 'secret');
+  const account = users.findById(registered.id)!;
+
+  assert.match(user.render_token, /^[0-9a-f]{32}$/);
+  assert.deepEqual(auth.verifyToken(token), account);
+  assert.ok(account.last_login);
+
+  users.create({ email: 'oauth@example.com' });
+  for (const [email, password] of [
+    ['ann@example.com', 'secret'],
+    ['Ann@Example.com', 'Secret'],
+    ['nobody@example.com', 'secret'],
+    ['oauth@example.com', ''],
+  ] as const) {
+    await assert.rejects(auth.login(email, password), { message: 'Invalid credentials' });
+  }
+});
+
+test('registers an address once, also when two ask at the same time', async () => {
+  const attempts = await Promise.allSettled([
+    auth.register('twice@example.com', 'first'),
+    auth.register('twice@example.com', 'second'),
+  ]);
+  assert.deepEqual(attempts.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+  const refused = attempts.find((attempt) => attempt.status === 'rejected');
+  assert.equal(refused?.reason.message, 'Email already registered');
+});
+
+test('takes no token that is forged, unsigned, expired or of a deleted account', () => {
+  const { id } = users.create({ email: 'token@example.com' });
+  const token = auth.generateToken({ id });
+  assert.equal(auth.verifyToken(token)?.id, id);
+  const refused = [
+    jwt.sign({ id }, 'another secret'),
+    jwt.sign({ id }, '', { algorithm: 'none' }),
+    jwt.sign({ id }, config.jwt.secret, { expiresIn: -1 }),
+    `${token}x`,
+    'token',
+  ];
+  for (const forged of refused) assert.equal(auth.verifyToken(forged), null);
+  users.delete(id);
+  assert.equal(auth.verifyToken(token), null);
+});
+
+test('changes a password against the current one only', async () => {
+  const { id } = await auth.register('change@example.com', 'old password');
+  const { token } = await auth.login('change@example.com', 'old password');
+  await assert.rejects(auth.changePassword(id, 'wrong', 'new'), { message: 'Current password is incorrect' });
+  const { id: oauthOnly } = users.create({ email: 'social@example.com' });
+  await assert.rejects(auth.changePassword(oauthOnly, '', 'new'), {
+    message: 'Cannot change password for OAuth-only accounts',
+  });
+
+  const both = await Promise.allSettled([
+    auth.changePassword(id, 'old password', 'new password'),
+    auth.changePassword(id, 'old password', 'other password'),
+  ]);
+  assert.deepEqual(both.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
+  await assert.rejects(auth.login('change@example.com', 'old password'));
+  assert.ok(auth.verifyToken(token), 'a session outlives the change');
+});
+
+test('takes a recovery code once, for signing in or for a new password', async () => {
+  const email = 'recover@example.com';
+  const { id, recovery_code: first } = await auth.register(email, 'forgotten');
+  const { code } = await auth.generateRecoveryCodeForUser(id);
+  const invalid = { message: 'Invalid recovery code' };
+  await assert.rejects(auth.loginWithRecoveryCode(email, first), invalid);
+  await assert.rejects(auth.loginWithRecoveryCode(email, code.toUpperCase()), invalid);
+
+  const attempts = await Promise.allSettled([
+    auth.loginWithRecoveryCode(email, code),
+    auth.resetPasswordWithRecoveryCode(email, code, 'by code'),
+    auth.loginWithRecoveryCode(email, code),
+  ]);
+  assert.equal(attempts.filter(({ status }) => status === 'fulfilled').length, 1);
+
+  const next = await auth.generateRecoveryCodeForUser(id);
+  await auth.resetPasswordWithRecoveryCode(email, next.code, 'remembered');
+  assert.equal((await auth.login(email, 'remembered')).user.id, id);
+  await assert.rejects(auth.resetPasswordWithRecoveryCode(email, next.code, 'again'), invalid);
+});
+
+test('lets recovery codes expire after the set hours, and never without a setting', async (t) => {
+  const { id, recovery_code_expires_at } = await auth.register('expiry@example.com', 'forgotten');
+  assert.equal(recovery_code_expires_at, '2999-12-31T23:59:59.000Z');
+
+  config.auth.recoveryCodeTTLHours = 24;
+  t.after(() => {
+    config.auth.recoveryCodeTTLHours = 0;
+  });
+  t.mock.timers.enable({ apis: ['Date'], now: Date.parse('2030-01-01T10:00:00Z') });
+  const { code, expires_at } = await auth.generateRecoveryCodeForUser(id);
+  assert.equal(expires_at, '2030-01-02T10:00:00.000Z');
+  t.mock.timers.setTime(Date.parse('2030-01-02T10:00:00.001Z'));
+  await assert.rejects(auth.loginWithRecoveryCode('expiry@example.com', code), { message: 'Invalid recovery code' });
+  t.mock.timers.setTime(Date.parse('2030-01-02T10:00:00Z'));
+  assert.equal((await auth.loginWithRecoveryCode('expiry@example.com', code)).user.id, id);
+});

@@ -1,0 +1,164 @@
+import { randomBytes } from 'node:crypto';
+import bcrypt from 'bcrypt';
+import jwt from 'jsonwebtoken';
+import { config } from '../config/index.ts';
+import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { parseStoredTime } from '../utils/storedTime.ts';
+
+export type SignedInUser = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'render_token'>;
+
+/** The claims of a session token; only `id` counts when it comes back. */
+export type SessionTokenPayload = Pick<SignedInUser, 'id'> & Partial<SignedInUser>;
+
+export interface RegisteredUser {
+  id: number;
+  email: string;
+  name: string;
+  recovery_code: string;
+  recovery_code_expires_at: string;
+}
+
+export interface RecoveryCodeGrant {
+  code: string;
+  expires_at: string;
+}
+
+const HASH_COST = 10;
+const HOUR_MS = 60 * 60 * 1000;
+const NEVER = '2999-12-31T23:59:59.000Z';
+
+const INVALID_CREDENTIALS = 'Invalid credentials';
+const INVALID_RECOVERY_CODE = 'Invalid recovery code';
+const EMAIL_TAKEN = 'Email already registered';
+const WRONG_PASSWORD = 'Current password is incorrect';
+const USER_NOT_FOUND = 'User not found';
+const PASSWORD_NOT_STORED = 'Failed to update password';
+
+/**
+ * Accounts prove themselves here. Hashing leaves the event loop, so other requests run in between:
+ * what was read before an await is read again after it.
+ */
+export class AuthService {
+  constructor(readonly users: UserRepository) {}
+
+  async register(email: string, password: string, name = ''): Promise<RegisteredUser> {
+    this.refuseTaken(email);
+    const password_hash = await bcrypt.hash(password, HASH_COST);
+    this.refuseTaken(email);
+    const user = this.users.create({ email, password_hash, name });
+    const recovery = await this.generateRecoveryCodeForUser(user.id);
+    return {
+      id: user.id,
+      email: user.email,
+      name: user.name,
+      recovery_code: recovery.code,
+      recovery_code_expires_at: recovery.expires_at,
+    };
+  }
+
+  private refuseTaken(email: string): void {
+    if (this.users.findByEmail(email)) throw new Error(EMAIL_TAKEN);
+  }
+
+  async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
+    const found = this.users.findByEmail(email);
+    if (!found?.password_hash) throw new Error(INVALID_CREDENTIALS);
+    const matches = await bcrypt.compare(password, found.password_hash).catch(() => false);
+    const user = this.users.findById(found.id);
+    if (!matches || user?.password_hash !== found.password_hash) throw new Error(INVALID_CREDENTIALS);
+    return this.signIn(user);
+  }
+
+  private signIn(user: UserRecord): { token: string; user: SignedInUser } {
+    this.users.updateLastLogin(user.id);
+    return { token: this.generateToken(user), user: signedInUser(user) };
+  }
+
+  generateToken({ id, email, name, is_admin, render_token }: SessionTokenPayload): string {
+    const claims = { id, email, name, is_admin, render_token };
+    return jwt.sign(claims, config.jwt.secret, { algorithm: 'HS256', expiresIn: config.jwt.expiresIn });
+  }
+
+  /** The account as it is now, or null for a token that is forged, expired or an orphan. */
+  verifyToken(token: string): UserRecord | null {
+    const id = accountOf(token);
+    return id === null ? null : (this.users.findById(id) ?? null);
+  }
+
+  getCurrentUser(token: string | null | undefined): UserRecord | null {
+    return token ? this.verifyToken(token) : null;
+  }
+
+  async changePassword(userId: number, oldPassword: string, newPassword: string): Promise<true> {
+    const current = this.passwordHashOf(userId);
+    if (!(await bcrypt.compare(oldPassword, current))) throw new Error(WRONG_PASSWORD);
+    const next = await bcrypt.hash(newPassword, HASH_COST);
+    if (this.passwordHashOf(userId) !== current) throw new Error(WRONG_PASSWORD);
+    if (!this.users.updatePassword(userId, next)) throw new Error(PASSWORD_NOT_STORED);
+    return true;
+  }
+
+  private passwordHashOf(userId: number): string {
+    const user = this.users.findById(userId);
+    if (!user) throw new Error(USER_NOT_FOUND);
+    if (!user.password_hash) throw new Error('Cannot change password for OAuth-only accounts');
+    return user.password_hash;
+  }
+
+  /** A new code in place of every earlier one; its plain text is given here and never again. */
+  async generateRecoveryCodeForUser(userId: number): Promise<RecoveryCodeGrant> {
+    if (!this.users.findById(userId)) throw new Error(USER_NOT_FOUND);
+    const code = randomBytes(16).toString('hex');
+    const expires_at = recoveryCodeExpiry();
+    const codeHash = await bcrypt.hash(code, HASH_COST);
+    if (!this.users.findById(userId)) throw new Error(USER_NOT_FOUND);
+    this.users.atomically(() => {
+      this.users.deleteRecoveryCodesForUser(userId);
+      this.users.createRecoveryCode(userId, codeHash, expires_at);
+    });
+    return { code, expires_at };
+  }
+
+  async loginWithRecoveryCode(email: string, code: string): Promise<{ token: string; user: SignedInUser }> {
+    const match = await this.matchRecoveryCode(email, code);
+    if (!this.users.markRecoveryCodeUsed(match.id)) throw new Error(INVALID_RECOVERY_CODE);
+    return this.signIn(this.users.findById(match.user_id)!);
+  }
+
+  async resetPasswordWithRecoveryCode(email: string, code: string, newPassword: string): Promise<true> {
+    const match = await this.matchRecoveryCode(email, code);
+    const hash = await bcrypt.hash(newPassword, HASH_COST);
+    return this.users.atomically(() => {
+      if (!this.users.markRecoveryCodeUsed(match.id)) throw new Error(INVALID_RECOVERY_CODE);
+      if (!this.users.updatePassword(match.user_id, hash)) throw new Error(PASSWORD_NOT_STORED);
+      return true;
+    });
+  }
+
+  private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord> {
+    const user = this.users.findByEmail(email);
+    for (const candidate of user ? this.users.getActiveRecoveryCodes(user.id) : []) {
+      if ((parseStoredTime(candidate.expires_at) ?? 0) < Date.now()) continue;
+      if (await bcrypt.compare(code, candidate.code_hash)) return candidate;
+    }
+    throw new Error(INVALID_RECOVERY_CODE);
+  }
+}
+
+function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): SignedInUser {
+  return { id, email, name, is_admin, render_token };
+}
+
+function accountOf(token: string): number | null {
+  try {
+    const claims = jwt.verify(token, config.jwt.secret, { algorithms: ['HS256'] });
+    return typeof claims === 'object' && typeof claims.id === 'number' ? claims.id : null;
+  } catch {
+    return null;
+  }
+}
+
+function recoveryCodeExpiry(): string {
+  const hours = config.auth.recoveryCodeTTLHours;
+  return hours > 0 ? new Date(Date.now() + hours * HOUR_MS).toISOString() : NEVER;
+}

@@ -1,0 +1,247 @@
+import { randomBytes } from 'node:crypto';
+import type {
+  InvitationWithInviter,
+  InvitedRole,
+  TeamInvitation,
+  TeamMemberEntry,
+  TeamMembership,
+  TeamRecord,
+  TeamRepository,
+  TeamRole,
+  UserTeamEntry,
+} from '../repositories/TeamRepository.ts';
+import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { parseStoredTime } from '../utils/storedTime.ts';
+
+export interface TeamWithRole extends TeamRecord {
+  role: TeamRole;
+}
+
+/** What the hub does for the service: reach one account's pages. */
+interface UserNotifier {
+  emitToUser(event: string, data: unknown, userId: number): void;
+}
+
+const INVITATION_DAYS = 7;
+const MANAGERS: TeamRole[] = ['owner', 'admin'];
+
+const ALREADY_MEMBER = 'You are already a member of this team';
+const NOT_A_MEMBER = 'You are not a member of this team';
+const USER_NOT_A_MEMBER = 'User is not a member of this team';
+const USER_ALREADY_MEMBER = 'User is already a member of this team';
+
+/** The rules of teams. Every check stands before the first write, and the writes of one operation are one. */
+export class TeamService {
+  private notifier?: UserNotifier;
+
+  constructor(
+    private readonly teams: TeamRepository,
+    private readonly users: UserRepository,
+  ) {}
+
+  setSocketHandler(notifier: UserNotifier): void {
+    this.notifier = notifier;
+  }
+
+  createTeam(userId: number, name: string): TeamWithRole {
+    const trimmed = name.trim();
+    if (!trimmed) throw new Error('Team name is required');
+    return this.teams.atomically(() => {
+      const team = this.teams.create(trimmed);
+      this.teams.addMember(team.id, userId, 'owner');
+      this.users.updateActiveTeam(userId, team.id);
+      return { ...team, role: 'owner' };
+    });
+  }
+
+  getTeam(teamId: number, userId: number): TeamWithRole | null {
+    const team = this.teams.findById(teamId);
+    return team ? { ...team, role: this.requireMembership(teamId, userId).role } : null;
+  }
+
+  getUserTeams(userId: number): UserTeamEntry[] {
+    return this.teams.getUserTeams(userId);
+  }
+
+  updateTeam(teamId: number, userId: number, updates: { name?: string }): void {
+    this.requireRole(teamId, userId, MANAGERS);
+    this.teams.update(teamId, updates);
+  }
+
+  deleteTeam(teamId: number, userId: number): void {
+    this.requireRole(teamId, userId, ['owner']);
+    if (this.teams.getUserTeams(userId).length < 2) throw new Error('Cannot delete your only team');
+    this.endMembership(teamId, userId, () => this.teams.delete(teamId));
+  }
+
+  getTeamMembers(teamId: number, userId: number): TeamMemberEntry[] {
+    this.requireMembership(teamId, userId);
+    return this.teams.getMembers(teamId);
+  }
+
+  inviteUser(teamId: number, inviterId: number, email: string, role: string = 'member'): TeamInvitation {
+    this.requireRole(teamId, inviterId, MANAGERS);
+    const invitedRole = requireInvitedRole(role);
+    const address = email.toLowerCase().trim();
+    const invitee = this.users.findByEmail(address);
+    if (invitee && this.teams.findMember(teamId, invitee.id)) throw new Error(USER_ALREADY_MEMBER);
+    if (this.teams.getTeamInvitations(teamId).some((pending) => pending.email === address)) {
+      throw new Error('An invitation has already been sent to this email');
+    }
+    const invitation = this.teams.createInvitation({
+      team_id: teamId,
+      email: address,
+      role: invitedRole,
+      token: randomBytes(32).toString('hex'),
+      invited_by: inviterId,
+      expires_at: invitationExpiry(),
+    });
+    console.log(`[TeamService] Invitation ${invitation.id} created for ${address}`);
+    this.notifyInvitee(invitation, invitee);
+    return invitation;
+  }
+
+  private notifyInvitee(invitation: TeamInvitation, invitee: UserRecord | undefined): void {
+    if (!invitee || !this.notifier) {
+      console.log(`[TeamService] No notice sent for invitation ${invitation.id}`);
+      return;
+    }
+    const team = this.teams.findById(invitation.team_id)!;
+    const inviter = this.users.findById(invitation.invited_by)!;
+    const invitedBy = inviter.name || inviter.email;
+    const notice = {
+      type: 'team_invitation',
+      invitation_id: invitation.id,
+      team_name: team.name,
+      team_id: team.id,
+      invited_by: invitedBy,
+      token: invitation.token,
+      role: invitation.role,
+      message: `You've been invited to join "${team.name}" by ${invitedBy}`,
+    };
+    this.notifier.emitToUser('team:invitation', notice, invitee.id);
+  }
+
+  addUserDirectly(teamId: number, adminId: number, email: string): UserRecord {
+    this.requireRole(teamId, adminId, MANAGERS);
+    const user = this.users.findByEmail(email.toLowerCase().trim());
+    if (!user) throw new Error('User not found. They must have a Torva account first.');
+    if (this.teams.findMember(teamId, user.id)) throw new Error(USER_ALREADY_MEMBER);
+    this.teams.addMember(teamId, user.id, 'member');
+    return user;
+  }
+
+  acceptInvitation(token: string, userId: number): TeamRecord {
+    const invitation = this.teams.findInvitationByToken(token);
+    if (!invitation) throw new Error('Invalid invitation token');
+    if (invitation.accepted_at) throw new Error('This invitation has already been accepted');
+    if ((parseStoredTime(invitation.expires_at) ?? 0) < Date.now()) throw new Error('This invitation has expired');
+    if (this.users.findById(userId)?.email.toLowerCase() !== invitation.email.toLowerCase()) {
+      throw new Error('This invitation was sent to a different email address');
+    }
+    if (this.teams.findMember(invitation.team_id, userId)) throw new Error(ALREADY_MEMBER);
+    return this.teams.atomically(() => {
+      this.teams.addMember(invitation.team_id, userId, invitation.role);
+      this.teams.acceptInvitation(invitation.id);
+      return this.teams.findById(invitation.team_id)!;
+    });
+  }
+
+  cancelInvitation(invitationId: number, userId: number): void {
+    const invitation = this.teams.findInvitationById(invitationId);
+    if (!invitation) throw new Error('Invitation not found');
+    this.requireRole(invitation.team_id, userId, MANAGERS);
+    this.teams.deleteInvitation(invitationId);
+  }
+
+  getTeamInvitations(teamId: number, userId: number): InvitationWithInviter[] {
+    this.requireRole(teamId, userId, MANAGERS);
+    this.teams.deleteExpiredInvitations();
+    return this.teams.getTeamInvitations(teamId);
+  }
+
+  removeMember(teamId: number, userId: number, targetUserId: number): void {
+    if (userId === targetUserId) throw new Error('Use the leave endpoint to remove yourself from a team');
+    const target = this.requireTarget(teamId, targetUserId);
+    if (target.role === 'owner') throw new Error('Cannot remove the team owner. Transfer ownership first.');
+    const caller = this.requireRole(teamId, userId, MANAGERS);
+    if (caller.role === 'admin' && target.role === 'admin') throw new Error('Only the team owner can remove admins');
+    this.endMembership(teamId, targetUserId, () => this.teams.removeMember(teamId, targetUserId));
+  }
+
+  updateMemberRole(teamId: number, userId: number, targetUserId: number, newRole: string): void {
+    const role = requireInvitedRole(newRole);
+    this.requireRole(teamId, userId, ['owner']);
+    const target = this.requireTarget(teamId, targetUserId);
+    if (target.role === 'owner') throw new Error('Cannot change the owner role. Transfer ownership instead.');
+    this.teams.updateMemberRole(teamId, targetUserId, role);
+  }
+
+  transferOwnership(teamId: number, currentOwnerId: number, newOwnerId: number): void {
+    this.requireRole(teamId, currentOwnerId, ['owner']);
+    if (!this.teams.findMember(teamId, newOwnerId)) throw new Error('New owner must be a member of the team');
+    this.teams.atomically(() => {
+      this.teams.updateMemberRole(teamId, currentOwnerId, 'admin');
+      // Last, so that a transfer to oneself ends with an owner.
+      this.teams.updateMemberRole(teamId, newOwnerId, 'owner');
+    });
+  }
+
+  leaveTeam(teamId: number, userId: number): void {
+    const membership = this.teams.findMember(teamId, userId);
+    if (!membership) throw new Error(NOT_A_MEMBER);
+    if (membership.role === 'owner') throw new Error('Team owner must transfer ownership before leaving');
+    this.endMembership(teamId, userId, () => this.teams.removeMember(teamId, userId));
+  }
+
+  /** An account whose active team ends moves to the team it joined last, or to none. */
+  private endMembership(teamId: number, userId: number, end: () => void): void {
+    this.teams.atomically(() => {
+      const wasActive = this.users.findById(userId)?.active_team_id === teamId;
+      end();
+      if (wasActive) this.users.updateActiveTeam(userId, this.teams.getUserTeams(userId)[0]?.id ?? null);
+    });
+  }
+
+  switchTeam(userId: number, teamId: number): TeamRecord {
+    const team = this.teams.findById(teamId);
+    if (!team || !this.teams.findMember(teamId, userId)) throw new Error(NOT_A_MEMBER);
+    this.users.updateActiveTeam(userId, teamId);
+    return team;
+  }
+
+  getActiveTeam(userId: number): TeamWithRole | null {
+    const teamId = this.users.findById(userId)?.active_team_id;
+    return teamId ? this.getTeam(teamId, userId) : null;
+  }
+
+  requireMembership(teamId: number, userId: number): TeamMembership {
+    const membership = this.teams.findMember(teamId, userId);
+    if (!membership) throw new Error('Access denied: You are not a member of this team');
+    return membership;
+  }
+
+  requireRole(teamId: number, userId: number, allowed: TeamRole[]): TeamMembership {
+    const membership = this.requireMembership(teamId, userId);
+    if (!allowed.includes(membership.role)) throw new Error('Access denied: Insufficient permissions');
+    return membership;
+  }
+
+  private requireTarget(teamId: number, userId: number): TeamMembership {
+    const target = this.teams.findMember(teamId, userId);
+    if (!target) throw new Error(USER_NOT_A_MEMBER);
+    return target;
+  }
+}
+
+function requireInvitedRole(role: string): InvitedRole {
+  if (role !== 'admin' && role !== 'member') throw new Error('Invalid role. Must be "admin" or "member"');
+  return role;
+}
+
+/** The same clock time seven days on, also across a change of summer time. */
+function invitationExpiry(): string {
+  const expiry = new Date();
+  expiry.setDate(expiry.getDate() + INVITATION_DAYS);
+  return expiry.toISOString();
+}
