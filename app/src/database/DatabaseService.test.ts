@@ -1,18 +1,134 @@
 import assert from 'node:assert/strict';
-import { after, test } from 'node:test';
-import { openTestDatabase } from './testDatabase.ts';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { after, afterEach, test } from 'node:test';
+import { compareSync } from 'bcrypt';
+import { config } from '../config/index.ts';
+import { DatabaseService } from './DatabaseService.ts';
+import { initializeDesktopDirectories } from './desktopFolders.ts';
 
-const { database, cleanUp } = openTestDatabase();
-after(cleanUp);
-const db = database.getDb();
+const folder = mkdtempSync(join(tmpdir(), 'torva-database-'));
+after(() => rmSync(folder, { recursive: true, force: true }));
 
-test('a fresh file has every table, enforces its references and waits for locks', () => {
-  const count = db.prepare("SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'");
-  assert.equal(count.pluck().get(), 32);
+let open: DatabaseService | undefined;
+afterEach(() => open?.close());
+
+function start(name: string) {
+  open?.close();
+  open = new DatabaseService(join(folder, name));
+  open.initialize();
+  return open.getDb();
+}
+
+test('a fresh file in a new folder has every table and waits for locks; deletions reach what depends on them', () => {
+  const db = start('some/new/folder/database.sqlite');
+  const tables = "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite_%'";
+  assert.equal(db.prepare(tables).pluck().get(), 32);
   assert.equal(db.pragma('journal_mode', { simple: true }), 'wal');
   assert.equal(db.pragma('busy_timeout', { simple: true }), 5000);
-  assert.throws(
-    () => db.exec("INSERT INTO team_members (team_id, user_id, role) VALUES (9, 9, 'owner')"),
-    /FOREIGN KEY/,
+
+  db.exec(`
+    INSERT INTO teams (id, name) VALUES (1, 'Studio');
+    INSERT INTO users (id, email, active_team_id) VALUES (1, 'ann@example.com', 1), (2, 'bo@example.com', 1);
+    INSERT INTO team_members (team_id, user_id, role) VALUES (1, 1, 'owner'), (1, 2, 'member');
+    INSERT INTO playlists (id, user_id, name) VALUES (1, 2, 'Rundown');
+    INSERT INTO playlist_items (playlist_id, item_id, render_target) VALUES (1, 1, 'both'), (1, 2, 2);
+    INSERT INTO playlist_hour_schedules (user_id, date_key, slot, playlist_json, updated_by) VALUES (1, '2024-05-01', 0, '[]', 2);
+    INSERT INTO mail_accounts (id, name, email, smtp_host, smtp_user, smtp_password_encrypted, created_by)
+      VALUES (1, 'Desk', 'desk@example.com', 'localhost', '', '', 2);
+    INSERT INTO mail_campaigns (account_id, name, subject, html_body) VALUES (1, 'News', '', '');`);
+  assert.deepEqual(db.prepare('SELECT render_target FROM playlist_items').pluck().all(), ['both', 2]);
+  assert.throws(() => db.exec('DELETE FROM mail_accounts'), /FOREIGN KEY/);
+  db.exec('DELETE FROM teams WHERE id = 1; DELETE FROM users WHERE id = 2');
+  const left =
+    db.prepare(`SELECT (SELECT count(*) FROM team_members) AS members, (SELECT count(*) FROM playlist_items) AS items,
+    (SELECT active_team_id FROM users) AS team, (SELECT updated_by FROM playlist_hour_schedules) AS editor,
+    (SELECT created_by FROM mail_accounts) AS creator`);
+  assert.deepEqual({ ...(left.get() as object) }, { members: 0, items: 0, team: null, editor: null, creator: null });
+});
+
+test('the connection exists from initialize to close', () => {
+  const database = new DatabaseService(join(folder, 'life.sqlite'));
+  assert.throws(() => database.getDb(), { message: 'Database not initialized' });
+  database.initialize();
+  database.close();
+  database.close();
+  assert.throws(() => database.getDb(), { message: 'Database not initialized' });
+});
+
+test('a file that is no database fails the start and stays as it is', () => {
+  const text = 'Minutes of the meeting. '.repeat(100);
+  writeFileSync(join(folder, 'minutes.txt'), text);
+  assert.throws(() => start('minutes.txt'), { code: 'SQLITE_NOTADB' });
+  assert.throws(() => open?.getDb(), { message: 'Database not initialized' });
+  assert.equal(readFileSync(join(folder, 'minutes.txt'), 'utf8'), text);
+});
+
+test('the first administrator comes from the settings, once, and gets a token and a team at the next start', () => {
+  after(() => {
+    delete process.env.ADMIN_EMAIL;
+    delete process.env.ADMIN_PASSWORD;
+  });
+  start('admin.sqlite').exec("INSERT INTO users (email, name) VALUES ('Ann@example.com', 'Ann')");
+  const refused = [
+    ['ann@example', 'correct horse', 'ADMIN_EMAIL must contain a valid email address'],
+    ['boss@example.com', 'elevenchars', 'ADMIN_PASSWORD must be at least 12 characters'],
+    ['ANN@example.com', 'twelve chars', 'ADMIN_EMAIL already belongs to a non-admin user'],
+  ] as const;
+  for (const [email, password, message] of refused) {
+    Object.assign(process.env, { ADMIN_EMAIL: email, ADMIN_PASSWORD: password });
+    assert.throws(() => start('admin.sqlite'), { message });
+  }
+
+  Object.assign(process.env, { ADMIN_EMAIL: ' Boss@Example.com ', ADMIN_PASSWORD: 'twelve chars' });
+  const admin = 'SELECT email, name, password_hash, render_token, active_team_id FROM users WHERE is_admin = 1';
+  const created = start('admin.sqlite').prepare<[], Record<string, string>>(admin).all();
+  assert.equal(created.length, 1);
+  assert.deepEqual(
+    { ...created[0], password_hash: '' },
+    { email: 'boss@example.com', name: 'Admin', password_hash: '', render_token: null, active_team_id: null },
   );
+  assert.ok(compareSync('twelve chars', created[0]!.password_hash!));
+
+  Object.assign(process.env, { ADMIN_EMAIL: 'other@example.com' });
+  const later = start('admin.sqlite').prepare<[], Record<string, string>>(admin).all();
+  assert.deepEqual(
+    later.map((row) => row.email),
+    ['boss@example.com'],
+  );
+  assert.match(later[0]!.render_token!, /^[0-9a-f]{32}$/);
+  assert.ok(later[0]!.active_team_id);
+});
+
+test("a desktop's folders take over the shipped defaults, newer ones too, and keep what is the operator's", () => {
+  const app = join(folder, 'app');
+  const data = join(folder, 'data');
+  const moved = Object.entries(config.paths).map(([name, path]) => [
+    name,
+    path.replace(config.paths.base, name.startsWith('appSource') ? app : data),
+  ]);
+  const paths = Object.fromEntries(moved) as typeof config.paths;
+  const put = (path: string, text: string) => {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, text);
+  };
+  const read = (path: string) => readFileSync(join(data, path), 'utf8');
+
+  put(join(app, 'Templates/clock/index.html'), 'clock 1');
+  put(join(app, 'config.json'), '{}');
+  initializeDesktopDirectories(paths);
+  const folders = ['Fonts', 'Functions', 'Logos', 'Projects', 'Resources', 'Templates', 'UserTemplates'];
+  assert.deepEqual(readdirSync(data).sort(), [...folders, 'config.json', 'exports']);
+
+  put(join(data, 'Templates/mine.html'), 'mine');
+  put(join(data, 'config.json'), '{"mine":true}');
+  put(join(app, 'Templates/clock/index.html'), 'clock 2');
+  put(join(app, 'config.json'), '{"shipped":true}');
+  const later = new Date(Date.now() + 60_000);
+  for (const file of ['Templates/clock/index.html', 'config.json']) utimesSync(join(app, file), later, later);
+  initializeDesktopDirectories(paths);
+  assert.equal(read('Templates/clock/index.html'), 'clock 2');
+  assert.equal(read('Templates/mine.html'), 'mine');
+  assert.equal(read('config.json'), '{"mine":true}');
 });

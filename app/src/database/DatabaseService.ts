@@ -1,6 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
+import { config, isDesktopRuntime } from '../config/index.ts';
+import { initializeDesktopDirectories } from './desktopFolders.ts';
+import { runMigrations } from './migrations.ts';
+import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
 import { indexes, tables } from './schema/index.ts';
 
 export type Connection = Database.Database;
@@ -10,11 +14,12 @@ export class DatabaseService {
   private connection?: Connection;
   private readonly path: string;
 
-  constructor(path: string) {
+  constructor(path = config.database.path) {
     this.path = path;
   }
 
   initialize(): void {
+    if (isDesktopRuntime()) initializeDesktopDirectories(config.paths);
     mkdirSync(dirname(this.path), { recursive: true });
     this.connection = new Database(this.path, { timeout: 5000 });
     try {
@@ -39,10 +44,14 @@ export class DatabaseService {
     db.pragma('foreign_keys = ON');
     db.pragma('journal_mode = WAL');
     this.createTables(db);
+    createDefaultAdmin(db);
   }
 
   private createTables(db: Connection): void {
     db.transaction(() => db.exec(tables))();
+    runMigrations(db);
     db.transaction(() => db.exec(indexes))();
+    generateRenderTokens(db);
+    createPersonalTeams(db);
   }
 }

@@ -1,0 +1,70 @@
+import { randomBytes } from 'node:crypto';
+import { hashSync } from 'bcrypt';
+import type { Connection } from './DatabaseService.ts';
+
+const newToken = () => randomBytes(16).toString('hex');
+
+/** Render pages and integrations find an account by its token. */
+export function generateRenderTokens(db: Connection): void {
+  for (const id of rowsWithout(db, 'users', 'render_token')) {
+    db.prepare('UPDATE users SET render_token = ? WHERE id = ?').run(newToken(), id);
+    console.log(`[Database] Generated render token for user ${id}`);
+  }
+}
+
+/** The token names a team's render room. */
+export function generateTeamBroadcastTokens(db: Connection): void {
+  for (const id of rowsWithout(db, 'teams', 'broadcast_token')) {
+    db.prepare('UPDATE teams SET broadcast_token = ? WHERE id = ?').run(newToken(), id);
+    console.log(`[Database] Generated broadcast token for team ${id}`);
+  }
+}
+
+function rowsWithout(db: Connection, table: 'users' | 'teams', column: string): number[] {
+  return db.prepare<[], number>(`SELECT id FROM ${table} WHERE ${column} IS NULL`).pluck().all();
+}
+
+interface TeamlessAccount {
+  id: number;
+  name: string | null;
+  email: string;
+}
+
+/** Templates, settings, sources and bookings hang on an account's active team, so everybody has one. */
+export function createPersonalTeams(db: Connection): void {
+  const accounts = db.prepare<[], TeamlessAccount>('SELECT id, name, email FROM users WHERE active_team_id IS NULL');
+  for (const account of accounts.all()) {
+    const team = db.transaction(() => createPersonalTeam(db, account))();
+    console.log(`[Database] Created personal team ${team} with broadcast token for user ${account.id}`);
+  }
+}
+
+function createPersonalTeam(db: Connection, { id, name, email }: TeamlessAccount): number | bigint {
+  const team = db
+    .prepare('INSERT INTO teams (name, broadcast_token) VALUES (?, ?)')
+    .run(`${name || email}'s Team`, newToken()).lastInsertRowid;
+  db.prepare("INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, 'owner')").run(team, id);
+  db.prepare('UPDATE users SET active_team_id = ? WHERE id = ?').run(team, id);
+  return team;
+}
+
+/** Takes the first administrator from the settings; once there is one they are no longer read. */
+export function createDefaultAdmin(db: Connection): void {
+  if (db.prepare('SELECT 1 FROM users WHERE is_admin = 1').get()) return;
+  const email = (process.env.ADMIN_EMAIL ?? '').trim().toLowerCase();
+  const password = process.env.ADMIN_PASSWORD ?? '';
+  if (!email || !password) {
+    console.warn('[Database] No admin exists. Set ADMIN_EMAIL and ADMIN_PASSWORD before first start.');
+    return;
+  }
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error('ADMIN_EMAIL must contain a valid email address');
+  if (password.length < 12) throw new Error('ADMIN_PASSWORD must be at least 12 characters');
+  if (db.prepare('SELECT 1 FROM users WHERE lower(email) = ?').get(email)) {
+    throw new Error('ADMIN_EMAIL already belongs to a non-admin user');
+  }
+  db.prepare("INSERT INTO users (email, password_hash, name, is_admin) VALUES (?, ?, 'Admin', 1)").run(
+    email,
+    hashSync(password, 12),
+  );
+  console.log(`[Database] Bootstrapped admin user: ${email}`);
+}
