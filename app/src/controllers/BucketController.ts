@@ -1,0 +1,81 @@
+import type { Request, RequestHandler, Response } from 'express';
+import type { AuthMiddleware } from '../middleware/AuthMiddleware.ts';
+import type { BucketService, PersonalBucket, TemplateBucket } from '../services/templates/BucketService.ts';
+import { ServiceError } from '../utils/errors.ts';
+import { leadingInteger } from '../utils/looseValues.ts';
+
+const refuse = (status: number, message: string) => new ServiceError(message, { statusCode: status });
+
+/** The routes under `/api/buckets`; every one stands behind a session. */
+export class BucketController {
+  constructor(
+    private readonly buckets: BucketService,
+    private readonly auth: AuthMiddleware,
+  ) {}
+
+  readonly list = this.answering((userId) => this.buckets.getBuckets(userId));
+
+  readonly create = this.answering((userId, { body }) => {
+    const name = body?.name?.trim();
+    if (!name) throw refuse(400, 'Bucket name is required');
+    return { status: 'ok', bucket: this.buckets.createBucket(userId, name, body.is_visible !== false) };
+  });
+
+  readonly update = this.answering((userId, request) => {
+    const { id } = this.ownBucket(request, userId);
+    return { status: 'ok', bucket: this.buckets.updateBucket(id, request.body ?? {}) };
+  });
+
+  readonly delete = this.answering((userId, request) => {
+    const { id } = this.ownBucket(request, userId);
+    return { status: 'ok', deleted: this.buckets.deleteBucket(id) };
+  });
+
+  readonly assign = this.answering((userId, request) => {
+    const { template_filename: template, sort_order: sortOrder } = request.body ?? {};
+    if (!template) throw refuse(400, 'Template filename is required');
+    const bucket = this.bucketOf(request, userId);
+    if (!bucket.isGlobal && bucket.user_id !== userId) throw refuse(404, 'Bucket not found');
+    return { status: 'ok', assigned: this.buckets.assignTemplate(bucket.id, template, userId, sortOrder || 0) };
+  });
+
+  readonly remove = this.answering((userId, request) => {
+    const template = String(request.params.templateName);
+    const bucket = this.bucketOf(request, userId);
+    if (bucket.isGlobal) throw refuse(403, 'Cannot remove templates from global buckets');
+    if (bucket.user_id !== userId) throw refuse(403, 'Cannot modify other users buckets');
+    return { status: 'ok', removed: this.buckets.removeTemplate(bucket.id, template, userId) };
+  });
+
+  readonly reorder = this.answering((userId, { body }) => {
+    if (!Array.isArray(body?.order)) throw refuse(400, 'Order array is required');
+    return { status: 'ok', reordered: this.buckets.reorderBuckets(userId, body.order) };
+  });
+
+  private bucketOf(request: Request, userId: number): TemplateBucket {
+    const bucket = this.buckets.getBucketById(leadingInteger(request.params.id), userId);
+    if (!bucket) throw refuse(404, 'Bucket not found');
+    return bucket;
+  }
+
+  private ownBucket(request: Request, userId: number): PersonalBucket {
+    const bucket = this.bucketOf(request, userId);
+    if (bucket.isGlobal || bucket.user_id !== userId) throw refuse(404, 'Bucket not found');
+    return bucket;
+  }
+
+  private answering(handle: (userId: number, request: Request) => unknown): RequestHandler {
+    return (request, response) => {
+      try {
+        response.json(handle(this.auth.getUserId(request), request));
+      } catch (error) {
+        answerRefusal(response, error);
+      }
+    };
+  }
+}
+
+function answerRefusal(response: Response, error: unknown): void {
+  if (!(error instanceof ServiceError) || !error.statusCode) throw error;
+  response.status(error.statusCode).json({ status: 'error', message: error.message });
+}
