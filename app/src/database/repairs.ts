@@ -1,8 +1,6 @@
-import { randomBytes } from 'node:crypto';
 import { hashSync } from 'bcrypt';
 import type { Connection } from './DatabaseService.ts';
-
-const newToken = () => randomBytes(16).toString('hex');
+import { createPersonalTeam, newToken } from './personalTeam.ts';
 
 /** Render pages and integrations find an account by its token. */
 export function generateRenderTokens(db: Connection): void {
@@ -37,15 +35,6 @@ export function createPersonalTeams(db: Connection): void {
     const team = db.transaction(() => createPersonalTeam(db, account))();
     console.log(`[Database] Created personal team ${team} with broadcast token for user ${account.id}`);
   }
-}
-
-function createPersonalTeam(db: Connection, { id, name, email }: TeamlessAccount): number | bigint {
-  const team = db
-    .prepare('INSERT INTO teams (name, broadcast_token) VALUES (?, ?)')
-    .run(`${name || email}'s Team`, newToken()).lastInsertRowid;
-  db.prepare("INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, 'owner')").run(team, id);
-  db.prepare('UPDATE users SET active_team_id = ? WHERE id = ?').run(team, id);
-  return team;
 }
 
 /** Takes the first administrator from the settings; once there is one they are no longer read. */

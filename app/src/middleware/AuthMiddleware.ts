@@ -4,6 +4,7 @@ import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import { messageOf } from '../utils/errors.ts';
 import { callerOf, findLocalOperator } from './localOperator.ts';
+import { refuse } from './refusals.ts';
 
 declare global {
   namespace Express {
@@ -24,7 +25,7 @@ export const DESKTOP_MEDIA_CONNECTIONS_ERROR = Object.freeze({
   downloadUrl: '/downloads',
 });
 
-const AUTHENTICATION_REQUIRED = { error: 'Authentication required' };
+const AUTHENTICATION_REQUIRED = 'Authentication required';
 
 /** Finds out who makes a request, and the guards that routes put before their handlers. */
 export class AuthMiddleware {
@@ -50,7 +51,7 @@ export class AuthMiddleware {
   requireAuth(): RequestHandler {
     return (request, response, next) => {
       if (request.user) next();
-      else response.status(401).json(AUTHENTICATION_REQUIRED);
+      else refuse(response, 401, AUTHENTICATION_REQUIRED);
     };
   }
 
@@ -58,7 +59,7 @@ export class AuthMiddleware {
   requireAdmin(): RequestHandler {
     return (request, response, next) => {
       if (request.user?.is_admin) next();
-      else response.status(403).json({ error: 'Admin access required' });
+      else refuse(response, 403, 'Admin access required');
     };
   }
 
@@ -71,7 +72,7 @@ export class AuthMiddleware {
   readonly requireAuthOrRenderToken: RequestHandler = (request, response, next) => {
     request.user ??= this.holderOf(request.get('X-Render-Token'));
     if (request.user) next();
-    else response.status(401).json(AUTHENTICATION_REQUIRED);
+    else refuse(response, 401, AUTHENTICATION_REQUIRED);
   };
 
   /** The same for media elements, which can't send headers: the query `renderToken` counts too. */

@@ -40,8 +40,8 @@ test('knows the operator of this computer by every sign that a caller gives', ()
     ['IPv6', { peerAddress: '::1', host: '[::1]:9156' }, true],
     ['IPv4 on an IPv6 socket', { ...here, peerAddress: '::ffff:127.0.0.1' }, true],
     ['its own page', { ...here, origin: 'http://localhost:9156', secFetchSite: 'same-origin' }, true],
-    ['another computer', { ...here, peerAddress: '192.0.2.7' }, false],
-    ['another computer on an IPv6 socket', { ...here, peerAddress: '::ffff:192.0.2.7' }, false],
+    ['another computer', { ...here, peerAddress: '198.51.100.7' }, false],
+    ['another computer on an IPv6 socket', { ...here, peerAddress: '::ffff:198.51.100.7' }, false],
     ['a foreign name that points here', { ...here, host: 'studio.example:9156' }, false],
     ['a name that looks like loopback', { ...here, host: '127.0.0.1.example:9156' }, false],
     ['no Host', { peerAddress: '127.0.0.1' }, false],
@@ -71,7 +71,7 @@ test('gives the operator a local account that follows the desktop session', () =
   writeDesktopSession(session);
   const renamed = { ...operator, name: 'Operator', render_token: session.render_token };
   assert.deepEqual(findLocalOperator(here, users), renamed);
-  assert.equal(findLocalOperator({ ...here, peerAddress: '192.0.2.7' }, users), null);
+  assert.equal(findLocalOperator({ ...here, peerAddress: '198.51.100.7' }, users), null);
 });
 
 test('keeps the session record for its owner, the cookie only encrypted', () => {

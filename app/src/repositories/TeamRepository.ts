@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto';
 import type { Connection, DatabaseService } from '../database/DatabaseService.ts';
+import { newToken } from '../database/personalTeam.ts';
 
 export type TeamRole = 'owner' | 'admin' | 'member';
 export type InvitedRole = Exclude<TeamRole, 'owner'>;
@@ -10,6 +10,11 @@ export interface TeamRecord {
   broadcast_token: string;
   created_at: string;
   updated_at: string;
+}
+
+/** A team as one of its members sees it. */
+export interface TeamWithRole extends TeamRecord {
+  role: TeamRole;
 }
 
 export interface TeamMembership {
@@ -74,7 +79,7 @@ export class TeamRepository {
   create(name: string): TeamRecord {
     return this.db
       .prepare<[string, string], TeamRecord>('INSERT INTO teams (name, broadcast_token) VALUES (?, ?) RETURNING *')
-      .get(name, randomBytes(16).toString('hex'))!;
+      .get(name, newToken())!;
   }
 
   findById(teamId: number): TeamRecord | undefined {

@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto';
 import type { Connection, DatabaseService } from '../database/DatabaseService.ts';
+import { createPersonalTeam, newToken } from '../database/personalTeam.ts';
 import { messageOf } from '../utils/errors.ts';
 
 export interface UserRecord {
@@ -32,8 +32,6 @@ export interface RecoveryCodeRecord {
   used_at: string | null;
 }
 
-const newToken = () => randomBytes(16).toString('hex');
-
 export class UserRepository {
   private readonly db: Connection;
 
@@ -64,18 +62,10 @@ export class UserRepository {
       const { lastInsertRowid } = this.db
         .prepare('INSERT INTO users (email, password_hash, name, is_admin, render_token) VALUES (?, ?, ?, ?, ?)')
         .run(email, password_hash, name, is_admin, newToken());
-      const userId = Number(lastInsertRowid);
-      this.createPersonalTeam(userId, name || email);
-      return this.findById(userId)!;
+      const id = Number(lastInsertRowid);
+      createPersonalTeam(this.db, { id, name, email });
+      return this.findById(id)!;
     });
-  }
-
-  private createPersonalTeam(userId: number, owner: string): void {
-    const { lastInsertRowid: teamId } = this.db
-      .prepare('INSERT INTO teams (name, broadcast_token) VALUES (?, ?)')
-      .run(`${owner}'s Team`, newToken());
-    this.db.prepare("INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, 'owner')").run(teamId, userId);
-    this.updateActiveTeam(userId, Number(teamId));
   }
 
   updateLastLogin(userId: number): void {

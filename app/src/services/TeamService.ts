@@ -8,14 +8,11 @@ import type {
   TeamRecord,
   TeamRepository,
   TeamRole,
+  TeamWithRole,
   UserTeamEntry,
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { parseStoredTime } from '../utils/storedTime.ts';
-
-export interface TeamWithRole extends TeamRecord {
-  role: TeamRole;
-}
 
 /** What the hub does for the service: reach one account's pages. */
 interface UserNotifier {

@@ -1,0 +1,18 @@
+import { randomBytes } from 'node:crypto';
+import type { Connection } from './DatabaseService.ts';
+
+/** A render token or a broadcast token. */
+export const newToken = () => randomBytes(16).toString('hex');
+
+/** The team that every account owns from its start and works in first. Call it within a transaction. */
+export function createPersonalTeam(
+  db: Connection,
+  { id, name, email }: { id: number; name: string | null; email: string },
+): number {
+  const team = db
+    .prepare('INSERT INTO teams (name, broadcast_token) VALUES (?, ?)')
+    .run(`${name || email}'s Team`, newToken()).lastInsertRowid;
+  db.prepare("INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, 'owner')").run(team, id);
+  db.prepare('UPDATE users SET active_team_id = ? WHERE id = ?').run(team, id);
+  return Number(team);
+}
