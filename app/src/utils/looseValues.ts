@@ -22,3 +22,39 @@ export function limited(value: unknown, min: number, max: number, fallback: numb
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** The number that a value spells as a whole: null and the empty text give 0, what spells none gives NaN. */
+export function numericReading(value: unknown): number {
+  return value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value);
+}
+
+/** The decimal number at the start of a text ("12.5s" is 12.5); NaN for what is neither text nor number. */
+export function leadingNumber(value: unknown): number {
+  return typeof value === 'number' || typeof value === 'string' ? Number.parseFloat(String(value)) : Number.NaN;
+}
+
+/** Like `leadingInteger`, and "0x1A" reads 26. */
+export function leadingIntegerOrHex(value: unknown): number {
+  const text = asText(value).trim();
+  return Number.parseInt(text, /^[+-]?0x/i.test(text) ? 16 : 10);
+}
+
+export function isNothing(value: unknown): value is null | undefined {
+  return value === null || value === undefined;
+}
+
+/** An object from JSON text; everything else, also what doesn't parse, gives an empty one. */
+export function recordFromJson(text: unknown): Record<string, unknown> {
+  if (typeof text !== 'string' || !text) return {};
+  try {
+    const value: unknown = JSON.parse(text);
+    return isRecord(value) ? value : {};
+  } catch {
+    return {};
+  }
+}
+
+/** A copy without the named keys. */
+export function without(record: Record<string, unknown>, keys: ReadonlySet<string>): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !keys.has(key)));
+}

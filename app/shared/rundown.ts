@@ -1,0 +1,28 @@
+import type { RenderTarget } from './protocol.ts';
+
+/** One row of a rundown, with the keys of its data laid over. Pages name a row by `id`. */
+export interface PlaylistItem {
+  /** The row's key in the database. */
+  itemId: number;
+  template: string;
+  /** "x,y,origin" */
+  placement: string;
+  renderTarget: RenderTarget;
+  /** Seconds on air; 0 holds the row until it is taken out. */
+  duration: number | null;
+  /** The template's field keys, separated by commas. */
+  fields: string;
+  poolId: number | null;
+  /** The timeline group of the row. */
+  bucketId: string | null;
+  /** The stored JSON text of the keys that are laid over. */
+  data: string | null;
+  id: number;
+  position: number | null;
+  [field: string]: unknown;
+}
+
+/** A row without a graphic: information for the operator, or an action. */
+export const INFO_TEMPLATE = '__info__';
+/** A media clip that a switcher plays. */
+export const CLIP_TEMPLATE = '__tricaster__';

@@ -1,0 +1,186 @@
+import type { Statement } from 'better-sqlite3';
+import type { Connection } from '../../database/DatabaseService.ts';
+
+/** A rundown's row as it is stored. */
+export interface RundownRow {
+  id: number;
+  playlist_id: number;
+  item_id: number;
+  template: string | null;
+  placement: string | null;
+  render_target: unknown;
+  duration: unknown;
+  fields: string | null;
+  pool_id: number | null;
+  bucket_id: string | null;
+  data: string | null;
+  position: number | null;
+  created_at: string;
+}
+
+export type NewRundownRow = Omit<RundownRow, 'id' | 'created_at' | 'item_id'> & { item_id: unknown };
+type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
+export type RowChange = Partial<Record<RowColumn, unknown>>;
+
+const COLUMNS = `id, playlist_id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id,
+  data, position, created_at`;
+const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
+
+/** Rundowns and their rows. Every statement about a row names its rundown or its own key. */
+export class PlaylistRepository {
+  private readonly statements = new Map<string, Statement>();
+
+  constructor(private readonly db: Connection) {}
+
+  /** All of the work is stored or none; inside another transaction it becomes a part of that one. */
+  inTransaction<Result>(work: () => Result): Result {
+    return this.db.transaction(work)();
+  }
+
+  findByName(userId: number, name: string): number | undefined {
+    return this.value('SELECT id FROM playlists WHERE user_id = ? AND name = ? ORDER BY id LIMIT 1', userId, name);
+  }
+
+  isOwned(userId: number, playlistId: number): boolean {
+    return this.value('SELECT 1 FROM playlists WHERE id = ? AND user_id = ?', playlistId, userId) !== undefined;
+  }
+
+  create(userId: number, name: string, description: string): number {
+    const made = this.prepared('INSERT INTO playlists (user_id, name, description) VALUES (?, ?, ?)');
+    return Number(made.run(userId, name, description).lastInsertRowid);
+  }
+
+  listByName(userId: number): { id: number; name: string; description: string | null }[] {
+    return this.list('SELECT id, name, description FROM playlists WHERE user_id = ? ORDER BY name', userId);
+  }
+
+  namesByLastChange(userId: number): string[] {
+    const rows = this.list<{ name: string }>(
+      'SELECT name FROM playlists WHERE user_id = ? ORDER BY updated_at DESC, id DESC',
+      userId,
+    );
+    return rows.map((row) => row.name);
+  }
+
+  touch(playlistId: number): void {
+    this.prepared('UPDATE playlists SET updated_at = CURRENT_TIMESTAMP WHERE id = ?').run(playlistId);
+  }
+
+  deleteByName(userId: number, name: string, { onlyIfEmpty }: { onlyIfEmpty: boolean }): number {
+    const empty = 'AND NOT EXISTS (SELECT 1 FROM playlist_items WHERE playlist_id = playlists.id)';
+    const sql = `DELETE FROM playlists WHERE user_id = ? AND name = ? ${onlyIfEmpty ? empty : ''}`;
+    return this.prepared(sql).run(userId, name).changes;
+  }
+
+  rows(playlistId: number): RundownRow[] {
+    return this.list(
+      `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? ORDER BY ${RUNDOWN_ORDER}`,
+      playlistId,
+    );
+  }
+
+  groupRows(playlistId: number, bucketId: string): RundownRow[] {
+    const sql = `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? AND bucket_id = ? ORDER BY ${RUNDOWN_ORDER}`;
+    return this.list(sql, playlistId, bucketId);
+  }
+
+  /** An imported rundown may hold an item id twice: then the older row answers to it. */
+  row(playlistId: number, itemId: unknown): RundownRow | undefined {
+    const sql = `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? AND item_id = ? ORDER BY id LIMIT 1`;
+    return this.prepared(sql).get(playlistId, asId(itemId)) as RundownRow | undefined;
+  }
+
+  rowOfUser(userId: number, itemId: unknown): RundownRow | undefined {
+    const sql = `SELECT ${COLUMNS} FROM playlist_items
+      WHERE item_id = ? AND playlist_id IN (SELECT id FROM playlists WHERE user_id = ?) ORDER BY id LIMIT 1`;
+    return this.prepared(sql).get(asId(itemId), userId) as RundownRow | undefined;
+  }
+
+  itemIdIsTaken(itemId: number): boolean {
+    return this.value('SELECT 1 FROM playlist_items WHERE item_id = ? LIMIT 1', itemId) !== undefined;
+  }
+
+  insert(row: NewRundownRow): number {
+    const sql = `INSERT INTO playlist_items
+      (playlist_id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position)
+      VALUES (@playlist_id, @item_id, @template, @placement, @render_target, @duration, @fields, @pool_id, @bucket_id,
+        @data, @position)`;
+    return Number(this.prepared(sql).run(row).lastInsertRowid);
+  }
+
+  update(rowKey: number, change: RowChange): void {
+    const columns = Object.keys(change).map((column) => `${column} = ?`);
+    const sql = `UPDATE playlist_items SET ${[...columns, 'updated_at = CURRENT_TIMESTAMP'].join(', ')} WHERE id = ?`;
+    this.prepared(sql).run(...Object.values(change), rowKey);
+  }
+
+  /** Moves a row into a pool or group without counting as a change of the row itself. */
+  assign(rowKey: number, column: 'pool_id' | 'bucket_id', value: unknown): void {
+    this.prepared(`UPDATE playlist_items SET ${column} = ? WHERE id = ?`).run(value, rowKey);
+  }
+
+  delete(rowKey: number): void {
+    this.prepared('DELETE FROM playlist_items WHERE id = ?').run(rowKey);
+  }
+
+  deleteRows(playlistId: number): void {
+    this.prepared('DELETE FROM playlist_items WHERE playlist_id = ?').run(playlistId);
+  }
+
+  endPosition(playlistId: number): number {
+    const last = this.value('SELECT MAX(position) FROM playlist_items WHERE playlist_id = ?', playlistId);
+    return last === undefined || last === null ? 0 : last + 1;
+  }
+
+  /** Moves every row from this position on down by one. */
+  makeRoom(playlistId: number, position: number): void {
+    const sql = 'UPDATE playlist_items SET position = position + 1 WHERE playlist_id = ? AND position >= ?';
+    this.prepared(sql).run(playlistId, position);
+  }
+
+  setPosition(playlistId: number, itemId: unknown, position: number): void {
+    const sql = 'UPDATE playlist_items SET position = ? WHERE playlist_id = ? AND item_id = ?';
+    this.prepared(sql).run(position, playlistId, asId(itemId));
+  }
+
+  /** Numbers the rows 0, 1, 2, … in rundown order and writes only those that change. */
+  renumber(playlistId: number): void {
+    this.prepared(
+      `UPDATE playlist_items SET position = numbered.place
+       FROM (SELECT id AS row_key, ROW_NUMBER() OVER (ORDER BY ${RUNDOWN_ORDER}) - 1 AS place
+             FROM playlist_items WHERE playlist_id = ?) AS numbered
+       WHERE playlist_items.id = numbered.row_key AND position IS NOT numbered.place`,
+    ).run(playlistId);
+  }
+
+  /** Numbers the rows 0, 1, 2, … in the order of the given row keys. */
+  writeOrder(rowKeys: number[]): void {
+    this.prepared(
+      `UPDATE playlist_items SET position = ordered.key FROM json_each(?) AS ordered
+       WHERE playlist_items.id = ordered.value AND position IS NOT ordered.key`,
+    ).run(JSON.stringify(rowKeys));
+  }
+
+  private prepared(sql: string): Statement {
+    let statement = this.statements.get(sql);
+    if (!statement) {
+      statement = this.db.prepare(sql);
+      this.statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  private value(sql: string, ...values: unknown[]): number | undefined {
+    const row = this.prepared(sql).get(...values) as Record<string, number> | undefined;
+    return row && Object.values(row)[0];
+  }
+
+  private list<Row>(sql: string, ...values: unknown[]): Row[] {
+    return this.prepared(sql).all(...values) as Row[];
+  }
+}
+
+/** What is neither number nor text names no row. */
+function asId(itemId: unknown): unknown {
+  return typeof itemId === 'number' || typeof itemId === 'string' ? itemId : null;
+}

@@ -1,0 +1,85 @@
+import { mkdirSync } from 'node:fs';
+import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
+import { validate } from '../../../shared/newsSuitePalette.ts';
+import { config } from '../../config/index.ts';
+import type { Connection } from '../../database/DatabaseService.ts';
+import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
+import { isNothing, isRecord, recordFromJson } from '../../utils/looseValues.ts';
+import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
+import { rundownNameOf, savedFileName } from './names.ts';
+import { parsePlacementValue } from './placement.ts';
+import { storedItem } from './playlistItem.ts';
+import { columnsOf, dataOfGivenRow, type RowRequest } from './rowRequest.ts';
+
+export const SAVED_RUNDOWN_NOT_FOUND = 'Playlist not found';
+
+/** Rundowns that an operator keeps under a name, beside the working one. */
+export class ProjectService {
+  private readonly rundowns: PlaylistRepository;
+  private readonly palettes: NewsSuitePackageService;
+
+  constructor(db: Connection) {
+    this.rundowns = new PlaylistRepository(db);
+    this.palettes = new NewsSuitePackageService(db);
+    mkdirSync(config.paths.projects, { recursive: true });
+  }
+
+  savePlaylist(userId: number, filename: string, rows: unknown, palette?: unknown): string {
+    const file = savedFileName(filename);
+    const checked = checkedRows(rows);
+    const colours = palette === undefined ? this.palettes.load(userId) : validate(palette);
+    this.rundowns.inTransaction(() => this.replace(userId, rundownNameOf(file), checked, colours));
+    return file;
+  }
+
+  private replace(userId: number, name: string, rows: RowRequest[], colours: NewsSuitePalette): void {
+    const rundown = this.emptied(userId, name);
+    this.palettes.save(userId, rundown, colours);
+    for (const [position, row] of rows.entries()) {
+      this.rundowns.insert({
+        ...columnsOf(row),
+        placement: JSON.stringify(row.placement || parsePlacementValue(null)),
+        playlist_id: rundown,
+        item_id: row.id,
+        data: JSON.stringify(dataOfGivenRow(row)),
+        position,
+      });
+    }
+  }
+
+  private emptied(userId: number, name: string): number {
+    const existing = this.rundowns.findByName(userId, name);
+    if (existing === undefined) {
+      return this.rundowns.create(userId, name, `Saved playlist from ${new Date().toLocaleString()}`);
+    }
+    this.rundowns.deleteRows(existing);
+    return existing;
+  }
+
+  listPlaylists(userId: number): string[] {
+    return this.rundowns.namesByLastChange(userId).map((name) => `${name}.json`);
+  }
+
+  loadPlaylist(userId: number, filename: string): Record<string, unknown>[] {
+    const rundown = this.rundowns.findByName(userId, rundownNameOf(filename));
+    return rundown === undefined ? [] : this.rundowns.rows(rundown).map(savedItem);
+  }
+
+  deletePlaylist(userId: number, filename: string, { onlyIfEmpty = false } = {}): boolean {
+    const deleted = this.rundowns.deleteByName(userId, rundownNameOf(filename), { onlyIfEmpty });
+    if (!deleted && !onlyIfEmpty) throw new Error(SAVED_RUNDOWN_NOT_FOUND);
+    return deleted > 0;
+  }
+}
+
+function checkedRows(rows: unknown): RowRequest[] {
+  if (!Array.isArray(rows)) throw new Error('Playlist must be an array');
+  const valid = rows.every((row) => isRecord(row) && !isNothing(row.id) && row.id !== '');
+  if (!valid) throw new Error('Every playlist item must have a valid id');
+  return rows;
+}
+
+function savedItem(row: RundownRow): Record<string, unknown> {
+  const { itemId, position, ...item } = storedItem(row);
+  return { ...item, placement: parsePlacementValue(row.placement), ...recordFromJson(row.data), id: row.item_id };
+}

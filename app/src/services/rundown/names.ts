@@ -1,0 +1,22 @@
+import { basename } from 'node:path';
+
+/** The rundown that an account works on while it names none. */
+export const WORKING_RUNDOWN = 'Default';
+
+export const PLAYLIST_NOT_FOUND = 'Playlist not found or access denied';
+export const ITEM_NOT_FOUND = 'Item not found';
+
+/** The file name under which a rundown is saved and listed. */
+export function savedFileName(filename: string): string {
+  const name = plainName(filename);
+  return /\.json$/i.test(name) ? name : `${name}.json`;
+}
+
+/** The rundown's own name behind a file name. */
+export function rundownNameOf(filename: string): string {
+  return plainName(filename).replace(/\.json$/i, '');
+}
+
+function plainName(filename: string): string {
+  return basename(filename).replace(/[^A-Za-z0-9._ -]/g, '_');
+}

@@ -1,0 +1,57 @@
+import { isFalseLike, isNothing, isRecord, numericReading } from '../../utils/looseValues.ts';
+
+const DEFAULT = { left: 70, bottom: 70 };
+const DEFAULT_TEXT = '70,70,bottom-left';
+
+/** What a placement says, however it was sent or stored: text "x,y,origin" or an object. */
+export function parsePlacementValue(value: unknown): unknown {
+  if (typeof value === 'object' && value !== null) return value;
+  const text = typeof value === 'string' ? value.trim() : '';
+  if (!text) return DEFAULT;
+  return textOrObjectFromJson(text) ?? text;
+}
+
+// Only these begin JSON that counts; plain text is not worth an exception a row.
+function textOrObjectFromJson(text: string): unknown {
+  if (!/^["{[]/.test(text)) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+export function placementToString(value: unknown): string {
+  const placement = parsePlacementValue(value);
+  if (typeof placement === 'string') return fromText(placement);
+  if (!isRecord(placement)) return DEFAULT_TEXT;
+  const { x, y, left, bottom, origin } = placement;
+  if (x !== undefined && y !== undefined) return written(x, y, isFalseLike(origin) ? 'bottom-left' : String(origin));
+  if (left !== undefined && bottom !== undefined) return written(left, bottom, 'bottom-left');
+  return DEFAULT_TEXT;
+}
+
+function fromText(text: string): string {
+  const [x, y, origin] = text.split(',');
+  if (y === undefined) return DEFAULT_TEXT;
+  return written(x, y, (origin || 'bottom-left').trim().replace(/["'\s]+$/, ''));
+}
+
+function written(x: unknown, y: unknown, origin: string): string {
+  return [...[x, y].map(coordinate), origin].join(',');
+}
+
+function coordinate(value: unknown): number {
+  const number = numericReading(value);
+  return Number.isFinite(number) ? number : DEFAULT.left;
+}
+
+export function placementToDbValue(value: unknown): string {
+  const placement = parsePlacementValue(value);
+  return typeof placement === 'string' ? placement : JSON.stringify(placement);
+}
+
+/** The one stored form of a stored placement. */
+export function normalizePlacementDbValue(stored: string | null): string {
+  return placementToDbValue(isNothing(stored) ? DEFAULT : stored);
+}
