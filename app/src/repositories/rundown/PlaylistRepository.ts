@@ -62,10 +62,6 @@ export class PlaylistRepository {
     return rows.map((row) => row.name);
   }
 
-  touch(playlistId: number): void {
-    this.prepared('UPDATE playlists SET updated_at = CURRENT_TIMESTAMP WHERE id = ?').run(playlistId);
-  }
-
   deleteByName(userId: number, name: string, { onlyIfEmpty }: { onlyIfEmpty: boolean }): number {
     const empty = 'AND NOT EXISTS (SELECT 1 FROM playlist_items WHERE playlist_id = playlists.id)';
     const sql = `DELETE FROM playlists WHERE user_id = ? AND name = ? ${onlyIfEmpty ? empty : ''}`;

@@ -27,6 +27,12 @@ export class NewsSuitePackageService {
     if (!this.palettes.store(userId, playlistId, JSON.stringify(palette))) throw new Error(PLAYLIST_NOT_FOUND);
     return palette;
   }
+
+  /** Saves the palette into the rundown of that file name, where the account has one. */
+  saveNamed(userId: number, filename: string, colours: unknown): void {
+    const rundown = this.palettes.findByName(userId, rundownNameOf(filename));
+    if (rundown) this.save(userId, rundown.id, colours);
+  }
 }
 
 function paletteFrom(rundown: { news_suite_palette: string | null } | undefined): NewsSuitePalette {

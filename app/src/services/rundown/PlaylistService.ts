@@ -1,5 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto';
-import { validate } from '../../../shared/newsSuitePalette.ts';
+import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/DatabaseService.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
@@ -165,6 +165,10 @@ export class PlaylistService {
 
   uncoupleItems(userId: number, bucketId: string, playlistId?: RundownId, itemIds?: ItemId[]): PlaylistItem[] {
     return this.change(userId, playlistId, (rundown) => releaseRows(this.rows, rundown, bucketId, itemIds));
+  }
+
+  getWorkingPalette(userId: number): NewsSuitePalette {
+    return this.palettes.load(userId);
   }
 
   /** Replaces the working rundown and its palette. */

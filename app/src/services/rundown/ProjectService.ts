@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
 import { validate } from '../../../shared/newsSuitePalette.ts';
-import { config } from '../../config/index.ts';
 import type { Connection } from '../../database/DatabaseService.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { isNothing, isRecord, recordFromJson } from '../../utils/looseValues.ts';
@@ -18,10 +17,10 @@ export class ProjectService {
   private readonly rundowns: PlaylistRepository;
   private readonly palettes: NewsSuitePackageService;
 
-  constructor(db: Connection) {
+  constructor(db: Connection, projectsFolder: string) {
     this.rundowns = new PlaylistRepository(db);
     this.palettes = new NewsSuitePackageService(db);
-    mkdirSync(config.paths.projects, { recursive: true });
+    mkdirSync(projectsFolder, { recursive: true });
   }
 
   savePlaylist(userId: number, filename: string, rows: unknown, palette?: unknown): string {

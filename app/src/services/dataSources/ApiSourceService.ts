@@ -1,0 +1,87 @@
+import type { Connection } from '../../database/DatabaseService.ts';
+import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
+import type { CredentialVault } from '../../utils/credentialVault.ts';
+import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { asText, isNothing } from '../../utils/looseValues.ts';
+
+export type ListedSource = Omit<ApiSource, 'team_id' | 'user_id' | 'auth' | 'config'> & { config: unknown };
+
+/** HTTP data sources of an account. Their keys lie encrypted and leave this service only for a fetch. */
+export class ApiSourceService {
+  private readonly sources: ApiSourceRepository;
+
+  constructor(
+    db: Connection,
+    private readonly vault: CredentialVault,
+  ) {
+    this.sources = new ApiSourceRepository(db);
+    this.sealOlderKeys();
+  }
+
+  getApiSources(userId: number): ListedSource[] {
+    return this.sources.listByUser(userId).map(({ team_id, user_id, auth, config, ...source }) => ({
+      ...source,
+      config: this.safeParseConfig(config),
+    }));
+  }
+
+  addApiSource(userId: number, name: unknown, url: unknown, key?: unknown): ApiSource {
+    const given = { name: asText(name).trim(), url: asText(url).trim() };
+    if (!given.name || !given.url) throw new ServiceError('Name and URL required', { statusCode: 400 });
+    if (this.sources.hasName(userId, given.name)) {
+      throw new ServiceError('API source already exists', { statusCode: 409 });
+    }
+    return this.getApiSource(this.sources.create({ ...given, user_id: userId, auth: this.sealed(key) }))!;
+  }
+
+  getApiSource(id: number): ApiSource | undefined {
+    return this.sources.find(id);
+  }
+
+  keyOf(source: ApiSource): string | null {
+    return source.auth === null ? null : this.vault.open(source.auth);
+  }
+
+  safeParseConfig(stored: unknown): unknown {
+    if (!stored || typeof stored !== 'string') return stored || null;
+    try {
+      return JSON.parse(stored);
+    } catch {
+      return null;
+    }
+  }
+
+  /** Keeps the stored key when none is given; a blank one clears it. */
+  updateApiSource(id: number, name: unknown, url: unknown, key?: unknown): boolean {
+    const change = { name: asText(name).trim(), url: asText(url).trim() };
+    if (!change.name || !change.url) return false;
+    return this.sources.update(id, key === undefined ? change : { ...change, auth: this.sealed(key) });
+  }
+
+  updateApiSourceConfig(id: number, config: unknown): boolean {
+    return this.sources.update(id, { config: isNothing(config) ? null : JSON.stringify(config) });
+  }
+
+  deleteApiSource(id: number): boolean {
+    return this.sources.delete(id);
+  }
+
+  updateLastFetched(id: number): void {
+    this.sources.markFetched(id);
+  }
+
+  private sealed(key: unknown): string | null {
+    const secret = asText(key).trim();
+    return secret ? this.vault.seal(secret) : null;
+  }
+
+  private sealOlderKeys(): void {
+    try {
+      for (const { id, auth } of this.sources.withKey()) {
+        if (auth && !this.vault.isSealed(auth)) this.sources.replaceKey(id, this.vault.seal(auth));
+      }
+    } catch (error) {
+      console.warn(`[ApiSourceService] Older keys stay unencrypted: ${messageOf(error)}`);
+    }
+  }
+}

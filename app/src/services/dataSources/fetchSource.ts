@@ -1,0 +1,127 @@
+import { Agent, type Dispatcher, fetch, type Response } from 'undici';
+import { ServiceError } from '../../utils/errors.ts';
+import { formatDateKeyFromDate } from '../scheduler/calendarDays.ts';
+import { LocalHostError, publicLookup, refuseLocalHost } from './publicNetwork.ts';
+
+export interface FetchLimits {
+  milliseconds: number;
+  bytes: number;
+  userAgent: string;
+}
+
+export interface SourceAnswer {
+  status: number;
+  ok: boolean;
+  contentType: string;
+  body: Buffer;
+  truncated: boolean;
+}
+
+/** How a fetch reaches its source: connections go through the dispatcher, and no URL may name a refused host. */
+export interface Network {
+  dispatcher: Dispatcher;
+  refuse: (url: URL) => void;
+}
+
+const PUBLIC_NETWORK: Network = {
+  dispatcher: new Agent({ connect: { lookup: publicLookup() } }),
+  refuse: (url) => refuseLocalHost(url),
+};
+const MOST_REDIRECTS = 20;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+/** Asks a data source for its current data. Whatever it answers, the wait, the memory and the reach are limited. */
+export async function fetchSource(
+  source: { url: string; key: string | null },
+  limits: FetchLimits,
+  network = PUBLIC_NETWORK,
+): Promise<SourceAnswer> {
+  const url = checkedUrl(source.url, network);
+  applySvtTablatjanstenDefaults(url);
+  const headers: Record<string, string> = { 'User-Agent': limits.userAgent };
+  const key = source.key
+    ?.trim()
+    .replace(/^bearer /i, '')
+    .trim();
+  if (key) {
+    // The platform's own complaints about both of these quote the secret, and end in the log.
+    if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new Error('No header can carry the key of this source');
+    headers.Authorization = `Bearer ${key}`;
+    if (!url.searchParams.has('auth')) url.searchParams.set('auth', key);
+  }
+  const signal = AbortSignal.timeout(limits.milliseconds);
+  try {
+    const response = await follow(url, headers, signal, network);
+    const contentType = response.headers.get('content-type') ?? '';
+    return { status: response.status, ok: response.ok, contentType, ...(await readBody(response, limits.bytes)) };
+  } catch (error) {
+    if (signal.aborted) throw new ServiceError('Request timed out', { statusCode: 504 });
+    throw refersToLocalHost(error) ? hostNotAllowed() : error;
+  }
+}
+
+async function follow(
+  start: URL,
+  headers: Record<string, string>,
+  signal: AbortSignal,
+  network: Network,
+): Promise<Response> {
+  let url = start;
+  let sent = headers;
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
+    const response = await fetch(url, { headers: sent, signal, redirect: 'manual', dispatcher: network.dispatcher });
+    const location = REDIRECTS.has(response.status) && response.headers.get('location');
+    if (!location) return response;
+    await response.body?.cancel();
+    const next = checkedUrl(location, network, url);
+    // The key belongs to the source, not to whom it points at.
+    if (next.origin !== url.origin) sent = { 'User-Agent': headers['User-Agent']! };
+    url = next;
+  }
+  throw new Error('Too many redirects');
+}
+
+function checkedUrl(text: string, network: Network, base?: URL): URL {
+  if (!URL.canParse(text, base?.href)) throw new ServiceError('Invalid URL', { statusCode: 400 });
+  const url = new URL(text, base?.href);
+  if (!['http:', 'https:'].includes(url.protocol)) {
+    throw new ServiceError('Only http/https URLs are supported', { statusCode: 400 });
+  }
+  if (url.username || url.password) throw new Error('The URL carries a user name or password');
+  try {
+    network.refuse(url);
+  } catch {
+    throw hostNotAllowed();
+  }
+  return url;
+}
+
+const hostNotAllowed = () => new ServiceError('Host is not allowed', { statusCode: 400 });
+
+function refersToLocalHost(error: unknown): boolean {
+  for (let cause = error; cause instanceof Error; cause = cause.cause) {
+    if (cause instanceof LocalHostError) return true;
+  }
+  return false;
+}
+
+/** Reads up to the cap, counted after decoding: what goes beyond it is neither kept nor fetched. */
+async function readBody(response: Response, cap: number): Promise<{ body: Buffer; truncated: boolean }> {
+  const pieces: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const piece of response.body ?? []) {
+    bytes += piece.byteLength;
+    if (bytes > cap) return { body: Buffer.concat(pieces), truncated: true };
+    pieces.push(piece);
+  }
+  return { body: Buffer.concat(pieces), truncated: false };
+}
+
+/** The Swedish broadcaster's schedule service answers nothing without these. */
+export function applySvtTablatjanstenDefaults(url: URL, today = new Date()): void {
+  if (!/(^|\.)svt\.se$/.test(url.hostname) || !/^\/tablatjansten\/?$/.test(url.pathname)) return;
+  const defaults = { from: formatDateKeyFromDate(today), channels: 'SVT1', format: 'json' };
+  for (const [name, value] of Object.entries(defaults)) {
+    if (!url.searchParams.has(name)) url.searchParams.set(name, value);
+  }
+}
