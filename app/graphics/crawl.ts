@@ -1,0 +1,83 @@
+/** A crawling line of items. Every item makes the same endless pass, only its delay differs. */
+
+/** 3 pixels a frame at 50 frames a second. */
+const SPEED = 150;
+/** Room outside both ends of the line in which nothing can be seen any more. */
+const MARGIN = 60;
+const ARABIC_OR_HEBREW = /^\P{L}*[\p{sc=Arab}\p{sc=Hebr}]/u;
+
+/** Starts the line, or lets new items queue behind what is being read. */
+export function crawl(list: HTMLElement, items: string[]) {
+  const starts = !list.children.length;
+  if (starts) list.dir = ARABIC_OR_HEBREW.test(items[0] ?? '') ? 'rtl' : 'ltr';
+  const way = list.dir === 'rtl' ? -1 : 1;
+  const end = list.clientWidth + MARGIN;
+  const begin = starts ? 0 : finishPasses(list, way, end);
+  if (items.length) queue(list, items, way, end, begin);
+  if (starts) gatherSpeed(list, way);
+}
+
+/** What can be seen finishes its pass; gives the place behind it. */
+function finishPasses(list: HTMLElement, way: number, end: number): number {
+  const shift = way * Number.parseFloat(getComputedStyle(list).translate) || 0;
+  let behind = end - shift;
+  for (const item of [...list.children] as HTMLElement[]) {
+    const left = way * new DOMMatrix(getComputedStyle(item).transform).e;
+    const right = left + item.offsetWidth;
+    const pass = item.getAnimations()[0];
+    if (!pass || left + shift >= end || right + shift <= -MARGIN) {
+      item.remove();
+      continue;
+    }
+    const { currentIteration } = pass.effect!.getComputedTiming();
+    pass.effect!.updateTiming({ iterations: (currentIteration ?? 0) + 1 });
+    pass.onfinish = () => item.remove();
+    behind = Math.max(behind, right);
+  }
+  return behind;
+}
+
+function queue(list: HTMLElement, items: string[], way: number, end: number, begin: number) {
+  const run: HTMLElement[] = [];
+  let length = 0;
+  let longest = 0;
+  do {
+    for (const text of items) {
+      const item = document.createElement('li');
+      item.dir = 'auto';
+      item.textContent = text;
+      list.append(item);
+      run.push(item);
+      length += item.offsetWidth;
+      longest = Math.max(longest, item.offsetWidth);
+    }
+  } while (length < end + longest + 400);
+
+  let at = begin;
+  const pass = [end, end - length].map((x) => `translateX(${way * x}px)`);
+  for (const item of run) {
+    item.animate(
+      { transform: pass },
+      {
+        duration: (length / SPEED) * 1000,
+        delay: ((at - end) / SPEED) * 1000,
+        iterations: Infinity,
+        fill: 'backwards',
+      },
+    );
+    at += item.offsetWidth;
+  }
+}
+
+/** The first items stand to be read, then the line gathers speed. */
+function gatherSpeed(list: HTMLElement, way: number) {
+  const ahead = (seconds: number) => `${way * SPEED * seconds}px`;
+  list.animate(
+    [
+      { translate: '0px' },
+      { translate: ahead(1.6), offset: 1.6 / 2.8, easing: 'cubic-bezier(.33,.67,.67,1)' },
+      { translate: ahead(2.2) },
+    ],
+    { duration: 2800, fill: 'forwards' },
+  );
+}

@@ -1,0 +1,78 @@
+/**
+ * Writes a text so that it never leaves its room. `data-fit="width lines"`: a width of 0 or below counts from the end
+ * of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed; cut after a
+ * whole word.
+ */
+export function fitText(element: HTMLElement, text: string) {
+  const [room = 0, lines = 1] = (element.dataset.fit ?? '').split(' ').map(Number);
+  const width = room > 0 ? room : roomInPlate(element) + room;
+  element.style.fontSize = '';
+  element.dir = 'auto';
+  element.textContent = text;
+  const full = Number.parseFloat(getComputedStyle(element).fontSize);
+
+  for (const [size, stretch] of ONE_LINE) {
+    setType(element, full * size, stretch);
+    if (element.offsetWidth <= width) return;
+  }
+  if (lines > 1) wrap(element, full, width, lines);
+  else cut(element, () => element.offsetWidth > width);
+}
+
+/** Nothing on air is smaller. */
+const SMALLEST = 24;
+const ONE_LINE = [
+  [1, 100],
+  [1, 94],
+  [1, 88],
+  [0.94, 88],
+  [0.88, 86],
+  [0.82, 84],
+] as const;
+
+function wrap(element: HTMLElement, full: number, width: number, lines: number) {
+  const tooHigh = () => element.offsetHeight > lines * Number.parseFloat(getComputedStyle(element).lineHeight) + 2;
+  for (const size of [1, 0.92, 0.84]) {
+    setType(element, full * size, 94, width);
+    if (!tooHigh()) break;
+  }
+  cut(element, tooHigh);
+  // The box closes around the longest line.
+  const words = document.createRange();
+  words.selectNodeContents(element);
+  const zoom = element.offsetWidth / element.getBoundingClientRect().width || 1;
+  element.style.width = `${Math.ceil(words.getBoundingClientRect().width * zoom) + 1}px`;
+}
+
+/** Whole words go first, letters only where a single word is too long. */
+function cut(element: HTMLElement, over: () => boolean) {
+  for (const granularity of ['word', 'grapheme'] as const) {
+    if (!over()) return;
+    const text = element.textContent;
+    const ends = [...new Intl.Segmenter(undefined, { granularity }).segment(text)].map((part) => part.index);
+    let fits = 0;
+    for (let tooLong = ends.length; tooLong - fits > 1; ) {
+      const middle = (fits + tooLong) >> 1;
+      element.textContent = shortened(text, ends[middle]!);
+      if (over()) tooLong = middle;
+      else fits = middle;
+    }
+    element.textContent = shortened(text, ends[Math.max(fits, 1)] ?? text.length);
+  }
+}
+
+function shortened(text: string, end: number): string {
+  return `${text.slice(0, end).replace(/[\s\p{P}]+$/u, '')}…`;
+}
+
+function setType(element: HTMLElement, size: number, stretch: number, width?: number) {
+  element.style.fontSize = `${Math.max(size, SMALLEST)}px`;
+  element.style.fontStretch = `${stretch}%`;
+  element.style.width = width === undefined ? 'max-content' : `${width}px`;
+  element.style.whiteSpace = width === undefined ? 'pre' : 'pre-line';
+}
+
+function roomInPlate(element: HTMLElement): number {
+  const plate = element.offsetParent as HTMLElement;
+  return plate.clientWidth - element.offsetLeft;
+}

@@ -1,0 +1,63 @@
+import type { GraphicFont } from '../shared/graphicPage.ts';
+
+/** Fonts that lie beside the graphic's module; the big ones of East Asia once for all, on the server. */
+const MODULE = import.meta.url;
+const OWN = new URL('fonts.css', MODULE);
+const EAST_ASIAN = [
+  { script: /[\p{sc=Hiragana}\p{sc=Katakana}]/u, file: 'jp' },
+  { script: /\p{sc=Hangul}/u, file: 'kr' },
+  { script: /\p{sc=Han}/u, file: 'sc' },
+];
+const FAMILIES = [
+  'Instrument Sans',
+  'Noto Sans',
+  ...['Arabic', 'Hebrew', 'Devanagari', 'Thai', 'JP', 'KR', 'SC'].map((script) => `Noto Sans ${script}`),
+]
+  .map((family) => `'${family} Variable'`)
+  .join();
+/** A graphic doesn't wait longer for a font: it shows in the next best one, and again when the font has come. */
+const PATIENCE = 1000;
+
+/** Settles when the text can be measured. */
+export async function loadFonts(text: string, font: GraphicFont | null | undefined, whenLate: () => void) {
+  const loading = load(text, font);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const late = new Promise<'late'>((resolve) => {
+    timer = setTimeout(resolve, PATIENCE, 'late');
+  });
+  if ((await Promise.race([loading, late])) === 'late') loading.then(whenLate);
+  clearTimeout(timer);
+}
+
+async function load(text: string, font: GraphicFont | null | undefined) {
+  const eastAsian = EAST_ASIAN.find(({ script }) => script.test(text));
+  const sheets = [OWN.href];
+  if (eastAsian) sheets.push(new URL(`/templates/_fonts/${eastAsian.file}.css`, MODULE).href);
+  if (font?.stylesheet) sheets.push(new URL(font.stylesheet, document.baseURI).href);
+  if (font?.file) addFace(font.family, new URL(font.file, document.baseURI).href);
+  await Promise.all(sheets.map(addStylesheet));
+
+  const families = font ? `'${font.family}',${FAMILIES}` : FAMILIES;
+  // A font that can't be had is no reason not to show the graphic.
+  await document.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
+}
+
+const sheets = new Map<string, Promise<void>>();
+
+/** Once per page: font faces count for the document, not for the graphic's own tree. */
+function addStylesheet(href: string): Promise<void> {
+  const known = sheets.get(href);
+  if (known) return known;
+  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href });
+  const loaded = new Promise<void>((resolve) => {
+    link.onload = link.onerror = () => resolve();
+  });
+  document.head.append(link);
+  sheets.set(href, loaded);
+  return loaded;
+}
+
+function addFace(family: string, source: string) {
+  if ([...document.fonts].some((face) => face.family.replaceAll('"', '') === family)) return;
+  document.fonts.add(new FontFace(family, `url(${JSON.stringify(source)})`));
+}

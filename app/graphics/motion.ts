@@ -1,0 +1,174 @@
+/**
+ * The family's moves. CSS draws what stands; an animation only leads there or away. A plate grows out of its corner as
+ * a quarter disc, then its end travels on; the texts it carries land a little later; the spark goes ahead of it all.
+ */
+const SET_OFF = 'cubic-bezier(.5,0,.8,.55)';
+const LAND = 'cubic-bezier(.14,.6,.12,1)';
+const GLIDE = 'cubic-bezier(.5,0,.1,1)';
+
+/** Where an element was when a move began that overtakes another. */
+export type Standpoints = Map<Element, Keyframe>;
+
+export function enter(plate: HTMLElement): Animation[] {
+  const height = plate.offsetHeight;
+  const seed = 140 + height / 3;
+  const way = Math.max(plate.offsetWidth - height, 1);
+  const duration = seed + 440 + way / 4;
+  const delay = after(plate);
+  const setOff = (2.25 * height * (duration - seed)) / seed / way;
+  const travel = `cubic-bezier(.3,${Math.min(0.3 * setOff, 0.9)},.08,1)`;
+
+  return [
+    plate.animate(
+      [
+        { ...disc(plate, 0), easing: SET_OFF },
+        { ...disc(plate, 1), offset: seed / duration, easing: travel },
+      ],
+      {
+        duration,
+        delay,
+        fill: 'backwards',
+      },
+    ),
+    ...sparks(plate).map((spark) =>
+      spark.animate([{ scale: flood(plate, spark), offset: 0 }], {
+        duration: duration * 0.7,
+        delay: delay + seed * 0.8,
+        easing: GLIDE,
+        fill: 'backwards',
+      }),
+    ),
+    ...texts(plate).map((text, i, { length }) =>
+      text.animate(
+        [
+          { translate: '-90px 0', opacity: 0, offset: 0 },
+          { opacity: 1, offset: 0.7 },
+        ],
+        {
+          duration,
+          delay: delay + seed * 0.6 + (i * 100) / length,
+          easing: LAND,
+          fill: 'backwards',
+        },
+      ),
+    ),
+  ];
+}
+
+/** The same way back, in about half the time. */
+export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
+  const duration = 470 + plate.offsetHeight / 3;
+  const options = { fill: 'both' } as const;
+  return [
+    plate.animate(
+      [
+        { ...from.get(plate), offset: 0, easing: 'cubic-bezier(.6,0,.5,1)' },
+        { ...disc(plate, 1), offset: 0.7, easing: 'cubic-bezier(.4,0,.7,.6)' },
+        disc(plate, 0),
+      ],
+      { ...options, duration, delay: 40 },
+    ),
+    ...texts(plate).map((text, i) =>
+      text.animate([{ ...from.get(text), offset: 0 }, { translate: '-110px 0' }], {
+        ...options,
+        duration: duration * 0.65,
+        delay: i * 20,
+        easing: 'cubic-bezier(.6,0,.8,.4)',
+      }),
+    ),
+    ...sparks(plate).map((spark) =>
+      spark.animate([{ ...from.get(spark), offset: 0 }, { scale: flood(plate, spark) }], {
+        ...options,
+        duration: duration * 0.5,
+        delay: duration * 0.35,
+        easing: 'ease-in-out',
+      }),
+    ),
+  ];
+}
+
+/** Played again while it was leaving: everything returns from where it is. */
+export function comeBack(from: Standpoints): Animation[] {
+  return [...from].map(([element, frame]) =>
+    element.animate([{ ...frame, offset: 0 }], { duration: 480, easing: LAND }),
+  );
+}
+
+/** The spark floods the key once: something on air has changed. */
+export function announce(plate: HTMLElement) {
+  for (const spark of sparks(plate)) {
+    const flooded = { scale: flood(plate, spark), offset: 0.35, easing: GLIDE };
+    spark.animate([{ offset: 0, easing: 'cubic-bezier(.5,0,.2,1)' }, flooded], { duration: 900 });
+  }
+}
+
+/** An old line lifts off and the new one lands behind it. */
+export function replace(text: HTMLElement, old: HTMLElement) {
+  Object.assign(old.style, {
+    position: 'absolute',
+    margin: 0,
+    left: `${text.offsetLeft}px`,
+    top: `${text.offsetTop}px`,
+  });
+  text.after(old);
+  const lift = old.animate(
+    { opacity: 0, translate: '0 -.3em' },
+    { duration: 180, easing: 'ease-in', fill: 'forwards' },
+  );
+  lift.onfinish = () => old.remove();
+  text.animate(
+    { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
+    { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },
+  );
+}
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export function sizeOf(plate: HTMLElement): Size {
+  return { width: plate.offsetWidth, height: plate.offsetHeight };
+}
+
+/** A plate follows the length of its text. */
+export function resize(plate: HTMLElement, was: Size) {
+  const now = sizeOf(plate);
+  if (now.width === was.width && now.height === was.height) return;
+  plate.animate(
+    { width: [`${was.width}px`, `${now.width}px`], height: [`${was.height}px`, `${now.height}px`] },
+    { duration: 560, easing: 'cubic-bezier(.4,0,.1,1)' },
+  );
+}
+
+/** Reads where running moves have brought their elements, then ends them. */
+export function takeOver(moves: Animation[]): Standpoints {
+  const from: Standpoints = new Map();
+  for (const move of moves) {
+    if (move.playState === 'finished' || !(move.effect instanceof KeyframeEffect) || !move.effect.target) continue;
+    const { clipPath, translate, scale, opacity } = getComputedStyle(move.effect.target);
+    from.set(move.effect.target, { clipPath, translate, scale, opacity });
+  }
+  for (const move of moves) move.cancel();
+  return from;
+}
+
+/** A quarter disc in the plate's corner, from nothing (0) to its full height (1). */
+function disc(plate: HTMLElement, part: number): Keyframe {
+  const height = plate.offsetHeight;
+  return {
+    clipPath: `inset(0 calc(100% - ${height * part}px) calc(100% - ${height * part}px) 0 round 0 0 ${height}px 0)`,
+  };
+}
+
+function flood(plate: HTMLElement, spark: HTMLElement): number {
+  return plate.offsetHeight / spark.offsetHeight;
+}
+
+/** Plates that come later say so: `data-after`, in milliseconds. */
+function after(plate: HTMLElement): number {
+  return Number(plate.dataset.after ?? 0);
+}
+
+const texts = (plate: HTMLElement) => [...plate.querySelectorAll<HTMLElement>('.move')];
+const sparks = (plate: HTMLElement) => [...plate.querySelectorAll<HTMLElement>('.spark')];

@@ -1,0 +1,146 @@
+import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { fileURLToPath, pathToFileURL } from 'node:url';
+import { build } from 'vite';
+
+const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
+const sources = join(root, 'app/Templates');
+const fontPackages = join(root, 'node_modules/@fontsource-variable');
+
+/** Fonts beside every graphic: package, its stylesheet, and the alphabets taken from it. */
+const OWN_FONTS = [
+  ['instrument-sans', 'wdth.css', ['latin', 'latin-ext']],
+  ['noto-sans', 'wdth.css', ['cyrillic', 'cyrillic-ext', 'greek', 'vietnamese']],
+  ['noto-sans-devanagari', 'wght.css', ['devanagari']],
+  ['noto-sans-arabic', 'wght.css', ['arabic']],
+  ['noto-sans-hebrew', 'wdth.css', ['hebrew']],
+  ['noto-sans-thai', 'wdth.css', ['thai']],
+];
+/** The big ones lie on the server once for all graphics, which load them for such texts. */
+const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
+
+/** Writes the finished template folders, each whole by itself, below `outDir`. */
+export async function buildGraphics(outDir) {
+  const folders = (await readdir(sources, { withFileTypes: true })).filter((entry) => entry.isDirectory());
+  const fonts = await readFonts(OWN_FONTS);
+  await Promise.all([
+    ...folders.map((folder) => buildGraphic(folder.name, join(outDir, folder.name), fonts)),
+    ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
+  ]);
+}
+
+async function buildGraphic(name, target, fonts) {
+  const source = join(sources, name);
+  const manifestFile = (await readdir(source)).find((file) => file.endsWith('.ograf.json'));
+  const manifest = JSON.parse(await readFile(join(source, manifestFile), 'utf8'));
+  const page = manifest.v_torva.legacyEntry ?? 'wrapper.html';
+
+  await mkdir(target, { recursive: true });
+  await Promise.all([
+    bundle(join(source, 'graphic.ts')).then((code) => writeFile(join(target, manifest.main), code)),
+    copyFile(join(source, manifestFile), join(target, manifestFile)),
+    writeFile(join(target, page), pageSource(name, manifest)),
+    manifest.v_torva.legacyEntry && writeFile(join(target, 'template-placement.json'), placementSource(manifest)),
+    writeFonts(fonts, 'fonts.css', target),
+  ]);
+}
+
+async function bundle(entry) {
+  const { output } = (
+    await build({
+      root,
+      configFile: false,
+      logLevel: 'warn',
+      build: { write: false, target: 'esnext', minify: false, cssMinify: true, lib: { entry, formats: ['es'] } },
+    })
+  )[0];
+  return withPlainExport(output[0].code);
+}
+
+/** OGraf hosts look for `export default` in the text; bundlers write it as a list of names. */
+function withPlainExport(code) {
+  const plain = code.replace(/export\s*\{\s*([\w$]+) as default\s*\};?\s*$/, 'export default $1;\n');
+  if (!/export default [\w$]+;\n$/.test(plain)) throw new Error('The bundle has no default export at its end');
+  return plain;
+}
+
+/** Shows the graphic by itself; whoever frames the page plays it, once `ografReady` has settled. */
+function pageSource(folder, manifest) {
+  const tag = `torva-${folder.toLowerCase()}`;
+  return `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<title>${manifest.name}</title>
+<link rel="preload" href="instrument-sans-latin-wdth-normal.woff2" as="font" type="font/woff2" crossorigin>
+<style>html, body { width: 1920px; height: 1080px; margin: 0; overflow: hidden; background: transparent }</style>
+</head>
+<body>
+<script type="module">
+import Graphic from './${manifest.main}';
+customElements.define('${tag}', Graphic);
+const graphic = document.body.appendChild(document.createElement('${tag}'));
+window.ografReady = graphic.load({ renderType: 'realtime', renderCharacteristics: { resolution: { width: 1920, height: 1080 } } })
+  .then((result) => { window.ografComponent = graphic; return result; });
+</script>
+</body>
+</html>
+`;
+}
+
+/** What the template list reads beside a page that is no OGraf folder of its own. */
+function placementSource(manifest) {
+  const { placement, ...fields } = manifest.schema.properties;
+  const { x, y, origin } = placement?.default ?? { x: 0, y: 0, origin: 'top-left' };
+  const metadata = {
+    fields: Object.keys(fields),
+    defaultValues: Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, field.default])),
+    defaultPlacement: `${x},${y},${origin}`,
+    defaultDuration: manifest.v_torva.defaultDuration,
+  };
+  return `${JSON.stringify(metadata, null, 4)}\n`;
+}
+
+/** The faces of the wanted alphabets: their rules and files, with the licence of each package. */
+async function readFonts(wanted) {
+  const found = await Promise.all(
+    wanted.map(async ([name, stylesheet, alphabets]) => {
+      const css = await readFile(join(fontPackages, name, stylesheet), 'utf8');
+      const faces = css
+        .split(/(?=\/\* )/)
+        .filter((face) => !alphabets || alphabets.some((it) => isAlphabet(face, name, it)));
+      return { name, faces };
+    }),
+  );
+  return {
+    css: found
+      .flatMap(({ faces }) => faces)
+      .join('')
+      .replaceAll('./files/', './'),
+    files: found.flatMap(({ name, faces }) =>
+      faces.map((face) => join(fontPackages, name, 'files', /files\/([^)]+)\)/.exec(face)[1])),
+    ),
+    licences: [...new Set(found.map(({ name }) => name))],
+  };
+}
+
+function isAlphabet(face, name, alphabet) {
+  return new RegExp(`^/\\* ${name}-${alphabet}-(wdth|wght)-normal `).test(face);
+}
+
+async function writeFonts(fonts, stylesheet, target) {
+  await mkdir(target, { recursive: true });
+  await Promise.all([
+    writeFile(join(target, stylesheet), fonts.css),
+    ...fonts.files.map((file) => copyFile(file, join(target, file.split(/[\\/]/).at(-1)))),
+    ...fonts.licences.map((name) => copyFile(join(fontPackages, name, 'LICENSE'), join(target, `LICENSE-${name}.txt`))),
+  ]);
+}
+
+async function writeSharedFont(script, target) {
+  await writeFonts(await readFonts([[`noto-sans-${script}`, 'wght.css']]), `${script}.css`, target);
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  await buildGraphics(resolve(process.argv[2] ?? join(root, 'dist/app/Templates')));
+}

@@ -1,0 +1,56 @@
+import { createReadStream, existsSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { extname, join } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { GraphicData, GraphicPage } from '../../app/shared/graphicPage.ts';
+
+const root = join(import.meta.dirname, '../..');
+const TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.mjs': 'text/javascript',
+  '.css': 'text/css',
+  '.woff2': 'font/woff2',
+  '.jpg': 'image/jpeg',
+};
+
+export interface Stage {
+  browser: Browser;
+  /** Opens the real page of a graphic, loaded and not yet played. */
+  open(page: string, data?: GraphicData): Promise<Page>;
+  close(): Promise<void>;
+}
+
+/** Serves the built templates as the server does, and a browser that shows them. */
+export async function openStage(templates = join(root, 'dist/app/Templates')): Promise<Stage> {
+  const server = createServer((request, response) => {
+    const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
+    const file = path.startsWith('/templates/') ? join(templates, path.slice(11)) : join(import.meta.dirname, path);
+    if (!existsSync(file)) return response.writeHead(404).end();
+    response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
+    createReadStream(file).pipe(response);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' });
+  const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, baseURL: origin });
+
+  return {
+    browser,
+    async open(path, data = {}) {
+      const page = await context.newPage();
+      page.on('pageerror', (error) => console.error(path, error));
+      await page.goto(`/templates/${path}`);
+      await page.evaluate(async (given) => {
+        const { ografReady, ografComponent } = globalThis as GraphicPage;
+        await ografReady;
+        await (ografComponent ?? (globalThis as GraphicPage).ografComponent)!.updateAction({ data: given });
+      }, data);
+      return page;
+    },
+    async close() {
+      await browser.close();
+      server.close();
+    },
+  };
+}
