@@ -1,0 +1,132 @@
+import { codeOf, ServiceError } from '../utils/errors.ts';
+
+/** What the helper processes ask of an NDI binding. */
+export interface NdiBinding {
+  isSupportedCPU?(): boolean;
+  initialize?(): boolean;
+  version?(): string;
+  /** True for a binding whose sources are seen on this computer only. */
+  localOnly?: boolean;
+  send(options: { name: string; clockVideo: boolean; clockAudio: boolean }): Promise<NdiSender>;
+  find(options: { showLocalSources: boolean }): Promise<NdiFinder>;
+  receive(options: ReceiveOptions): Promise<NdiReceiver>;
+  [constant: string]: unknown;
+}
+
+export interface NdiSender {
+  nativeUnpremultiply?: boolean;
+  video(frame: NativeVideoFrame): Promise<void>;
+  audio(frame: NativeAudioFrame): Promise<void>;
+  connections?(): number;
+  sourcename?(): string;
+  destroy?(): Promise<void>;
+}
+
+export interface NativeVideoFrame {
+  xres: number;
+  yres: number;
+  frameRateN: number;
+  frameRateD: number;
+  fourCC: number;
+  pictureAspectRatio: number;
+  frameFormatType: number;
+  lineStrideBytes: number;
+  timecode: bigint;
+  data: Buffer;
+  unpremultiplyAlpha: boolean;
+}
+
+export interface NativeAudioFrame {
+  sampleRate: number;
+  noChannels: number;
+  noSamples: number;
+  channelStrideBytes: number;
+  fourCC: number;
+  timecode: bigint;
+  data: Buffer;
+}
+
+export interface NdiSource {
+  name: string;
+  /** host:port */
+  urlAddress?: string;
+}
+
+export interface NdiFinder {
+  sources(): NdiSource[];
+  /** Ends when the list has changed or the time is over. */
+  wait(milliseconds: number): Promise<unknown>;
+}
+
+export interface ReceiveOptions {
+  source: NdiSource;
+  colorFormat?: number;
+  bandwidth?: number;
+  allowVideoFields?: boolean;
+  name?: string;
+}
+
+export interface NdiReceiver {
+  colorFormat: number;
+  bandwidth: number;
+  /** The next frame of any kind. */
+  data(milliseconds?: number): Promise<ReceivedFrame>;
+  video(milliseconds?: number): Promise<ReceivedVideo>;
+}
+
+export interface ReceivedVideo {
+  type: 'video';
+  xres: number;
+  yres: number;
+  frameRateN: number;
+  frameRateD: number;
+  fourCC: number;
+  pictureAspectRatio: number;
+  frameFormatType: number;
+  lineStrideBytes: number;
+  timecode: bigint;
+  timestamp: bigint;
+  data: Buffer;
+}
+
+export interface ReceivedAudio {
+  type: 'audio';
+  audioFormat: number;
+  sampleRate: number;
+  channels: number;
+  samples: number;
+  channelStrideInBytes: number;
+  timecode: bigint;
+  timestamp: bigint;
+  data: Buffer;
+}
+
+export type ReceivedFrame = ReceivedVideo | ReceivedAudio;
+
+/** The binding to the NDI runtime that operators install to reach the whole network. */
+const PUBLISHED_BINDING = 'grandiose';
+export const LOOPBACK_BINDING = 'loopback-ndi';
+
+/** Loads a binding and starts its runtime. Without a name: the published one where it is installed, else our own. */
+export async function startBinding(name: string): Promise<NdiBinding> {
+  const binding = await load(name);
+  if (binding.isSupportedCPU?.() === false) {
+    throw new ServiceError('This CPU is not supported by the NDI runtime', { code: 'NDI_UNSUPPORTED_CPU' });
+  }
+  if (!binding.initialize?.()) {
+    throw new ServiceError('The native NDI runtime could not initialize', { code: 'NDI_INITIALIZE_FAILED' });
+  }
+  return binding;
+}
+
+async function load(name: string): Promise<NdiBinding> {
+  if (name === LOOPBACK_BINDING) return import('./loopback-ndi/index.ts') as Promise<NdiBinding>;
+  try {
+    const loaded = (await import(name || PUBLISHED_BINDING)) as NdiBinding & { default?: NdiBinding };
+    return loaded.default ?? loaded;
+  } catch (error) {
+    if (!['ERR_MODULE_NOT_FOUND', 'MODULE_NOT_FOUND'].includes(codeOf(error) ?? '')) throw error;
+    if (!name) return load(LOOPBACK_BINDING);
+    throw new ServiceError(error instanceof Error ? error.message : String(error), { code: 'NDI_MODULE_UNAVAILABLE' });
+  }
+}

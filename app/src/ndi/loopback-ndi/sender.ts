@@ -1,0 +1,99 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { hostname } from 'node:os';
+import type { NativeAudioFrame, NativeVideoFrame, NdiSender } from '../binding.ts';
+import { unpremultiplyBgra } from '../pixels.ts';
+import { register, sources } from './registry.ts';
+import { type Description, headOf } from './wire.ts';
+
+/** A receiver that still takes this many pictures gets no further one: it misses some instead of lagging. */
+const MAX_PICTURES_ON_THE_WAY = 2;
+const MAX_BYTES_BEHIND = 64 * 1024 * 1024;
+
+export async function send({ name }: { name: string }): Promise<NdiSender> {
+  const receivers = new Map<Socket, { pictures: number }>();
+  const spare: Buffer[] = [];
+  const server = createServer((socket) => {
+    receivers.set(socket.setNoDelay(true), { pictures: 0 });
+    socket.on('error', () => {}).on('close', () => receivers.delete(socket));
+    socket.resume();
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const advertisedName = freeName(name);
+  const unregister = await register(advertisedName, (server.address() as AddressInfo).port);
+  process.once('exit', unregister);
+
+  return {
+    nativeUnpremultiply: true,
+    connections: () => receivers.size,
+    sourcename: () => advertisedName,
+    video: async (frame) => {
+      const waiting = [...receivers].filter(([, { pictures }]) => pictures < MAX_PICTURES_ON_THE_WAY);
+      if (waiting.length === 0) return;
+      const picture = tightCopy(frame, spare);
+      if (frame.unpremultiplyAlpha) unpremultiplyBgra(picture);
+      const head = headOf(describeVideo(frame), picture.length);
+      let reading = waiting.length;
+      for (const [socket, receiver] of waiting) {
+        receiver.pictures += 1;
+        socket.cork();
+        socket.write(head);
+        socket.write(picture, () => {
+          receiver.pictures -= 1;
+          reading -= 1;
+          if (reading === 0) spare.push(picture);
+        });
+        socket.uncork();
+      }
+    },
+    audio: async (frame) => {
+      if (receivers.size === 0) return;
+      const block = Buffer.concat([headOf(describeAudio(frame), frame.data.length), frame.data]);
+      for (const socket of receivers.keys()) {
+        if (socket.writableLength < MAX_BYTES_BEHIND) socket.write(block);
+      }
+    },
+    destroy: async () => {
+      process.off('exit', unregister);
+      unregister();
+      server.close();
+      for (const socket of receivers.keys()) socket.destroy();
+    },
+  };
+}
+
+/** Named like sources on a network, computer first; a second one of the same name gets a number. */
+function freeName(name: string): string {
+  const taken = new Set(sources().map((source) => source.name));
+  for (let number = 1; ; number += 1) {
+    const full = `${hostname().toUpperCase()} (${number === 1 ? name : `${name} ${number}`})`;
+    if (!taken.has(full)) return full;
+  }
+}
+
+/** The caller's memory is its own again when `video` has ended, while slow receivers still read theirs. */
+function tightCopy({ xres, yres, lineStrideBytes, data }: NativeVideoFrame, spare: Buffer[]): Buffer {
+  const row = xres * 4;
+  const known = spare.pop();
+  const picture = known?.length === row * yres ? known : Buffer.allocUnsafeSlow(row * yres);
+  if (lineStrideBytes === row) data.copy(picture);
+  else for (let y = 0; y < yres; y += 1) data.copy(picture, y * row, y * lineStrideBytes, y * lineStrideBytes + row);
+  return picture;
+}
+
+function describeVideo(frame: NativeVideoFrame): Description {
+  const { xres, yres, frameRateN, frameRateD, pictureAspectRatio, frameFormatType } = frame;
+  const timecode = String(frame.timecode);
+  return { type: 'video', xres, yres, frameRateN, frameRateD, pictureAspectRatio, frameFormatType, timecode };
+}
+
+function describeAudio(frame: NativeAudioFrame): Description {
+  return {
+    type: 'audio',
+    sampleRate: frame.sampleRate,
+    channels: frame.noChannels,
+    samples: frame.noSamples,
+    stride: frame.channelStrideBytes,
+    timecode: String(frame.timecode),
+  };
+}
