@@ -30,3 +30,37 @@ export function wordsOf(bytes: Uint8Array): Uint32Array {
   if (bytes.byteOffset % 4 !== 0) throw new RangeError('Pixels must begin at a multiple of four bytes');
   return new Uint32Array(bytes.buffer, bytes.byteOffset, count);
 }
+
+interface Size {
+  width: number;
+  height: number;
+}
+
+/** Another size of a picture with premultiplied colour: every new pixel is the mean of four under it. */
+export function scaleBgra(bgra: Buffer, from: Size, to: Size): Buffer {
+  if (bgra.length !== from.width * from.height * 4) throw new RangeError('A bitmap must hold all its pixels');
+  const source = wordsOf(bgra);
+  const scaled = Buffer.allocUnsafeSlow(to.width * to.height * 4);
+  const target = wordsOf(scaled);
+  const columns = Uint32Array.from({ length: to.width * 2 }, (_, half) => ((half + 0.5) * from.width) / to.width / 2);
+  for (let y = 0; y < to.height; y += 1) {
+    const upper = Math.floor(((y + 0.25) * from.height) / to.height) * from.width;
+    const lower = Math.floor(((y + 0.75) * from.height) / to.height) * from.width;
+    for (let x = 0; x < to.width; x += 1) {
+      const left = columns[x * 2]!;
+      const right = columns[x * 2 + 1]!;
+      const [a, b, c, d] = [
+        source[upper + left]!,
+        source[upper + right]!,
+        source[lower + left]!,
+        source[lower + right]!,
+      ];
+      // blue and red, then green and alpha, two at a time with room between them for the sum
+      const blueRed = (a & EVEN) + (b & EVEN) + (c & EVEN) + (d & EVEN);
+      const greenAlpha = ((a >>> 8) & EVEN) + ((b >>> 8) & EVEN) + ((c >>> 8) & EVEN) + ((d >>> 8) & EVEN);
+      target[y * to.width + x] = (((blueRed >>> 2) & EVEN) | (((greenAlpha >>> 2) & EVEN) << 8)) >>> 0;
+    }
+  }
+  return scaled;
+}
+const EVEN = 0x00ff00ff;

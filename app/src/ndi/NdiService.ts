@@ -1,0 +1,232 @@
+import { EventEmitter } from 'node:events';
+import { ServiceError, serializeError } from '../utils/errors.ts';
+import { type OutputAudioControls, setOutputAudioControls } from './audioBus.ts';
+import type { NdiSource } from './binding.ts';
+import { type NdiBufferSettings, setBufferSettings } from './bufferSettings.ts';
+import { Discovery } from './Discovery.ts';
+import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
+import { EventLoopWatch } from './EventLoopWatch.ts';
+import {
+  configureMicrophone,
+  type MicrophoneConfig,
+  type MicrophoneControls,
+  type MicrophoneTarget,
+  microphoneInputStatus,
+  microphoneOutput,
+  microphoneStatus,
+  type NdiMicrophonePacket,
+  pushMicrophoneAudio,
+  setMicrophoneControls,
+  stopMicrophone,
+} from './microphones.ts';
+import type { StreamHandlers } from './OutputFeeds.ts';
+import { startOutput, stopOutput } from './outputRun.ts';
+import { isOutputId, isRenderOutput } from './outputs.ts';
+import { applyCaptureFrameRate, updateOutputRates } from './pacing.ts';
+import { applyTestPatternToRender } from './renderWindows.ts';
+import { SenderSupervisor } from './SenderSupervisor.ts';
+import { type NdiServiceOptions, resolveSettings } from './settings.ts';
+import { buildStatus, type NdiServiceStatus } from './status.ts';
+import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
+
+const STATUS_INTERVAL_MS = 1000;
+
+export interface NdiStartOptions {
+  serverBaseUrl?: string;
+  renderToken?: string;
+}
+
+/** The output engine of the desktop: its public face. Each concern is a module of its own. */
+export class NdiService extends EventEmitter<NdiEvents> {
+  private readonly core: EngineCore;
+  private readonly sender: SenderSupervisor;
+  private readonly discovery: Discovery;
+  private readonly eventLoop = new EventLoopWatch();
+  private startInFlight: Promise<NdiServiceStatus> | null = null;
+  private stopInFlight: Promise<NdiServiceStatus> | null = null;
+  private statusTimer?: NodeJS.Timeout;
+
+  constructor(platform?: EnginePlatform, options: NdiServiceOptions = {}) {
+    super();
+    this.core = new EngineCore(resolveSettings(options), options.logger ?? console, platform, this);
+    this.sender = new SenderSupervisor(this.core);
+    this.discovery = new Discovery(this.core);
+  }
+
+  /** Every frame that an output paints, as it is painted. */
+  subscribeOutputPreview(outputId: unknown, take: unknown): () => void {
+    return this.core.feeds.subscribePreview(outputId, take);
+  }
+
+  /** The programme of Render 1 or Render 2 as it goes out. An output that is streamed runs at its full rate. */
+  subscribeOutputStream(outputId: string, handlers: StreamHandlers): () => void {
+    const unsubscribe = this.core.feeds.subscribeStream(outputId, handlers);
+    const applyRate = () => applyCaptureFrameRate(this.core, this.core.outputs[outputId.trim() as 'render1'], true);
+    applyRate();
+    return () => {
+      unsubscribe();
+      applyRate();
+    };
+  }
+
+  async start(options: NdiStartOptions = {}): Promise<NdiServiceStatus> {
+    if (this.core.started) return this.getStatus();
+    if (this.startInFlight) return this.startInFlight;
+    if (this.core.stopping || this.stopInFlight) {
+      throw new ServiceError('NDI service is stopping', { code: 'NDI_SERVICE_STOPPING' });
+    }
+    this.core.starting = true;
+    this.startInFlight = this.run(options)
+      .catch((error) => {
+        this.eventLoop.stop();
+        this.core.startupError = serializeError(error, 'NDI_START_FAILED');
+        this.core.emitStatus(true);
+        throw error;
+      })
+      .finally(() => {
+        this.core.starting = false;
+        this.startInFlight = null;
+      });
+    return this.startInFlight;
+  }
+
+  private async run(options: NdiStartOptions): Promise<NdiServiceStatus> {
+    const { core } = this;
+    void core.platform;
+    core.session = session(options, core.settings);
+    this.eventLoop.start();
+    await this.startSender();
+    for (const output of core.allOutputs) await startOutput(core, output, this.sender);
+    core.startupError = null;
+    core.started = true;
+    this.statusTimer = setInterval(() => this.everySecond(), STATUS_INTERVAL_MS).unref();
+    this.discovery.start();
+    core.emitStatus(true);
+    return this.getStatus();
+  }
+
+  private async startSender(): Promise<void> {
+    try {
+      await this.sender.start();
+    } catch (error) {
+      const failure = new ServiceError('Could not start the NDI sender worker', { code: 'NDI_OUTPUT_START_FAILED' });
+      this.core.startupError = serializeError(failure, 'NDI_OUTPUT_START_FAILED');
+      this.core.emitStatus(true);
+      throw error;
+    }
+  }
+
+  private everySecond(): void {
+    this.core.eventLoopDelayP95Ms = this.eventLoop.take();
+    for (const output of this.core.allOutputs) {
+      updateOutputRates(this.core, output);
+      this.sender.countReceivers(output);
+      applyCaptureFrameRate(this.core, output);
+    }
+    this.core.emitStatus();
+  }
+
+  configureMicrophone(config: MicrophoneConfig) {
+    const output = microphoneOutput(this.core.outputs, config.outputId);
+    const status = configureMicrophone(output, config);
+    applyCaptureFrameRate(this.core, output, true);
+    this.core.emitStatus(true);
+    return status;
+  }
+
+  setMicrophoneControls(controls: MicrophoneControls) {
+    const status = setMicrophoneControls(microphoneOutput(this.core.outputs, controls.outputId), controls);
+    if (status) this.core.emitStatus(true);
+    return status;
+  }
+
+  setOutputAudioControls(controls: OutputAudioControls) {
+    return setOutputAudioControls(this.core, controls);
+  }
+
+  setBufferSettings(settings: NdiBufferSettings) {
+    return setBufferSettings(this.core, settings);
+  }
+
+  pushMicrophoneAudio(packet: NdiMicrophonePacket): boolean {
+    return pushMicrophoneAudio(this.core.outputs, packet);
+  }
+
+  stopMicrophone(target: unknown): boolean {
+    const { outputId, inputId } = (
+      typeof target === 'string' ? { outputId: target } : (target ?? {})
+    ) as MicrophoneTarget;
+    if (!isRenderOutput(outputId)) return false;
+    const output = this.core.outputs[outputId];
+    if (!stopMicrophone(output, inputId)) return false;
+    applyCaptureFrameRate(this.core, output, true);
+    this.core.emitStatus(true);
+    return true;
+  }
+
+  getMicrophoneStatus(outputId: unknown, inputId?: string) {
+    if (!isOutputId(outputId)) return null;
+    const output = this.core.outputs[outputId];
+    return inputId ? microphoneInputStatus(output, inputId) : microphoneStatus(output);
+  }
+
+  handleTestPatternCommand(command: NdiTestPatternCommand): NdiServiceStatus {
+    for (const output of commandTestPattern(this.core.outputs, command)) {
+      applyCaptureFrameRate(this.core, output, true);
+      applyTestPatternToRender(this.core, output);
+    }
+    this.core.emitStatus(true);
+    return this.getStatus();
+  }
+
+  /** The sources that can be a live input: the engine's own outputs are none. */
+  listSources(): NdiSource[] {
+    return this.discovery.listSources();
+  }
+
+  getOutputSource(outputId: unknown): NdiSource | null {
+    return this.discovery.getOutputSource(outputId);
+  }
+
+  async refresh(timeout?: number | { timeoutMs?: number }): Promise<NdiSource[]> {
+    return this.discovery.refresh(timeout);
+  }
+
+  getStatus(): NdiServiceStatus {
+    return buildStatus(this.core);
+  }
+
+  async stop(): Promise<NdiServiceStatus> {
+    this.stopInFlight ??= this.end().finally(() => {
+      this.stopInFlight = null;
+    });
+    return this.stopInFlight;
+  }
+
+  private async end(): Promise<NdiServiceStatus> {
+    const { core } = this;
+    await this.startInFlight?.catch(() => {});
+    core.stopping = true;
+    core.started = false;
+    this.eventLoop.stop();
+    clearInterval(this.statusTimer);
+    await this.discovery.stop();
+    await this.sender.stop();
+    await Promise.allSettled(core.allOutputs.map((output) => stopOutput(output)));
+    core.session = null;
+    core.stopping = false;
+    core.emitStatus(true);
+    return this.getStatus();
+  }
+}
+
+function session(options: NdiStartOptions, fallback: NdiStartOptions) {
+  const serverBaseUrl = options.serverBaseUrl || fallback.serverBaseUrl;
+  const renderToken = options.renderToken || fallback.renderToken;
+  if (!serverBaseUrl) throw new TypeError('serverBaseUrl is required');
+  if (!renderToken) throw new TypeError('renderToken is required');
+  if (!URL.canParse(serverBaseUrl)) throw new TypeError('serverBaseUrl must be an absolute http(s) URL');
+  const url = new URL(serverBaseUrl);
+  if (!['http:', 'https:'].includes(url.protocol)) throw new TypeError('serverBaseUrl must use http or https');
+  return { serverBaseUrl: url.href.replace(/\/$/, ''), renderToken: String(renderToken) };
+}

@@ -1,0 +1,156 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { ServiceError } from '../utils/errors.ts';
+import {
+  BLOCK_BYTES,
+  BLOCK_MS,
+  BLOCK_SAMPLES,
+  CHANNELS,
+  clampSample,
+  interleavedFloat32ToPlanar,
+  mixInterleavedFloat32,
+  SAMPLE_RATE,
+  samplesOf,
+} from './audioBlocks.ts';
+import { clockNow } from './clock.ts';
+import type { EngineCore } from './EngineCore.ts';
+import { FOURCC_FLTP, type NdiAudioFrame } from './frames.ts';
+import { gainOf, takeMicrophoneAudio } from './microphones.ts';
+import { isRenderOutput, type NdiOutput, timecodeAt } from './outputs.ts';
+import { fadeOutTestTone, testTone } from './testPattern.ts';
+
+const MAX_AUDIO_CATCH_UP_BLOCKS = 20;
+const FIRST_FRAME_POLL_MS = 10;
+const FAILURE_PAUSE_MS = 100;
+
+export type SendAudio = (output: NdiOutput, frame: NdiAudioFrame, id: number) => boolean;
+
+/**
+ * The sound of one output, and its clock: a block every 200 ms, whether or not anything is audible. A loop that
+ * wakes late catches up; sound is never skipped to save time for the picture.
+ */
+export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudio: SendAudio): Promise<void> {
+  let due = clockNow();
+  let block = 0;
+  while (output.active) {
+    if (output.latestFrameVersion === 0) {
+      await pause(FIRST_FRAME_POLL_MS, undefined, { ref: false });
+      due = clockNow();
+      continue;
+    }
+    const wait = due - clockNow();
+    if (wait > 0) await pause(wait, undefined, { ref: false });
+    const now = clockNow();
+    if (now < due) continue;
+    output.audioLoopLagMs = now - due;
+    output.audioLoopMaxLagMs = Math.max(output.audioLoopMaxLagMs, output.audioLoopLagMs);
+    const blocks = Math.min(MAX_AUDIO_CATCH_UP_BLOCKS, Math.floor((now - due) / BLOCK_MS) + 1);
+    for (let sent = 0; sent < blocks && output.active; sent += 1) {
+      block += 1;
+      try {
+        sendBlock(core, output, block, sendAudio);
+      } catch (error) {
+        core.recordOutputError(output, error, 'NDI_AUDIO_SEND_FAILED');
+        await pause(FAILURE_PAUSE_MS, undefined, { ref: false });
+        break;
+      }
+      due += BLOCK_MS;
+      output.nextAudioBlockAt = due;
+    }
+    if (clockNow() - due > MAX_AUDIO_CATCH_UP_BLOCKS * BLOCK_MS) due = clockNow();
+  }
+}
+
+/** Mixes the next block, gives it to whoever streams the output and to the sender, and moves the cursor on. */
+function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: SendAudio): void {
+  const timecode = String(timecodeAt(output, output.ndiAudioCursorSamples));
+  const block = masterBlock(core, output);
+  core.feeds.notifyStream(output.id, 'audio', {
+    outputId: output.id,
+    sampleRate: SAMPLE_RATE,
+    channels: CHANNELS,
+    samples: BLOCK_SAMPLES,
+    sampleFormat: 'f32le',
+    timecode,
+    data: block,
+  });
+  const frame: NdiAudioFrame = {
+    sampleRate: SAMPLE_RATE,
+    noChannels: CHANNELS,
+    noSamples: BLOCK_SAMPLES,
+    channelStrideBytes: BLOCK_SAMPLES * 4,
+    fourCC: FOURCC_FLTP,
+    timecode,
+    data: interleavedFloat32ToPlanar(block, CHANNELS, BLOCK_SAMPLES),
+  };
+  sendAudio(output, frame, id);
+  output.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
+  core.clearOutputError(output, 'NDI_AUDIO_SEND_FAILED');
+}
+
+/** The programme at the output's master level, or the test pattern, which is heard whatever the master says. */
+function masterBlock(core: EngineCore, output: NdiOutput): Buffer {
+  for (const source of [...output.audioSources.values()]) {
+    if (source.finished && source.playbackReady) source.finish();
+  }
+  const master = output.audioMasterMuted ? 0 : output.audioMasterGain;
+  const pattern = output.testPattern;
+  if (pattern?.enabled) return levelled(output, testTone(output, pattern, BLOCK_SAMPLES), 1);
+  const programme = mixOutputAudio(core, output) ?? Buffer.alloc(BLOCK_BYTES);
+  if (pattern && (pattern.fadeOutEndSample ?? 0n) > output.ndiAudioCursorSamples) {
+    return levelled(output, fadeOutTestTone(output, pattern, programme, BLOCK_SAMPLES, master), 1);
+  }
+  output.testPattern = undefined;
+  return levelled(output, programme, master);
+}
+
+function levelled(output: NdiOutput, block: Buffer, gain: number): Buffer {
+  const samples = samplesOf(block);
+  let peak = 0;
+  for (let index = 0; index < samples.length; index += 1) {
+    const value = clampSample(samples[index]! * gain);
+    samples[index] = value;
+    peak = Math.max(peak, Math.abs(value));
+  }
+  output.audioPeak = peak;
+  return block;
+}
+
+function mixOutputAudio(core: EngineCore, output: NdiOutput): Buffer | null {
+  const blocks: Buffer[] = [];
+  for (const source of [...output.audioSources.values()]) {
+    if (!source.bufferReady || !source.playbackReady || source.startSample > output.ndiAudioCursorSamples) continue;
+    if (source.ended && source.buffer.length === 0) {
+      source.finish();
+      continue;
+    }
+    // a muted source is played all the same: it keeps its place in time
+    const block = source.take(BLOCK_SAMPLES);
+    if (!source.muted) blocks.push(block);
+  }
+  for (const input of output.microphones.values()) {
+    const block = takeMicrophoneAudio(input, core.buffer.bufferMs);
+    if (block) blocks.push(block);
+  }
+  return blocks.length > 0 ? mixInterleavedFloat32(blocks, CHANNELS, BLOCK_SAMPLES) : null;
+}
+
+/** How much decoded sound a source holds before it may start, in bytes. */
+export const audioPrebufferBytes = (core: EngineCore, output: NdiOutput): number =>
+  (SAMPLE_RATE * CHANNELS * 4 * (output.audioBufferMs || core.buffer.bufferMs)) / 1000;
+
+export interface OutputAudioControls {
+  outputId?: unknown;
+  gain?: unknown;
+  muted?: unknown;
+}
+
+export function setOutputAudioControls(core: EngineCore, { outputId, gain, muted }: OutputAudioControls) {
+  if (!isRenderOutput(outputId)) {
+    throw new ServiceError('Audio output must be Render 1 or Render 2.', { code: 'NDI_AUDIO_OUTPUT_INVALID' });
+  }
+  const output = core.outputs[outputId];
+  if (gain !== undefined && gain !== null) output.audioMasterGain = gainOf(gain);
+  if (muted !== undefined && muted !== null) output.audioMasterMuted = muted === true;
+  core.emitStatus(true);
+  return { outputId, gain: output.audioMasterGain, muted: output.audioMasterMuted };
+}

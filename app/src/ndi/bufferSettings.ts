@@ -1,0 +1,50 @@
+import { isRecord } from '../utils/looseValues.ts';
+import type { EngineCore } from './EngineCore.ts';
+import type { NdiOutput, OutputId } from './outputs.ts';
+import { applyCaptureFrameRate } from './pacing.ts';
+import { BUFFER_MODES, bufferMs, normalizeBufferMode, wholeNumber } from './settings.ts';
+
+export interface NdiBufferSettings {
+  mode?: unknown;
+  adaptive?: unknown;
+  targetBufferMs?: unknown;
+  outputs?: unknown;
+}
+
+const ORDER: OutputId[] = ['render1', 'render2', 'stageTimer', 'prompter'];
+
+/** Takes what the operator set; whatever is no usable value becomes one. Outputs that aren't named keep theirs. */
+export function setBufferSettings(core: EngineCore, settings: NdiBufferSettings) {
+  const bufferMode = normalizeBufferMode(settings.mode);
+  const target = bufferMs(settings.targetBufferMs, BUFFER_MODES[bufferMode]);
+  core.buffer = { bufferMode, adaptiveBuffering: settings.adaptive !== false, bufferMs: target };
+  const profiles = isRecord(settings.outputs) ? settings.outputs : {};
+  for (const id of ORDER) {
+    const profile = profiles[id];
+    if (isRecord(profile)) applyProfile(core, core.outputs[id], profile);
+  }
+  core.emitStatus(true);
+  return {
+    mode: bufferMode,
+    targetBufferMs: target,
+    adaptive: core.buffer.adaptiveBuffering,
+    outputs: Object.fromEntries(ORDER.map((id) => [id, profileOf(core.outputs[id])])),
+  };
+}
+
+function applyProfile(core: EngineCore, output: NdiOutput, profile: Record<string, unknown>): void {
+  output.maxFrameRate = wholeNumber(profile.fps, 1, core.settings.clockRate, output.maxFrameRate);
+  output.adaptiveFrameRate = output.maxFrameRate;
+  output.adaptiveOverloadSamples = 0;
+  output.adaptiveRecoverySamples = 0;
+  output.adaptiveReason = null;
+  output.videoBufferMs = bufferMs(profile.videoBufferMs, core.buffer.bufferMs);
+  output.audioBufferMs = bufferMs(profile.audioBufferMs, core.buffer.bufferMs);
+  applyCaptureFrameRate(core, output, true);
+}
+
+const profileOf = ({ maxFrameRate: fps, videoBufferMs, audioBufferMs }: NdiOutput) => ({
+  fps,
+  videoBufferMs,
+  audioBufferMs,
+});

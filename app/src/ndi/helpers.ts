@@ -1,0 +1,44 @@
+import type { ChildProcess } from 'node:child_process';
+import type { NdiLogger } from './settings.ts';
+
+const STOP_MS = 750;
+const KILL_MS = 250;
+
+const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
+
+export function postTo<Message extends object>(child: ChildProcess | undefined, message: Message): void {
+  // what can't be delivered any more is answered by the process's exit
+  if (child?.connected) child.send(message, () => {});
+}
+
+export function logHelperOutput(child: ChildProcess, name: string, logger: NdiLogger): void {
+  const follow = (level: 'debug' | 'warn') => (chunk: Buffer) => {
+    const text = chunk.toString().trim();
+    if (text) logger[level]?.(`${name} ${text}`);
+  };
+  child.stdout?.on('data', follow('debug'));
+  child.stderr?.on('data', follow('warn'));
+}
+
+/** Asks a helper to end, and ends it when it doesn't. */
+export async function endHelper(child: ChildProcess, patience = STOP_MS): Promise<void> {
+  postTo(child, { type: 'stop' });
+  if (await exitsWithin(child, patience)) return;
+  child.kill('SIGKILL');
+  await exitsWithin(child, KILL_MS);
+}
+
+function exitsWithin(child: ChildProcess, milliseconds: number): Promise<boolean> {
+  if (hasExited(child)) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const exited = () => {
+      clearTimeout(timer);
+      resolve(true);
+    };
+    const timer = setTimeout(() => {
+      child.off('exit', exited);
+      resolve(false);
+    }, milliseconds);
+    child.once('exit', exited);
+  });
+}

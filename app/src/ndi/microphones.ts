@@ -1,0 +1,252 @@
+import { ServiceError } from '../utils/errors.ts';
+import { asText, limited } from '../utils/looseValues.ts';
+import {
+  BLOCK_BYTES,
+  BLOCK_SAMPLES,
+  bytesOf,
+  CHANNELS,
+  clampSample,
+  FRAME_BYTES,
+  fadeInterleavedEdge,
+  rampFromLastSamples,
+  rememberLastSamples,
+  SAMPLE_RATE,
+  samplesOf,
+} from './audioBlocks.ts';
+import { isRenderOutput, type NdiOutput, type OutputId } from './outputs.ts';
+
+const MICROPHONE_MAX_BUFFER_BLOCKS = 25;
+const MAX_PACKET_FRAMES = 24_000;
+const MAX_INPUT_ID = 120;
+const MAX_NAME = 160;
+
+export interface NdiMicrophoneInput {
+  readonly id: string;
+  active: boolean;
+  name: string;
+  gain: number;
+  muted: boolean;
+  /** Packets as they came, not joined: a packet is appended without copying what waits already. */
+  packets: Buffer[];
+  bufferedBytes: number;
+  playbackStarted: boolean;
+  receivedBlocks: number;
+  droppedBlocks: number;
+  underflows: number;
+  underflowed: boolean;
+  lastSamples: number[];
+  peak: number;
+  lastPacketAt: string | null;
+}
+
+export interface MicrophoneTarget {
+  outputId?: unknown;
+  inputId?: unknown;
+}
+export interface MicrophoneControls extends MicrophoneTarget {
+  gain?: unknown;
+  muted?: unknown;
+}
+export interface MicrophoneConfig extends MicrophoneControls {
+  name?: unknown;
+}
+export interface NdiMicrophonePacket extends MicrophoneTarget {
+  sampleRate?: unknown;
+  channels?: unknown;
+  data?: unknown;
+}
+
+export type NdiMicrophoneInputStatus = ReturnType<typeof inputStatus>;
+
+const microphoneInputId = (inputId: unknown): string =>
+  (asText(inputId) || 'default').trim().slice(0, MAX_INPUT_ID) || 'default';
+/** 0 to 2; what is no number is silent. */
+export const gainOf = (value: unknown): number => limited(value, 0, 2, 0);
+
+export function microphoneOutput(outputs: Record<OutputId, NdiOutput>, outputId: unknown): NdiOutput {
+  if (isRenderOutput(outputId)) return outputs[outputId];
+  throw new ServiceError('Microphone output must be Render 1 or Render 2.', { code: 'NDI_MICROPHONE_OUTPUT_INVALID' });
+}
+
+/** Opens an input, or starts an open one afresh. A new one is muted until told otherwise. */
+export function configureMicrophone(output: NdiOutput, config: MicrophoneConfig): NdiMicrophoneInputStatus {
+  const id = microphoneInputId(config.inputId);
+  const before = output.microphones.get(id);
+  const input: NdiMicrophoneInput = {
+    id,
+    active: true,
+    name: asText(config.name).trim().slice(0, MAX_NAME) || 'Microphone',
+    gain: before?.gain ?? 1,
+    muted: before?.muted ?? true,
+    packets: [],
+    bufferedBytes: 0,
+    playbackStarted: false,
+    receivedBlocks: 0,
+    droppedBlocks: 0,
+    underflows: 0,
+    underflowed: false,
+    lastSamples: [0, 0],
+    peak: 0,
+    lastPacketAt: null,
+  };
+  applyControls(input, config);
+  output.microphones.set(id, input);
+  return inputStatus(output, input);
+}
+
+export function setMicrophoneControls(
+  output: NdiOutput,
+  controls: MicrophoneControls,
+): NdiMicrophoneInputStatus | null {
+  const input = output.microphones.get(microphoneInputId(controls.inputId));
+  if (!input) return null;
+  applyControls(input, controls);
+  return inputStatus(output, input);
+}
+
+function applyControls(input: NdiMicrophoneInput, { gain, muted }: MicrophoneControls): void {
+  if (gain !== undefined && gain !== null) input.gain = gainOf(gain);
+  if (muted !== undefined && muted !== null) input.muted = muted === true;
+}
+
+/** Takes one packet of a page's live sound; false when it fits no open input or isn't what it says. */
+export function pushMicrophoneAudio(outputs: Record<OutputId, NdiOutput>, packet: NdiMicrophonePacket): boolean {
+  if (!isRenderOutput(packet.outputId)) return false;
+  const input = outputs[packet.outputId].microphones.get(microphoneInputId(packet.inputId));
+  const channels = Number(packet.channels);
+  if (!input?.active || Number(packet.sampleRate) !== SAMPLE_RATE || (channels !== 1 && channels !== 2)) return false;
+  const bytes = rawBytes(packet.data);
+  if (!bytes?.length || bytes.length % (channels * 4) !== 0) return false;
+  if (bytes.length / (channels * 4) > MAX_PACKET_FRAMES) return false;
+
+  const { stereo, peak } = toStereo(samplesOf(bytes), channels);
+  append(input, bytesOf(stereo));
+  input.receivedBlocks += 1;
+  input.peak = peak;
+  input.lastPacketAt = new Date().toISOString();
+  return true;
+}
+
+function rawBytes(data: unknown): Buffer | null {
+  if (data instanceof ArrayBuffer) return Buffer.from(data);
+  return ArrayBuffer.isView(data) ? Buffer.from(data.buffer, data.byteOffset, data.byteLength) : null;
+}
+
+function toStereo(samples: Float32Array, channels: number): { stereo: Float32Array; peak: number } {
+  const frames = samples.length / channels;
+  const stereo = new Float32Array(frames * CHANNELS);
+  let peak = 0;
+  for (let frame = 0; frame < frames; frame += 1) {
+    for (let channel = 0; channel < CHANNELS; channel += 1) {
+      const value = samples[frame * channels + Math.min(channel, channels - 1)]!;
+      const sound = Number.isFinite(value) ? value : 0;
+      peak = Math.max(peak, Math.abs(sound));
+      stereo[frame * CHANNELS + channel] = clampSample(sound);
+    }
+  }
+  return { stereo, peak };
+}
+
+/** A page that sends faster than sound plays loses the oldest whole blocks. */
+function append(input: NdiMicrophoneInput, sound: Buffer): void {
+  input.packets.push(sound);
+  input.bufferedBytes += sound.length;
+  const excess = input.bufferedBytes - MICROPHONE_MAX_BUFFER_BLOCKS * BLOCK_BYTES;
+  if (excess <= 0) return;
+  const blocks = Math.ceil(excess / BLOCK_BYTES);
+  takeBytes(input, blocks * BLOCK_BYTES);
+  input.droppedBlocks += blocks;
+}
+
+function takeBytes(input: NdiMicrophoneInput, length: number): Buffer {
+  const joined = Buffer.concat(input.packets);
+  input.packets = joined.length > length ? [joined.subarray(length)] : [];
+  input.bufferedBytes = Math.max(0, joined.length - length);
+  return joined.subarray(0, length);
+}
+
+/** One block for the bus, or nothing while the input fills up for the first time or is silent. */
+export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number): Buffer | null {
+  if (!input.active) return null;
+  if (!input.playbackStarted) {
+    const targetBytes = Math.ceil((targetMs * SAMPLE_RATE) / 1000) * FRAME_BYTES;
+    if (input.bufferedBytes < Math.max(2 * BLOCK_BYTES, targetBytes)) return null;
+    input.playbackStarted = true;
+  }
+  if (input.bufferedBytes < BLOCK_BYTES) {
+    input.underflows += 1;
+    input.underflowed = true;
+    const ramp = rampFromLastSamples(input.lastSamples, CHANNELS, BLOCK_SAMPLES);
+    input.lastSamples = [0, 0];
+    return ramp;
+  }
+  const block = Buffer.from(takeBytes(input, BLOCK_BYTES));
+  if (input.muted || input.gain <= 0) return null;
+  if (input.underflowed) fadeInterleavedEdge(block, CHANNELS, BLOCK_SAMPLES, 'in');
+  input.underflowed = false;
+  if (input.gain !== 1) amplify(samplesOf(block), input.gain);
+  rememberLastSamples(input, block, CHANNELS, BLOCK_SAMPLES);
+  return block;
+}
+
+function amplify(samples: Float32Array, gain: number): void {
+  for (let index = 0; index < samples.length; index += 1) samples[index] = clampSample(samples[index]! * gain);
+}
+
+/** Closes one input or, without an input id, all of them. False when the named one isn't open. */
+export function stopMicrophone(output: NdiOutput, inputId: unknown): boolean {
+  if (!inputId) {
+    output.microphones.clear();
+    return true;
+  }
+  return output.microphones.delete(microphoneInputId(inputId));
+}
+
+export const hasOpenMicrophone = (output: NdiOutput): boolean =>
+  [...output.microphones.values()].some(({ active }) => active);
+
+export function microphoneInputStatus(output: NdiOutput, inputId: string): NdiMicrophoneInputStatus | null {
+  const input = output.microphones.get(inputId);
+  return input ? inputStatus(output, input) : null;
+}
+
+function inputStatus(output: NdiOutput, input: NdiMicrophoneInput) {
+  return {
+    outputId: output.id,
+    inputId: input.id,
+    active: input.active,
+    name: input.name,
+    gain: input.gain,
+    muted: input.muted,
+    bufferMs: Math.round(input.bufferedBytes / FRAME_BYTES / (SAMPLE_RATE / 1000)),
+    receivedBlocks: input.receivedBlocks,
+    droppedBlocks: input.droppedBlocks,
+    underflows: input.underflows,
+    peak: input.peak,
+    lastPacketAt: input.lastPacketAt,
+  };
+}
+
+/** All inputs of an output in one line. */
+export function microphoneStatus(output: NdiOutput) {
+  const inputs = [...output.microphones.values()].map((input) => inputStatus(output, input));
+  const open = inputs.filter(({ active }) => active);
+  const [only] = open.length === 1 ? open : [];
+  const sum = (count: (input: NdiMicrophoneInputStatus) => number) =>
+    open.reduce((total, input) => total + count(input), 0);
+  const times = open.flatMap(({ lastPacketAt }) => lastPacketAt ?? []).sort();
+  return {
+    outputId: output.id,
+    active: open.length > 0,
+    name: only?.name ?? (open.length > 1 ? `${open.length} microphone inputs` : null),
+    gain: only?.gain ?? 1,
+    muted: open.length > 0 && open.every(({ muted }) => muted),
+    bufferMs: Math.max(0, ...open.map(({ bufferMs }) => bufferMs)),
+    receivedBlocks: sum(({ receivedBlocks }) => receivedBlocks),
+    droppedBlocks: sum(({ droppedBlocks }) => droppedBlocks),
+    underflows: sum(({ underflows }) => underflows),
+    peak: Math.max(0, ...open.map(({ peak }) => peak)),
+    lastPacketAt: times.at(-1) ?? null,
+    inputs,
+  };
+}

@@ -1,0 +1,47 @@
+import { runAudioLoop } from './audioBus.ts';
+import type { EngineCore } from './EngineCore.ts';
+import { type NdiOutput, resetTimeline } from './outputs.ts';
+import { createRenderWindow, dropWindow, windowFailed } from './renderWindows.ts';
+import type { SenderSupervisor } from './SenderSupervisor.ts';
+import { runVideoLoop } from './videoLoop.ts';
+
+/** Starts the two clocks of an output and opens its page. A page that fails is opened again by itself. */
+export async function startOutput(core: EngineCore, output: NdiOutput, sender: SenderSupervisor): Promise<void> {
+  output.active = true;
+  resetTimeline(output);
+  output.loops = [
+    runVideoLoop(core, output, (...frame) => sender.sendVideo(...frame)),
+    runAudioLoop(core, output, (...block) => sender.sendAudio(...block)),
+  ];
+  try {
+    await createRenderWindow(core, output);
+  } catch (error) {
+    windowFailed(core, output, error, 'NDI_RENDER_WINDOW_FAILED');
+  }
+}
+
+export async function stopOutput(output: NdiOutput): Promise<void> {
+  output.active = false;
+  for (const timer of output.mediaEndTimers.values()) clearTimeout(timer);
+  output.mediaEndTimers.clear();
+  output.mediaSourceIds.clear();
+  output.microphones.clear();
+  output.testPattern = undefined;
+  for (const source of [...output.audioSources.values()]) source.stop();
+  clearTimeout(output.restartTimer);
+  output.restartTimer = undefined;
+  dropWindow(output);
+  await loopsEnded(output);
+  output.advertisedName = null;
+  output.nativeUnpremultiply = false;
+  output.connectedReceivers = 0;
+  output.captureFrameRate = 0;
+}
+
+/** The loops pause on timers that don't hold the process; while they are waited for, something has to. */
+async function loopsEnded(output: NdiOutput): Promise<void> {
+  const hold = setInterval(() => {}, 1000);
+  await Promise.allSettled(output.loops);
+  clearInterval(hold);
+  output.loops = [];
+}

@@ -1,0 +1,118 @@
+import { codeOf } from '../utils/errors.ts';
+import { capturePaint } from './capture.ts';
+import type { EngineCore } from './EngineCore.ts';
+import type { NdiOutput } from './outputs.ts';
+import { applyCaptureFrameRate } from './pacing.ts';
+import { readPageLine } from './pageDiagnostics.ts';
+import { testPatternForPage } from './testPattern.ts';
+
+const RESTART_DELAY_MS = 1000;
+
+/** Opens the page of an output out of sight, and waits until it has loaded. */
+export async function createRenderWindow(core: EngineCore, output: NdiOutput): Promise<void> {
+  if (!output.active || core.stopping || !core.session) return;
+  dropWindow(output);
+  const { serverBaseUrl } = core.session;
+  const { width, height, maxFrameRate: fps } = output;
+  const page = core.platform.openPaintedPage({ width, height, fps, cameraOrigins: [new URL(serverBaseUrl).origin] });
+  output.window = page;
+  output.renderReady = false;
+  output.responsive = true;
+  applyCaptureFrameRate(core, output, true);
+  page.setAudible(core.localAudioEnabled);
+
+  // events of a page that was replaced, or of a stopped output, change nothing any more
+  const isCurrent = () => output.active && output.window === page;
+  const whileCurrent =
+    <Event extends unknown[]>(react: (...event: Event) => void) =>
+    (...event: Event) => {
+      if (isCurrent()) react(...event);
+    };
+  const failed = (message: string, code: string) => {
+    output.renderReady = false;
+    core.recordOutputError(output, new Error(message), code);
+    scheduleRestart(core, output);
+  };
+  const responds = (responsive: boolean) => () => {
+    output.responsive = responsive;
+    core.emitStatus();
+  };
+  page.on(
+    'paint',
+    whileCurrent((bitmap) => capturePaint(core, output, bitmap)),
+  );
+  page.on(
+    'console',
+    whileCurrent((line) => readPageLine(core, output, line)),
+  );
+  page.on(
+    'loaded',
+    whileCurrent(() => pageLoaded(core, output)),
+  );
+  page.on(
+    'load-failed',
+    whileCurrent(({ code, description }) =>
+      failed(`Render page failed to load (${code}): ${description}`, 'NDI_RENDER_LOAD_FAILED'),
+    ),
+  );
+  page.on(
+    'gone',
+    whileCurrent(({ reason }) => failed(`NDI render process exited: ${reason}`, 'NDI_RENDER_PROCESS_GONE')),
+  );
+  page.on('unresponsive', whileCurrent(responds(false)));
+  page.on('responsive', whileCurrent(responds(true)));
+  page.on('closed', () => {
+    if (output.window !== page) return;
+    output.window = null;
+    output.renderReady = false;
+    scheduleRestart(core, output);
+  });
+  await page.load(renderUrl(core, output));
+}
+
+function renderUrl(core: EngineCore, output: NdiOutput): string {
+  const { serverBaseUrl, renderToken } = core.session!;
+  return `${serverBaseUrl}${output.route.replace('{renderToken}', encodeURIComponent(renderToken))}?ndi=1`;
+}
+
+function pageLoaded(core: EngineCore, output: NdiOutput): void {
+  output.renderReady = true;
+  output.lastError = null;
+  applyTestPatternToRender(core, output);
+  core.emitStatus();
+}
+
+export function applyTestPatternToRender(core: EngineCore, output: NdiOutput): void {
+  if (!output.window || output.window.destroyed || !output.renderReady) return;
+  const pattern = JSON.stringify(testPatternForPage(output));
+  output.window.run(`void globalThis.__torvaSetTestPattern?.(${pattern})`).catch((error: Error) => {
+    core.logger.warn?.(`[NDI] Could not update test pattern on ${output.id}: ${error.message}`);
+  });
+}
+
+/** A page that failed is opened again after a second, for as long as it takes. */
+export function scheduleRestart(core: EngineCore, output: NdiOutput): void {
+  if (!output.active || core.stopping || output.restartTimer) return;
+  output.restartTimer = setTimeout(async () => {
+    output.restartTimer = undefined;
+    try {
+      await createRenderWindow(core, output);
+    } catch (error) {
+      windowFailed(core, output, error, 'NDI_RENDER_RESTART_FAILED');
+    }
+  }, RESTART_DELAY_MS).unref();
+}
+
+/** A load that failed was reported by its event already. */
+export function windowFailed(core: EngineCore, output: NdiOutput, error: unknown, code: string): void {
+  if (!output.active) return;
+  if (!output.restartTimer) core.recordOutputError(output, error, codeOf(error) ?? code);
+  scheduleRestart(core, output);
+}
+
+export function dropWindow(output: NdiOutput): void {
+  const page = output.window;
+  output.window = null;
+  output.renderReady = false;
+  if (page && !page.destroyed) page.destroy();
+}

@@ -1,0 +1,182 @@
+import type { SerializedError } from '../utils/errors.ts';
+import { clockNow } from './clock.ts';
+import type { EngineCore } from './EngineCore.ts';
+import type { NdiOutput } from './outputs.ts';
+import { adaptFrameRate, adaptiveRate } from './pacing.ts';
+import type { QueueFigures, SenderReport } from './senderMessages.ts';
+
+const SLOW_MS = 20;
+const AUDIO_PRESSURE_MS = 100;
+
+type Sent = { nativeSendMs: number };
+type Waited = { queueWaitMs: number; taskDurationMs: number };
+const oneDecimal = (milliseconds: number) => milliseconds.toFixed(1);
+
+/** What the sender process tells about an output becomes the output's figures, errors and findings. */
+export function takeOutputReport(core: EngineCore, output: NdiOutput, report: SenderReport): void {
+  if ('queueDepth' in report) takeQueueFigures(output, report);
+  switch (report.type) {
+    case 'video-sent':
+      videoSent(core, output, report);
+      break;
+    case 'video-dropped':
+      output.droppedFrames += 1;
+      break;
+    case 'video-queue-timing':
+      videoWaited(core, output, report);
+      break;
+    case 'audio-sent':
+      audioSent(core, output, report);
+      break;
+    case 'audio-dropped':
+      audioDropped(core, output, report);
+      break;
+    case 'audio-queue-timing':
+      audioWaited(core, output, report);
+      break;
+    case 'output-error':
+      sendFailed(core, output, report.error);
+      break;
+    case 'connections':
+      output.connectedReceivers = report.count;
+      if (report.count > 0) output.lastReceiverAt = clockNow();
+      break;
+    case 'sourcename':
+      if (report.name) output.advertisedName = report.name;
+  }
+}
+
+function takeQueueFigures(output: NdiOutput, { queueDepth, queuePeak, prebufferMs }: QueueFigures): void {
+  output.senderQueueDepth = queueDepth;
+  output.senderQueuePeak = Math.max(output.senderQueuePeak, queuePeak);
+  output.senderPrebufferMs = prebufferMs;
+}
+
+function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError): void {
+  const known = output.lastError;
+  if (known?.code !== error.code || known.message !== error.message) core.recordOutputError(output, error, error.code);
+}
+
+function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
+  output.sentFrames += 1;
+  output.lastSentAt = new Date().toISOString();
+  output.videoSenderSendDurationMs = nativeSendMs;
+  if (nativeSendMs >= SLOW_MS) {
+    core.diagnoseRarely(output, {
+      level: 'warning',
+      area: 'NDI video',
+      code: 'NDI_VIDEO_NATIVE_SEND_SLOW',
+      title: 'NDI native video send is taking longer than an audio packet',
+      message: `${output.id} took ${oneDecimal(nativeSendMs)} ms to submit one video frame to NDI.`,
+      suggestion:
+        'Compare this duration with audio sender queue delay; a slow video send can hold the serialized sender before audio.',
+      details: {
+        output: output.id,
+        nativeSendMs,
+        frameRate: adaptiveRate(output),
+        queueDepth: output.senderQueueDepth,
+      },
+    });
+  }
+  core.clearOutputError(output, 'NDI_VIDEO_SEND_FAILED');
+}
+
+function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
+  output.audioFrames += 1;
+  output.audioSenderSendDurationMs = nativeSendMs;
+  output.audioSenderSendMaxMs = Math.max(output.audioSenderSendMaxMs, nativeSendMs);
+  audioPressure(core, output, nativeSendMs, 'audio native send delay');
+  if (nativeSendMs >= SLOW_MS) {
+    core.diagnoseRarely(output, {
+      level: 'warning',
+      area: 'NDI audio',
+      code: 'NDI_AUDIO_NATIVE_SEND_SLOW',
+      title: 'NDI native audio send exceeded its packet interval',
+      message: `${output.id} took ${oneDecimal(nativeSendMs)} ms to submit one audio packet to NDI.`,
+      suggestion:
+        'Compare native send duration with sender queue wait and video load to identify whether the NDI sender is the bottleneck.',
+      details: {
+        output: output.id,
+        nativeSendMs,
+        queueDepth: output.senderQueueDepth,
+        queuePeak: output.senderQueuePeak,
+        audioLoopLagMs: output.audioLoopLagMs,
+      },
+    });
+  }
+  core.clearOutputError(output, 'NDI_AUDIO_SEND_FAILED');
+}
+
+/** Sound that waits so long is about to break: the picture gives way at once. */
+function audioPressure(core: EngineCore, output: NdiOutput, milliseconds: number, reason: string): void {
+  if (output.active && milliseconds >= AUDIO_PRESSURE_MS) {
+    adaptFrameRate(core, output, { overloaded: true, reason, urgent: true });
+  }
+}
+
+function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures): void {
+  output.audioDroppedFrames += 1;
+  core.diagnoseRarely(output, {
+    level: 'warning',
+    area: 'NDI audio',
+    code: 'NDI_AUDIO_SENDER_DROP',
+    title: 'NDI sender dropped audio',
+    message: `${output.id} dropped an audio packet because its sender queue was full.`,
+    suggestion:
+      'Check NDI sender load and network conditions; compare the sender queue with audio buffer underrun diagnostics.',
+    details: {
+      output: output.id,
+      droppedAudioPackets: output.audioDroppedFrames,
+      queueDepth: figures.queueDepth,
+      queuePeak: figures.queuePeak,
+      prebufferMs: figures.prebufferMs,
+    },
+  });
+}
+
+function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void {
+  const { queueWaitMs, taskDurationMs } = report;
+  output.audioSenderQueueWaitMs = queueWaitMs;
+  output.audioSenderQueueWaitMaxMs = Math.max(output.audioSenderQueueWaitMaxMs, queueWaitMs);
+  audioPressure(core, output, queueWaitMs, 'audio sender queue delay');
+  if (queueWaitMs < SLOW_MS) return;
+  core.diagnoseRarely(output, {
+    level: 'warning',
+    area: 'NDI audio',
+    code: 'NDI_AUDIO_SENDER_QUEUE_DELAY',
+    title: 'NDI audio waited in the sender queue',
+    message: `${output.id} audio waited ${oneDecimal(queueWaitMs)} ms before native send.`,
+    suggestion:
+      'Compare queue wait with native send duration and video load; a wait at or above 20 ms can disrupt continuous audio.',
+    details: {
+      output: output.id,
+      queueWaitMs,
+      nativeSendMs: output.audioSenderSendDurationMs,
+      taskDurationMs,
+      queueDepth: output.senderQueueDepth,
+      queuePeak: output.senderQueuePeak,
+      audioLoopLagMs: output.audioLoopLagMs,
+      senderVideoPending: output.senderVideoPending,
+    },
+  });
+}
+
+function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs }: Waited): void {
+  output.videoSenderQueueWaitMs = queueWaitMs;
+  if (queueWaitMs < SLOW_MS) return;
+  core.diagnoseRarely(output, {
+    level: 'warning',
+    area: 'NDI video',
+    code: 'NDI_VIDEO_SENDER_QUEUE_DELAY',
+    title: 'NDI video waited in the sender queue',
+    message: `${output.id} video waited ${oneDecimal(queueWaitMs)} ms before native send.`,
+    suggestion:
+      'Compare video queue wait, native video duration, and audio queue wait to identify contention inside the serialized sender.',
+    details: {
+      output: output.id,
+      queueWaitMs,
+      nativeSendMs: output.videoSenderSendDurationMs,
+      queueDepth: output.senderQueueDepth,
+    },
+  });
+}

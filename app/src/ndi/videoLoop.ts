@@ -1,0 +1,108 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { SAMPLE_RATE } from './audioBlocks.ts';
+import { clockNow } from './clock.ts';
+import type { EngineCore } from './EngineCore.ts';
+import { type NdiOutput, soundPositionAt, timecodeAt } from './outputs.ts';
+import { advertisedRate, sendFrameRate } from './pacing.ts';
+
+/** The loop looks at its schedule at least so often: a new rate or a stop is noticed in that time. */
+const WAKE_INTERVAL_MS = 50;
+const FIRST_FRAME_POLL_MS = 10;
+const FAILURE_PAUSE_MS = 100;
+
+/** False when no sender process is there to take the frame. */
+export type SendVideo = (
+  output: NdiOutput,
+  frame: Buffer,
+  timecode: bigint,
+  id: number,
+  frameRate: number,
+) => Promise<boolean>;
+
+const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: false });
+
+/** Sends the newest picture once per frame interval, whether or not the page painted since. */
+export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVideo: SendVideo): Promise<void> {
+  let due = clockNow();
+  let rate = 0;
+  let id = 0;
+  while (output.active) {
+    if (output.latestFrameVersion === 0) {
+      // an output without a picture sends nothing: receivers would keep a black flash
+      due = clockNow();
+      await sleep(FIRST_FRAME_POLL_MS);
+      continue;
+    }
+    const wanted = sendFrameRate(core, output);
+    if (wanted !== rate) {
+      rate = wanted;
+      due = startAtOnce(output, due);
+    }
+    const wait = due - clockNow();
+    if (wait > 0) {
+      await sleep(Math.min(WAKE_INTERVAL_MS, wait));
+      continue;
+    }
+    const atClockRate = rate === core.settings.clockRate;
+    const interval = atClockRate ? (1000 * core.settings.frameRateD) / core.settings.frameRateN : 1000 / rate;
+    const samples = BigInt(atClockRate ? samplesForNextFrame(core, output) : Math.round(SAMPLE_RATE / rate));
+    id += 1;
+    const delivered = await deliver(core, output, id, rate, sendVideo);
+    output.ndiTimelineSamples += samples;
+    due += interval;
+    if (!delivered) await sleep(FAILURE_PAUSE_MS);
+    // one frame late is made up for, more would come as a burst
+    if (clockNow() - due > interval) due = clockNow();
+    // after a stall the picture joins the sound again, never the other way round
+    const sound = soundPositionAt(output, due);
+    if (sound - output.ndiTimelineSamples > samples) output.ndiTimelineSamples = sound;
+  }
+}
+
+/** The frame before had its time until `due`; what it doesn't use is given back, so that picture and sound stay together. */
+function startAtOnce(output: NdiOutput, due: number): number {
+  const now = clockNow();
+  if (due > now) output.ndiTimelineSamples -= BigInt(Math.round(((due - now) * SAMPLE_RATE) / 1000));
+  return now;
+}
+
+async function deliver(
+  core: EngineCore,
+  output: NdiOutput,
+  id: number,
+  rate: number,
+  sendVideo: SendVideo,
+): Promise<boolean> {
+  const { latestFrame: frame, latestFrameVersion: version, width, height } = output;
+  const timecode = timecodeAt(output, output.ndiTimelineSamples);
+  core.feeds.notifyStream(output.id, 'video', {
+    outputId: output.id,
+    width,
+    height,
+    ...advertisedRate(core, rate),
+    pixelFormat: 'bgra',
+    timecode: String(timecode),
+    frame,
+  });
+  try {
+    if (await sendVideo(output, frame, timecode, id, rate)) {
+      output.lastSentVersion = Math.max(output.lastSentVersion, version);
+      core.clearOutputError(output, 'NDI_VIDEO_SEND_FAILED');
+      return true;
+    }
+    if (output.lastError?.code !== 'NDI_SENDER_UNAVAILABLE') {
+      core.recordOutputError(output, new Error('NDI sender worker is not ready'), 'NDI_SENDER_UNAVAILABLE');
+    }
+  } catch (error) {
+    if (output.active) core.recordOutputError(output, error, 'NDI_VIDEO_SEND_FAILED');
+  }
+  return false;
+}
+
+/** Spreads 48 kHz over frames of a rate that doesn't divide it: 800, 801, 801, … at 60000/1001. */
+export function samplesForNextFrame(core: EngineCore, output: NdiOutput): number {
+  const { frameRateN, frameRateD } = core.settings;
+  const due = output.audioSampleRemainder + SAMPLE_RATE * frameRateD;
+  output.audioSampleRemainder = due % frameRateN;
+  return Math.max(1, Math.floor(due / frameRateN));
+}
