@@ -1,8 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { codeOf, type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
+import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, isShared, type NdiAudioFrame, type SharedPicture } from './frames.ts';
-import { endHelper, logHelperOutput, postTo } from './helpers.ts';
+import { endHelper, logHelperOutput, PICTURE_MEMORY, postTo } from './helpers.ts';
 import { isOutputId, type NdiOutput } from './outputs.ts';
 import { advertisedRate } from './pacing.ts';
 import { unpremultiplyBgra } from './pixels.ts';
@@ -26,8 +27,8 @@ interface SenderProcess {
   settle: (error?: unknown) => void;
   /** Slots of pictures on their way, by output and send number. */
   slots: Map<string, number>;
-  /** Outputs whose first block of sound was sent. */
-  heard: Set<string>;
+  /** The first frames of an output wait for the prebuffer; from this moment a wait is a sign of load. */
+  settledAt: Map<string, number>;
 }
 
 /** Keeps one sender process running, gives it frames, and turns its reports into the outputs' figures. */
@@ -77,6 +78,7 @@ export class SenderSupervisor {
         if (isShared(data)) this.pictures?.release(data.slot);
         return false;
       }
+      this.noteFirstFrame(sender, output);
       if (isShared(data)) sender.slots.set(`${output.id} ${id}`, data.slot);
       this.post({
         type: 'video',
@@ -103,8 +105,13 @@ export class SenderSupervisor {
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
     if (!this.current?.ready) return false;
+    this.noteFirstFrame(this.current, output);
     this.post({ type: 'audio', outputId: output.id, id, frame });
     return true;
+  }
+
+  private noteFirstFrame(sender: SenderProcess, output: NdiOutput): void {
+    if (!sender.settledAt.has(output.id)) sender.settledAt.set(output.id, clockNow() + 2 * output.senderPrebufferMs);
   }
 
   countReceivers(output: NdiOutput): void {
@@ -146,7 +153,7 @@ export class SenderSupervisor {
     this.pictures ??= await this.sharedPictures();
     const child = platform.startHelper(new URL('./sender-worker.ts', import.meta.url), {
       name: 'Torva NDI Sender',
-      env: { UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
+      env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
     });
     logHelperOutput(child, '[NDI sender]', logger);
     await new Promise<void>((resolve, reject) => {
@@ -159,7 +166,7 @@ export class SenderSupervisor {
         ready: false,
         stopping: false,
         slots: new Map(),
-        heard: new Set(),
+        settledAt: new Map(),
         settle: (error) => {
           clearTimeout(timer);
           if (error) reject(error);
@@ -244,11 +251,8 @@ export class SenderSupervisor {
   private takeOutputReport(sender: SenderProcess, output: NdiOutput, report: SenderReport): void {
     if (report.type === 'video-sent' || report.type === 'video-dropped') this.videoEnded(sender, output, report.id);
     if (report.type === 'output-error' && report.kind === 'video') this.videoEnded(sender, output, report.id);
-    if (report.type === 'audio-queue-timing' && !sender.heard.has(output.id)) {
-      // the first block waits for the prebuffer: that is no sign of load
-      sender.heard.add(output.id);
-      return;
-    }
+    const isTiming = report.type === 'video-queue-timing' || report.type === 'audio-queue-timing';
+    if (isTiming && clockNow() < (sender.settledAt.get(output.id) ?? 0)) return;
     takeOutputReport(this.core, output, report);
   }
 

@@ -1,6 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
 import type { NdiLogger } from './settings.ts';
 
+/**
+ * The C library of Linux gives every large block back to the system, and getting 8 MB anew takes longer than
+ * filling it. Processes that handle full pictures keep their memory.
+ */
+export const PICTURE_MEMORY: NodeJS.ProcessEnv =
+  process.platform === 'linux' ? { MALLOC_MMAP_THRESHOLD_: '33554432', MALLOC_TRIM_THRESHOLD_: '4000000000' } : {};
+
 const STOP_MS = 750;
 const KILL_MS = 250;
 

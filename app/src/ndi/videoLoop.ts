@@ -90,7 +90,7 @@ async function deliver(
       core.clearOutputError(output, 'NDI_VIDEO_SEND_FAILED');
       return true;
     }
-    if (output.lastError?.code !== 'NDI_SENDER_UNAVAILABLE') {
+    if (!core.stopping && output.lastError?.code !== 'NDI_SENDER_UNAVAILABLE') {
       core.recordOutputError(output, new Error('NDI sender worker is not ready'), 'NDI_SENDER_UNAVAILABLE');
     }
   } catch (error) {

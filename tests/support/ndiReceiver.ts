@@ -1,0 +1,47 @@
+import * as loopback from '../../app/src/ndi/loopback-ndi/index.ts';
+
+// A program of its own on this computer that watches NDI sources and tells its parent about every frame.
+
+export interface SeenFrame {
+  source: string;
+  type: 'video' | 'audio';
+  at: number;
+  timecode: string;
+  width?: number;
+  height?: number;
+  frameRate?: number;
+  samples?: number;
+  /** The first opaque or half transparent pixel as blue, green, red, alpha; null on an empty picture. */
+  pixel?: number[] | null;
+  peak?: number;
+}
+
+process.on('message', (sourceNames: string[]) => {
+  for (const name of sourceNames) void watch(name);
+});
+process.on('disconnect', () => process.exit(0));
+
+async function watch(source: string): Promise<void> {
+  const receiver = await loopback.receive({ source: { name: source } });
+  for (;;) {
+    const frame = await receiver.data();
+    const seen = { source, type: frame.type, at: performance.now(), timecode: String(frame.timecode) };
+    if (frame.type === 'audio') {
+      const samples = new Float32Array(frame.data.buffer, frame.data.byteOffset, frame.data.length / 4);
+      process.send?.({
+        ...seen,
+        samples: frame.samples,
+        peak: samples.reduce((peak, value) => Math.max(peak, value), 0),
+      });
+      continue;
+    }
+    const at = new Uint32Array(frame.data.buffer, frame.data.byteOffset, frame.data.length / 4).findIndex(Boolean) * 4;
+    process.send?.({
+      ...seen,
+      width: frame.xres,
+      height: frame.yres,
+      frameRate: frame.frameRateN / frame.frameRateD,
+      pixel: at < 0 ? null : [...frame.data.subarray(at, at + 4)],
+    });
+  }
+}
