@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { Deck } from './parts/Deck.tsx';
+import { Dock } from './parts/Dock.tsx';
+import { Files } from './parts/Files.tsx';
+import { Foot } from './parts/Foot.tsx';
+import { Form } from './parts/Form.tsx';
+import { Keys } from './parts/Keys.tsx';
+import { Output } from './parts/Output.tsx';
+import { Rundown } from './parts/Rundown.tsx';
+import { Setup } from './parts/Setup.tsx';
+import { TopBar } from './parts/TopBar.tsx';
+import { desk } from './state/desk.ts';
+import { listenToKeys } from './state/keyboard.ts';
+
+export function App() {
+  const sheet = desk.use((state) => state.sheet);
+  const [clearHeld, setClearHeld] = useState(false);
+  useEffect(() => listenToKeys(setClearHeld), []);
+  useCloseOutside(sheet !== null);
+  return (
+    <>
+      <TopBar />
+      <Rundown />
+      <Output output={1} />
+      <Output output={2} />
+      <Form />
+      <Dock />
+      <Deck clearHeld={clearHeld} />
+      <Foot />
+      {sheet === 'files' && <Files />}
+      {sheet === 'keys' && <Keys />}
+      {sheet === 'setup' && <Setup />}
+    </>
+  );
+}
+
+/** A press outside closes a sheet, and still does what it was meant for. */
+function useCloseOutside(open: boolean) {
+  useEffect(() => {
+    if (!open) return;
+    const close = ({ target }: PointerEvent) => {
+      if (target instanceof Element && target.closest('.sheet, [aria-expanded=true], .foot')) return;
+      desk.set({ sheet: null });
+    };
+    window.addEventListener('pointerdown', close);
+    return () => window.removeEventListener('pointerdown', close);
+  }, [open]);
+}

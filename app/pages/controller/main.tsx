@@ -1,0 +1,14 @@
+import { createRoot } from 'react-dom/client';
+import '../shared/tokens.css';
+import './look/layout.css';
+import './look/rundown.css';
+import './look/outputs.css';
+import './look/form.css';
+import './look/dock.css';
+import './look/deck.css';
+import './look/sheets.css';
+import { App } from './App.tsx';
+import { goLive } from './state/live.ts';
+
+goLive();
+createRoot(document.getElementById('desk')!).render(<App />);

@@ -1,0 +1,28 @@
+import type { Template } from './templates.ts';
+
+export interface Bucket {
+  name: string;
+  templates: Template[];
+}
+
+/** Templates by bucket; those without one come last. */
+export function bucketsOf(templates: Iterable<Template>): Bucket[] {
+  const buckets = new Map<string, Template[]>();
+  for (const template of templates) {
+    const name = template.bucket?.bucket_name ?? 'Other';
+    buckets.set(name, [...(buckets.get(name) ?? []), template]);
+  }
+  return [...buckets].map(([name, list]) => ({ name, templates: list })).toSorted((a, b) => rank(a) - rank(b));
+}
+
+/** The shipped order, then the operator's own. */
+const rank = ({ templates: [first] }: Bucket) => first?.bucket?.bucket_id ?? Number.POSITIVE_INFINITY;
+
+/** Templates whose name, file or bucket holds every word that was typed. */
+export function find(templates: Iterable<Template>, text: string): Template[] {
+  const words = text.toLowerCase().split(/\s+/).filter(Boolean);
+  return [...templates].filter(({ name, filename, bucket }) => {
+    const about = `${name} ${filename} ${bucket?.bucket_name ?? ''}`.toLowerCase();
+    return words.every((word) => about.includes(word));
+  });
+}

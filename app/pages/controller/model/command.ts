@@ -1,0 +1,62 @@
+import type { GraphicColours } from '../../../shared/graphicColours.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { type OnAir, outputsOf } from './air.ts';
+import { keyOf, lengthOf, type Row } from './rundown.ts';
+import { fieldsOf, readPlacement, type Template } from './templates.ts';
+import { clock } from './time.ts';
+
+/** Settings of the account that every graphic is played with. */
+export interface Look {
+  colors: GraphicColours | null;
+  standardLogoWhiteUrl: string | null;
+  standardLogoRgbUrl: string | null;
+}
+
+/** What the render pages are told to show a row as it stands in the rundown. */
+export function commandFor(row: Row, template: Template | undefined, look: Look): GraphicCommand {
+  const placement = readPlacement(row.placement);
+  const descriptor = template?.templateDescriptor;
+  return {
+    ...look,
+    ...valuesOf(row, template),
+    itemId: keyOf(row),
+    template: row.template,
+    placement,
+    ...(descriptor?.format === 'ograf-v1' ? { templateDescriptor: descriptor } : {}),
+    ...(descriptor?.position?.mode === 'instance-transform' ? { instanceTransform: placement } : {}),
+    hold: lengthOf(row),
+  };
+}
+
+function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
+  const names = fieldsOf(template, row).map(({ name }) => name);
+  return Object.fromEntries(names.map((name) => [name, row[name] ?? template?.defaultValues[name] ?? '']));
+}
+
+/** One thing that differs between the row and what is on the screen. */
+export interface Change {
+  name: string;
+  label: string;
+  was: string;
+}
+
+export function changesOf(row: Row, template: Template | undefined, onAir: OnAir | undefined): Change[] {
+  if (!onAir) return [];
+  const { command, outputs } = onAir;
+  const values = valuesOf(row, template);
+  const changes: Change[] = fieldsOf(template, row)
+    .filter(({ name }) => String(values[name]) !== String(command[name] ?? ''))
+    .map(({ name, label }) => ({ name, label, was: String(command[name] ?? '') }));
+  const wanted = outputsOf(row.renderTarget);
+  if (wanted.join() !== outputs.join())
+    changes.push({ name: 'renderTarget', label: 'Output', was: outputs.join(' and ') });
+  if (lengthOf(row) !== (command.hold ?? 0)) {
+    changes.push({ name: 'duration', label: 'Length', was: command.hold ? clock(command.hold) : 'until out' });
+  }
+  const { x, y, origin } = readPlacement(row.placement);
+  const was = command.placement;
+  if (was && (was.x !== x || was.y !== y || was.origin !== origin)) {
+    changes.push({ name: 'placement', label: 'Position', was: `${was.x}, ${was.y}` });
+  }
+  return changes;
+}

@@ -1,0 +1,53 @@
+/** What a key press means, and nothing about how it is done. */
+export type KeyCommand =
+  | { do: 'in' | 'out' | 'next' | 'send' | 'clear' }
+  | { do: 'select'; by: -1 | 1; extend: boolean }
+  | { do: 'move'; by: -1 | 1 }
+  | { do: 'digit'; digit: string }
+  | { do: 'edit' | 'back' | 'find' | 'keys' | 'delete' | 'duplicate' | 'group' | 'undo' }
+  /** The browser's own meaning would disturb a show. */
+  | { do: 'nothing' };
+
+export interface KeyPress {
+  key: string;
+  typing: boolean;
+  repeat: boolean;
+  shift: boolean;
+  alt: boolean;
+  ctrl: boolean;
+}
+
+const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'clear'> = {
+  F1: 'in',
+  F2: 'out',
+  F3: 'next',
+  F4: 'send',
+  F12: 'clear',
+};
+const CTRL_KEYS: Record<string, 'duplicate' | 'group' | 'undo'> = { d: 'duplicate', g: 'group', z: 'undo' };
+
+/** F-keys act everywhere, once a press; letters, digits and Space never touch the air. */
+export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): KeyCommand | null {
+  if (/^F\d+$/.test(key)) {
+    const command = AIR_KEYS[key];
+    if (alt || ctrl) return null;
+    return command && !repeat && !shift ? { do: command } : { do: 'nothing' };
+  }
+  if (key === 'Escape') return { do: 'back' };
+  if (typing) return null;
+  if (ctrl) {
+    const command = CTRL_KEYS[key.toLowerCase()];
+    return command && !shift && !alt ? { do: command } : null;
+  }
+  if (key === 'ArrowUp' || key === 'ArrowDown') {
+    const by = key === 'ArrowUp' ? -1 : 1;
+    return alt ? { do: 'move', by } : { do: 'select', by, extend: shift };
+  }
+  if (alt) return null;
+  if (/^\d$/.test(key)) return { do: 'digit', digit: key };
+  if (key === 'Enter') return { do: 'edit' };
+  if (key === '/') return { do: 'find' };
+  if (key === '?') return { do: 'keys' };
+  if (key === 'Delete' || key === 'Backspace') return { do: 'delete' };
+  return key === ' ' ? { do: 'nothing' } : null;
+}

@@ -1,0 +1,180 @@
+import assert from 'node:assert/strict';
+import { describe, it } from 'node:test';
+import { type Air, afterCommand, endOf } from './air.ts';
+import { changesOf, commandFor, type Look } from './command.ts';
+import { deckOf } from './deck.ts';
+import { fileFor } from './fileNames.ts';
+import { commandOf, type KeyPress } from './keys.ts';
+import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
+import type { Scene } from './scene.ts';
+import type { Template } from './templates.ts';
+import { clock, readClock } from './time.ts';
+import { dueRows, nextMoment } from './timeline.ts';
+
+const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null };
+
+const lowerThird = {
+  name: 'Lower third',
+  filename: 'RU3/RU3.html',
+  fields: ['f0', 'f1'],
+  defaultValues: {},
+  templateDescriptor: null,
+} as unknown as Template;
+
+function row(id: number, more: Partial<Row> = {}): Row {
+  const base = { template: lowerThird.filename, placement: '70,70,bottom-left', renderTarget: 1, duration: 0 } as const;
+  return { id, ...base, fields: 'f0,f1', bucketId: null, f0: `Guest ${id}`, f1: '', rowName: `Guest ${id}`, ...more };
+}
+
+function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: number[] } = {}): Scene {
+  const templates = new Map([[lowerThird.filename, lowerThird]]);
+  let air: Air = new Map();
+  for (const id of onAir) {
+    const played = rows.find((each) => each.id === id)!;
+    air = afterCommand(
+      air,
+      { ...commandFor(played, lowerThird, LOOK), animation: 'animate-in' },
+      played.renderTarget,
+      0,
+    );
+  }
+  return { rows, templates, air, runs: {}, selected: null, picked: false, current: null, ...more };
+}
+
+describe('the rundown', () => {
+  const rows = [row(1), row(2, { bucketId: 'g', startOffset: 3, duration: 5 }), row(3), row(4, { bucketId: 'g' })];
+
+  it('shows a group where its first row stands, and counts rows as they are shown', () => {
+    const shown = linesOf(rows).map((line) => (line.kind === 'group' ? 'group' : `${line.number}:${line.row.id}`));
+    assert.deepEqual(shown, ['1:1', 'group', '2:2', '3:4', '4:3']);
+    assert.equal(groupOf(rows, 'g').length, 8);
+  });
+
+  it('moves rows past whole groups, and rows of a group only within it', () => {
+    const order = [rows[0]!, rows[1]!, rows[3]!, rows[2]!];
+    assert.deepEqual(orderAfterStep(order, [rows[0]!], 1), [2, 4, 1, 3]);
+    assert.deepEqual(orderAfterStep(order, [rows[2]!], -1), [1, 3, 2, 4]);
+    assert.deepEqual(orderAfterStep(order, [rows[3]!], -1), [1, 4, 2, 3]);
+    assert.equal(orderAfterStep(order, [rows[3]!], 1), null);
+    assert.equal(orderAfterStep(order, [rows[0]!], -1), null);
+    assert.deepEqual(orderAfterMove(order, new Set([1, 3]), null), [2, 4, 1, 3]);
+  });
+});
+
+describe('the air', () => {
+  const play = { itemId: '1', template: 't', hold: 8, animation: 'animate-in' as const };
+  const stop = { itemId: '1', template: 't', animation: 'animate-out' as const };
+
+  it('follows commands for each output, and takes one that comes twice once', () => {
+    let air = afterCommand(new Map(), play, 'both', 1000);
+    air = afterCommand(air, play, 'both', 1100);
+    assert.equal(endOf(air.get('1')!), 9000);
+    air = afterCommand(air, stop, 1, 2000);
+    assert.deepEqual(air.get('1')!.outputs, [2]);
+    assert.equal(afterCommand(air, stop, 'both', 2000).size, 0);
+  });
+
+  it('does not put a graphic on air that is only changed', () => {
+    const { animation: _, ...change } = play;
+    assert.equal(afterCommand(new Map(), change, 1, 0).size, 0);
+  });
+
+  it('tells what the screen does not show yet', () => {
+    const played = row(1, { f1: 'Keeper', duration: 8 });
+    const onAir = scene([played], { onAir: [1] }).air.get('1');
+    assert.deepEqual(changesOf(played, lowerThird, onAir), []);
+    const edited = { ...played, f1: 'Former keeper', renderTarget: 2 as const, duration: 0 };
+    const changes = changesOf(edited, lowerThird, onAir).map(({ label, was }) => `${label}: ${was}`);
+    assert.deepEqual(changes, ['Second line: Keeper', 'Output: 1', 'Length: 0:08']);
+  });
+});
+
+describe('the bottom row', () => {
+  const rows = [row(1), row(2), row(3, { template: 'gone.html' }), row(4)];
+  const says = (state: Scene) => {
+    const deck = deckOf(state);
+    return [deck.in, deck.out, deck.next].map((key) => `${key.state} ${key.says}`);
+  };
+
+  it('says what each key will do, and offers the next step', () => {
+    const cases: [string, Scene, string[]][] = [
+      ['nothing on air', scene(rows, { selected: '1' }), ['go Guest 1 on 1', 'off Nothing on air', 'on Guest 2']],
+      [
+        'the selected one is on air',
+        scene(rows, { selected: '1', current: '1', onAir: [1] }),
+        ['off Guest 1 is already on air', 'on Guest 1', 'go Guest 2 now, Guest 1 out'],
+      ],
+      [
+        'another one was picked meanwhile',
+        scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
+        ['go Guest 4 on 1', 'on Guest 1', 'on Guest 4 now, Guest 1 out'],
+      ],
+      [
+        'a timeline went on while the selection stood',
+        scene(rows, { selected: '1', current: '2', onAir: [2] }),
+        ['go Guest 1 on 1', 'on Guest 2', 'on Guest 4 now, Guest 2 out'],
+      ],
+      [
+        'a broken row',
+        scene(rows, { selected: '3' }),
+        ['off Guest 3: no such template', 'off Nothing on air', 'go Guest 4'],
+      ],
+    ];
+    for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
+  });
+
+  it('never takes out a second graphic when "Out" is pressed twice', () => {
+    const after = scene(rows, { selected: '2', current: '2', onAir: [1] });
+    assert.equal(deckOf(after).out.state, 'off');
+  });
+});
+
+describe('keys', () => {
+  const press = (key: string, more: Partial<KeyPress> = {}) =>
+    commandOf({ key, typing: false, repeat: false, shift: false, alt: false, ctrl: false, ...more });
+
+  it('act on the air only as F-keys, while typing too, and once a press', () => {
+    assert.deepEqual(press('F1', { typing: true }), { do: 'in' });
+    assert.deepEqual(press('F1', { repeat: true }), { do: 'nothing' });
+    assert.deepEqual(press('F5'), { do: 'nothing' });
+    assert.deepEqual(press(' '), { do: 'nothing' });
+    assert.deepEqual(press('4'), { do: 'digit', digit: '4' });
+    for (const key of ['4', ' ', 'Enter', 'Delete', 'ArrowDown']) assert.equal(press(key, { typing: true }), null, key);
+  });
+});
+
+describe('a timeline', () => {
+  it('plays each row once, at its time, and ends', () => {
+    const group = groupOf(
+      [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })],
+      'g',
+    );
+    const run = { startedAt: 1000, played: [] };
+    assert.deepEqual(
+      dueRows(group, run, 1000).map(({ id }) => id),
+      [1],
+    );
+    assert.equal(nextMoment(group, { ...run, played: ['1'] }), 7000);
+    assert.equal(nextMoment(group, { ...run, played: ['1', '2'] }), 11_000);
+  });
+});
+
+it('times are read and written as an operator does', () => {
+  for (const [text, seconds] of [
+    ['8', 8],
+    ['0:08', 8],
+    ['1:12', 72],
+    ['1:02:05', 3725],
+    ['2,5', 2.5],
+  ] as const) {
+    assert.equal(readClock(text), seconds);
+  }
+  for (const text of ['', 'soon', '1:x', '-3']) assert.equal(readClock(text), null);
+  assert.deepEqual([0, 5.2, 72, 3725].map(clock), ['0:00', '0:06', '1:12', '1:02:05']);
+});
+
+it('two titles never share a file', () => {
+  const titles = { 'Caf_.json': 'Café' };
+  assert.equal(fileFor('Café', ['Caf_.json'], titles), 'Caf_.json');
+  assert.equal(fileFor('Cafè', ['Caf_.json'], titles), 'Caf_ 2.json');
+});

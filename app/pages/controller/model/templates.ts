@@ -1,0 +1,104 @@
+import type { Placement } from '../../../shared/graphicPage.ts';
+import { CLIP, NOTE, type Row } from './rundown.ts';
+
+/** What the template list tells of a template, as far as the controller reads it. */
+export interface Template {
+  name: string;
+  filename: string;
+  fields: string[];
+  defaultValues: Record<string, unknown>;
+  defaultPlacement: string;
+  defaultDuration: number;
+  isUserTemplate?: boolean;
+  isLivinghold?: boolean;
+  bucket: { bucket_id: number; bucket_name: string } | null;
+  templateDescriptor: Descriptor | null;
+}
+
+interface Descriptor {
+  format: string;
+  manifestUrl?: string | null;
+  thumbnails?: { file?: string }[];
+  schema?: { properties?: Record<string, FieldSchema> };
+  position?: { mode: string };
+}
+
+interface FieldSchema {
+  type?: string;
+  title?: string;
+  label?: string;
+  description?: string;
+  enum?: unknown[];
+  minimum?: number;
+  maximum?: number;
+  gddType?: string;
+  gddOptions?: { labels?: Record<string, string> };
+}
+
+export interface Field {
+  name: string;
+  label: string;
+  hint?: string;
+  kind: 'text' | 'lines' | 'number' | 'switch' | 'choice' | 'colour';
+  choices?: { value: unknown; label: string }[];
+}
+
+/** The fields of a template in its own order, each with what is needed to edit it. */
+export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
+  const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
+  return names.map((name) => describe(name, template?.templateDescriptor?.schema?.properties?.[name] ?? {}));
+}
+
+const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };
+
+function describe(name: string, schema: FieldSchema): Field {
+  const label = schema.title ?? schema.label ?? PLAIN_LABELS[name] ?? name;
+  const field = { name, label, ...(schema.description ? { hint: schema.description } : {}) };
+  if (schema.enum) {
+    const labels = schema.gddOptions?.labels ?? {};
+    const choices = schema.enum.map((value) => ({ value, label: labels[String(value)] ?? String(value) }));
+    return { ...field, kind: 'choice', choices };
+  }
+  if (schema.type === 'boolean') return { ...field, kind: 'switch' };
+  if (schema.type === 'number' || schema.type === 'integer') return { ...field, kind: 'number' };
+  if (schema.gddType?.startsWith('color')) return { ...field, kind: 'colour' };
+  return { ...field, kind: schema.gddType === 'multi-line' ? 'lines' : 'text' };
+}
+
+/** The two lines that tell an operator what a row puts on the screen. */
+export function wordsOn(row: Row, template: Template | undefined, values: Record<string, unknown> = row): string[] {
+  if (row.template === NOTE) return [String(row.f0 ?? '')];
+  const texts = fieldsOf(template, row)
+    .filter(({ kind }) => kind === 'text' || kind === 'lines')
+    .flatMap(({ name }) => String(values[name] ?? '').split('\n'))
+    .map((text) => text.trim())
+    .filter(Boolean);
+  const [first = '', second, ...more] = texts;
+  if (!second) return [first];
+  return [first, more.length ? `${second}  +${more.length}` : second];
+}
+
+export function nameOf(row: Row, template: Template | undefined): string {
+  if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
+  if (row.template === NOTE) return 'Note';
+  if (row.template === CLIP) return 'Clip';
+  return template?.name ?? plainName(row.template);
+}
+
+/** "RU3/RU3.html" is RU3, and "NewsTicker/wrapper.html" is NewsTicker. */
+export function plainName(filename: string): string {
+  const [file = '', folder = ''] = filename.split('/').toReversed();
+  return file === 'wrapper.html' ? folder : file.replace(/\.html$/, '');
+}
+
+/** Why a row can't be played, or nothing. */
+export function faultOf(row: Row, template: Template | undefined): string | null {
+  if (row.template === NOTE) return null;
+  if (row.template === CLIP) return 'No player for clips';
+  return template ? null : 'No such template';
+}
+
+export function readPlacement(text: string): Placement {
+  const [x, y, origin] = text.split(',');
+  return { x: Number(x) || 0, y: Number(y) || 0, origin: origin || 'bottom-left' };
+}

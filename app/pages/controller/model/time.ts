@@ -1,0 +1,18 @@
+/** Seconds as an operator reads them: 0:08, 1:12, 1:02:05. Parts of a second count up, so nothing ends before 0:00. */
+export function clock(seconds: number): string {
+  const whole = Math.max(0, Math.ceil(seconds - 0.001));
+  const [h, m, s] = [Math.floor(whole / 3600), Math.floor(whole / 60) % 60, whole % 60];
+  const two = (part: number) => String(part).padStart(2, '0');
+  return h ? `${h}:${two(m)}:${two(s)}` : `${m}:${two(s)}`;
+}
+
+/** What somebody typed as a time: 8, 8.5, 0:08, 1:12. Null when it is none. */
+export function readClock(text: string): number | null {
+  const parts = text.trim().replace(',', '.').split(':');
+  if (parts.length > 3 || parts.some((part) => !/^\d+(\.\d+)?$/.test(part))) return null;
+  return parts.reduce((sum, part) => sum * 60 + Number(part), 0);
+}
+
+export function timeOfDay(at: number): string {
+  return new Date(at).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });
+}

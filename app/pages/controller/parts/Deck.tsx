@@ -1,0 +1,81 @@
+import { type CSSProperties, type PointerEvent, useRef, useState } from 'react';
+import { type Deck as DeckState, deckOf } from '../model/deck.ts';
+import { desk } from '../state/desk.ts';
+import { press } from '../state/playout.ts';
+
+type KeyName = Exclude<keyof DeckState, 'nextKey'>;
+
+const KEYS: { name: KeyName; cap: string; title: string; hold: number }[] = [
+  { name: 'in', cap: 'F1', title: 'In', hold: 500 },
+  { name: 'out', cap: 'F2', title: 'Out', hold: 500 },
+  { name: 'next', cap: 'F3', title: 'Next', hold: 500 },
+  { name: 'send', cap: 'F4', title: 'Send change', hold: 500 },
+  { name: 'clear', cap: 'F12', title: 'Clear all', hold: 1000 },
+];
+
+/** The only place that changes the air. */
+export function Deck({ clearHeld }: { clearHeld: boolean }) {
+  const deck = deckOf(desk.use((all) => all));
+  const cap = (at: number) => {
+    const key = KEYS[at]!;
+    return <Cap key={key.name} {...key} deck={deck} held={key.name === 'clear' && clearHeld} />;
+  };
+  return (
+    <>
+      <div className="deck play">{[0, 1, 2].map(cap)}</div>
+      <div className="deck send">{cap(3)}</div>
+      <div className="deck clear">
+        <span />
+        {cap(4)}
+      </div>
+    </>
+  );
+}
+
+interface CapProps {
+  name: KeyName;
+  cap: string;
+  title: string;
+  hold: number;
+  deck: DeckState;
+  held: boolean;
+}
+
+/** A pointer has to hold: a slip of the mouse must not reach the air. */
+function Cap({ name, cap, title, hold, deck, held }: CapProps) {
+  const { state, says } = deck[name];
+  const [pressed, setPressed] = useState(false);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  const start = (event: PointerEvent<HTMLButtonElement>) => {
+    if (event.button !== 0 || state === 'off') return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    setPressed(true);
+    timer.current = setTimeout(() => {
+      setPressed(false);
+      press(name);
+    }, hold);
+  };
+  const stop = () => {
+    clearTimeout(timer.current);
+    setPressed(false);
+  };
+
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      className={`${state} ${pressed || held ? 'holding' : ''}`}
+      style={{ '--hold': `${hold}ms` } as CSSProperties}
+      aria-disabled={state === 'off'}
+      onPointerDown={start}
+      onPointerUp={stop}
+      onPointerCancel={stop}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      <kbd>{cap}</kbd>
+      <strong>{title}</strong>
+      <small dir="auto">{says}</small>
+    </button>
+  );
+}

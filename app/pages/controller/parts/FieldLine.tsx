@@ -1,0 +1,120 @@
+import { useId } from 'react';
+import type { Change } from '../model/command.ts';
+import type { Field } from '../model/templates.ts';
+
+interface Props {
+  field: Field;
+  value: unknown;
+  change: Change | undefined;
+  set: (value: unknown) => void;
+}
+
+/** One field. What is on air stands in the gap below it, so nothing moves when it differs. */
+export function FieldLine({ field, value, change, set }: Props) {
+  const id = useId();
+  return (
+    <div className={`f ${change ? 'diff' : ''}`} title={field.hint}>
+      <label htmlFor={id}>{field.label}</label>
+      <Input id={id} field={field} value={value ?? ''} set={set} />
+      {change && (
+        <span className="was">
+          <span dir="auto">On air: {change.was || 'nothing'}</span>
+          <button type="button" onClick={() => set(backAs(field, change.was))}>
+            Undo
+          </button>
+        </span>
+      )}
+    </div>
+  );
+}
+
+function backAs({ kind, choices }: Field, was: string): unknown {
+  if (kind === 'number') return Number(was);
+  if (kind === 'switch') return was === 'true';
+  return choices?.find(({ value }) => String(value) === was)?.value ?? was;
+}
+
+interface InputProps {
+  id: string;
+  field: Field;
+  value: unknown;
+  set: (value: unknown) => void;
+}
+
+/** Up to this many choices stand side by side. */
+const SIDE_BY_SIDE = 4;
+
+function Input({ id, field, value, set }: InputProps) {
+  const { kind, choices = [] } = field;
+  const typed = (event: { target: { value: string } }) => set(event.target.value);
+  if (kind === 'switch') {
+    return (
+      <Segments
+        value={value === true}
+        choices={[
+          { value: true, label: 'On' },
+          { value: false, label: 'Off' },
+        ]}
+        set={set}
+      />
+    );
+  }
+  if (kind === 'choice' && choices.length <= SIDE_BY_SIDE)
+    return <Segments value={value} choices={choices} set={set} />;
+  if (kind === 'choice') {
+    return (
+      <select
+        id={id}
+        className="input"
+        value={choices.findIndex((choice) => choice.value === value)}
+        onChange={(event) => set(choices[Number(event.target.value)]?.value)}
+      >
+        {choices.map((choice, at) => (
+          <option key={choice.label} value={at}>
+            {choice.label}
+          </option>
+        ))}
+      </select>
+    );
+  }
+  if (kind === 'lines')
+    return <textarea id={id} className="input" dir="auto" rows={3} value={String(value)} onChange={typed} />;
+  if (kind === 'number') {
+    return (
+      <input
+        id={id}
+        className="input"
+        type="number"
+        value={String(value)}
+        onChange={(event) => set(event.target.valueAsNumber || 0)}
+      />
+    );
+  }
+  return (
+    <input
+      id={id}
+      className="input"
+      type={kind === 'colour' ? 'color' : 'text'}
+      dir="auto"
+      autoComplete="off"
+      value={String(value)}
+      onChange={typed}
+    />
+  );
+}
+
+interface SegmentsProps {
+  value: unknown;
+  choices: { value: unknown; label: string }[];
+  set: (value: unknown) => void;
+}
+
+export const Segments = ({ value, choices, set }: SegmentsProps) => (
+  <span className="seg">
+    {choices.map((choice) => (
+      <button type="button" key={choice.label} aria-pressed={choice.value === value} onClick={() => set(choice.value)}>
+        {choice.label}
+      </button>
+    ))}
+  </span>
+);

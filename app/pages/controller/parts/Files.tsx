@@ -1,0 +1,94 @@
+import { Trash2 } from 'lucide-react';
+import { type FormEvent, useEffect, useState } from 'react';
+import { titleOf } from '../model/fileNames.ts';
+import { desk } from '../state/desk.ts';
+import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
+
+const close = () => desk.set({ sheet: null });
+
+/** Saved rundowns. Opening one keeps the one that was open, and leaves the air as it is. */
+export function Files() {
+  const { file: open, titles } = desk.use((state) => state);
+  const [files, setFiles] = useState<string[] | null>(null);
+  const [naming, setNaming] = useState(false);
+  useEffect(() => void listFiles().then(setFiles), []);
+
+  const run = (what: () => Promise<unknown>) => {
+    close();
+    void what();
+  };
+  const remove = async (file: string) => {
+    await deleteFile(file);
+    setFiles(await listFiles());
+  };
+
+  return (
+    <div className="sheet files">
+      <ul>
+        {files?.map((file) => (
+          <li key={file} className={file === open ? 'on' : ''}>
+            <button type="button" onClick={() => run(async () => file !== open && openFile(file))}>
+              <span dir="auto">{titleOf(file, titles)}</span>
+              {file === open && <small>Open</small>}
+            </button>
+            {file !== open && <Delete remove={() => remove(file)} />}
+          </li>
+        ))}
+        {files?.length === 0 && <li className="none">No saved rundown yet</li>}
+      </ul>
+      <hr />
+      {naming ? (
+        <Naming title={open ? titleOf(open, titles) : ''} save={(title) => run(() => saveAs(title))} />
+      ) : (
+        <button type="button" onClick={() => setNaming(true)}>
+          Save as…
+        </button>
+      )}
+      <button type="button" onClick={() => run(newRundown)}>
+        New rundown
+      </button>
+    </div>
+  );
+}
+
+function Naming({ title, save }: { title: string; save: (title: string) => void }) {
+  const [text, setText] = useState(title);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim()) save(text);
+  };
+  return (
+    <form onSubmit={submit}>
+      <input
+        className="input"
+        // biome-ignore lint/a11y/noAutofocus: the operator asked to type a name
+        autoFocus
+        dir="auto"
+        aria-label="Name of the rundown"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onFocus={(event) => event.target.select()}
+      />
+      <button type="submit" className="button go" disabled={!text.trim()}>
+        Save
+      </button>
+    </form>
+  );
+}
+
+/** Asks in its own place before a rundown is gone for good. */
+function Delete({ remove }: { remove: () => void }) {
+  const [asked, setAsked] = useState(false);
+  if (!asked) {
+    return (
+      <button type="button" className="delete" aria-label="Delete" onClick={() => setAsked(true)}>
+        <Trash2 size="1.1em" strokeWidth={1.75} />
+      </button>
+    );
+  }
+  return (
+    <button type="button" className="delete sure" onClick={remove} onPointerLeave={() => setAsked(false)}>
+      Delete for good
+    </button>
+  );
+}

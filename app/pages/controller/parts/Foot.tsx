@@ -1,0 +1,58 @@
+import { linesIn } from '../model/scene.ts';
+import { faultOf, nameOf } from '../model/templates.ts';
+import { desk } from '../state/desk.ts';
+import { select } from '../state/selection.ts';
+
+/** One line for everything the operator should know; it stands where it always stands. */
+export function Foot() {
+  return (
+    <footer className="foot" role="status">
+      <Message />
+      <span className="end">Mouse: press and hold. Keys act at once.</span>
+      <button type="button" onClick={() => desk.set({ sheet: desk.get().sheet === 'keys' ? null : 'keys' })}>
+        <kbd>?</kbd> All keys
+      </button>
+    </footer>
+  );
+}
+
+function Message() {
+  const { connected, loaded, notice, rows, templates } = desk.use((all) => all);
+  if (!connected && loaded) return <span className="warn">▲ The server is away. Trying again.</span>;
+  if (notice) {
+    const { text, problem, action } = notice;
+    return (
+      <>
+        <span className={problem ? 'warn' : ''}>
+          {problem && '▲ '}
+          {text}
+        </span>
+        {action && (
+          <button type="button" className="link" onClick={action.run}>
+            {action.label}
+          </button>
+        )}
+        <button type="button" className="link" onClick={() => desk.set({ notice: null })}>
+          Dismiss
+        </button>
+      </>
+    );
+  }
+  const broken = linesIn(rows).flatMap((line) =>
+    line.kind === 'row' && faultOf(line.row, templates.get(line.row.template)) ? [line] : [],
+  );
+  const [first] = broken;
+  if (!first || !templates.size) return null;
+  const template = templates.get(first.row.template);
+  return (
+    <>
+      <span className="warn">▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}</span>
+      <span>
+        {first.number} {nameOf(first.row, template)}: {faultOf(first.row, template)?.toLowerCase()}
+      </span>
+      <button type="button" className="link" onClick={() => select(first.key)}>
+        Go to row
+      </button>
+    </>
+  );
+}

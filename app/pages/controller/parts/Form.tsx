@@ -1,0 +1,165 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../model/air.ts';
+import { type Change, changesOf } from '../model/command.ts';
+import { type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { linesIn, rowIn, titleIn } from '../model/scene.ts';
+import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
+import { desk } from '../state/desk.ts';
+import { edit, nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
+import { FieldLine } from './FieldLine.tsx';
+import { FillFromSource } from './FillFromSource.tsx';
+import { PlaceField } from './PlaceField.tsx';
+import { TextField } from './TextField.tsx';
+import { TimeField } from './TimeField.tsx';
+
+/** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
+export function Form() {
+  const state = desk.use((all) => all);
+  const { selected, air, templates } = state;
+  const row = rowIn(state, selected);
+  if (row) return <RowForm key={row.id} row={row} template={templates.get(row.template)} onAir={air.get(keyOf(row))} />;
+  if (selected?.startsWith('group:'))
+    return <GroupForm key={selected} group={groupOf(state.rows, selected.slice(6))} />;
+  if (selected && air.has(selected)) {
+    return (
+      <section className="form">
+        <h2>
+          {titleIn(state, selected)}
+          <strong>ON AIR</strong>
+        </h2>
+        <p>It is not in this rundown. “Out” takes it off the screen.</p>
+      </section>
+    );
+  }
+  return <section className="form" />;
+}
+
+interface RowFormProps {
+  row: Row;
+  template: Template | undefined;
+  onAir: OnAir | undefined;
+}
+
+function RowForm({ row, template, onAir }: RowFormProps) {
+  const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
+  const fields = useRef<HTMLDivElement>(null);
+  useFreshRowFocus(row, fields);
+  const changes = changesOf(row, template, onAir);
+  const changeOf = (name: string) => changes.find((change) => change.name === name);
+  const set = (patch: Record<string, unknown>) => edit(row.id, patch);
+  const note = row.template === NOTE;
+  return (
+    <section className="form" aria-label="Fields">
+      <h2>
+        <em>{number?.kind === 'row' ? number.number : ''}</em>
+        <input
+          className="title"
+          aria-label="Name of the row"
+          dir="auto"
+          value={String(row.rowName ?? '')}
+          placeholder={nameOf({ ...row, rowName: '' }, template)}
+          onChange={(event) => set({ rowName: event.target.value })}
+        />
+        {!note && <FillFromSource row={row} template={template} />}
+        {onAir && <strong>ON AIR</strong>}
+      </h2>
+      <div className="fields" ref={fields}>
+        {fieldsOf(template, row).map((field) => (
+          <FieldLine
+            key={field.name}
+            field={field}
+            value={row[field.name] ?? template?.defaultValues[field.name]}
+            change={changeOf(field.name)}
+            set={(value) => set({ [field.name]: value })}
+          />
+        ))}
+        {!note && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
+      </div>
+      {!note && <Playing row={row} changeOf={changeOf} set={set} />}
+    </section>
+  );
+}
+
+/** A graphic that was just added is ready to be typed into. */
+function useFreshRowFocus(row: Row, fields: RefObject<HTMLDivElement | null>) {
+  useEffect(() => {
+    if (desk.get().fresh !== row.id) return;
+    desk.set({ fresh: null });
+    fields.current?.querySelector<HTMLInputElement>('input, textarea')?.select();
+  }, [row.id, fields]);
+}
+
+interface PlayingProps {
+  row: Row;
+  changeOf: (name: string) => Change | undefined;
+  set: (patch: Record<string, unknown>) => void;
+}
+
+/** Where and how long: always on the same line, whatever the template. */
+function Playing({ row, changeOf, set }: PlayingProps) {
+  const chosen = outputsOf(row.renderTarget);
+  const toggle = (output: 1 | 2) => {
+    const next = OUTPUTS.filter((each) => (each === output ? !chosen.includes(each) : chosen.includes(each)));
+    if (next.length) set({ renderTarget: targetOf(next) });
+  };
+  const output = changeOf('renderTarget');
+  const length = changeOf('duration');
+  return (
+    <div className="f playing">
+      <span className="label">Output</span>
+      <div className="trio">
+        <span className={`seg ${output ? 'diff' : ''}`}>
+          {OUTPUTS.map((each) => (
+            <button type="button" key={each} aria-pressed={chosen.includes(each)} onClick={() => toggle(each)}>
+              {each}
+            </button>
+          ))}
+        </span>
+        {row.bucketId && <TimeField label="Start" seconds={startOf(row)} set={(startOffset) => set({ startOffset })} />}
+        <TimeField
+          label="Length"
+          empty="until out"
+          seconds={lengthOf(row)}
+          diff={Boolean(length)}
+          set={(duration) => set({ duration })}
+        />
+      </div>
+      {(output || length) && (
+        <span className="was">
+          <span>
+            On air: {output ? `on ${output.was}` : ''}
+            {output && length ? ', ' : ''}
+            {length?.was}
+          </span>
+        </span>
+      )}
+    </div>
+  );
+}
+
+function GroupForm({ group }: { group: Group }) {
+  if (!group.rows.length) return <section className="form" />;
+  return (
+    <section className="form" aria-label="Group">
+      <h2>
+        <TextField
+          className="title"
+          label="Name of the group"
+          placeholder="Group"
+          value={group.name}
+          save={(name) => nameGroup(group.id, name)}
+        />
+      </h2>
+      <p>“In” starts the timeline: each row plays at its own start. Set starts and lengths in the rows.</p>
+      <div className="f playing">
+        <span className="label">Timeline</span>
+        <div className="trio">
+          <TimeField label="Length" seconds={group.length} set={(seconds) => setGroupLength(group.id, seconds)} />
+          <button type="button" className="button" onClick={() => ungroup(group.id)}>
+            Release all rows
+          </button>
+        </div>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,55 @@
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import { memo } from 'react';
+import { useNow } from '../../shared/now.ts';
+import type { Group } from '../model/rundown.ts';
+import { clock } from '../model/time.ts';
+import type { Run } from '../model/timeline.ts';
+import { foldGroup } from '../state/rundown.ts';
+
+interface Props {
+  lineKey: string;
+  group: Group;
+  run: Run | undefined;
+  selected: boolean;
+  onAir: boolean;
+}
+
+export const GroupLine = memo(function GroupLine({ lineKey, group, run, selected, onAir }: Props) {
+  const { rows, collapsed } = group;
+  const hidden = collapsed && onAir;
+  const classes = ['group', run && 'rolling', selected && 'sel', collapsed && 'folded', hidden && 'air'];
+  return (
+    <li className={classes.filter(Boolean).join(' ')} data-key={lineKey} aria-current={selected || undefined}>
+      <button
+        type="button"
+        className="fold"
+        aria-label={collapsed ? 'Unfold' : 'Fold'}
+        onClick={(event) => {
+          event.stopPropagation();
+          void foldGroup(group.id, !collapsed);
+        }}
+      >
+        {collapsed ? <ChevronRight size="1.1em" /> : <ChevronDown size="1.1em" />}
+      </button>
+      <span dir="auto">{group.name || 'Group'}</span>
+      <small>{rows.length === 1 ? '1 row' : `${rows.length} rows on one timeline`}</small>
+      <span className="time">{run ? <Playhead group={group} run={run} /> : <span>{clock(group.length)}</span>}</span>
+      <span />
+      <span className="st">
+        {hidden && <b>ON AIR</b>}
+        {run && <Left group={group} run={run} />}
+      </span>
+    </li>
+  );
+});
+
+const passed = (run: Run, now: number) => Math.max(0, now - run.startedAt) / 1000;
+
+function Playhead({ group, run }: { group: Group; run: Run }) {
+  const seconds = passed(run, useNow());
+  return (
+    <em style={{ left: `${(100 * Math.min(seconds, group.length)) / group.length}%` }}>{clock(Math.floor(seconds))}</em>
+  );
+}
+
+const Left = ({ group, run }: { group: Group; run: Run }) => `${clock(group.length - passed(run, useNow()))} left`;

@@ -1,0 +1,31 @@
+const KEYS: [string[], string][] = [
+  [['F1', 'F2', 'F3'], 'In, out, next'],
+  [['F4'], 'Send changes to the air'],
+  [['F12'], 'Hold 1 s: clear both outputs'],
+  [['↑', '↓'], 'Select a row; with Shift several'],
+  [['1', '4'], 'Type 14: select row 14'],
+  [['Enter'], 'Edit the first field'],
+  [['Esc'], 'Back to the rundown'],
+  [['/'], 'Find a template'],
+  [['Alt', '↑'], 'Move the row; Alt ↓ moves it down'],
+  [['Ctrl', 'D'], 'Copy the row'],
+  [['Ctrl', 'G'], 'Put selected rows on one timeline'],
+  [['Delete'], 'Delete the row; Ctrl Z brings it back'],
+];
+
+export const Keys = () => (
+  <div className="sheet keys">
+    <dl>
+      {KEYS.map(([caps, does]) => (
+        <div key={does}>
+          <dt>
+            {caps.map((cap) => (
+              <kbd key={cap}>{cap}</kbd>
+            ))}
+          </dt>
+          <dd>{does}</dd>
+        </div>
+      ))}
+    </dl>
+  </div>
+);

@@ -1,0 +1,76 @@
+import { useRef } from 'react';
+import { endOf, type Output as Id, outputsOf } from '../model/air.ts';
+import { keyOf, type Row } from '../model/rundown.ts';
+import { linesIn, type Scene, titleIn } from '../model/scene.ts';
+import { seat } from '../model/seats.ts';
+import { startTime } from '../model/timeline.ts';
+import { desk } from '../state/desk.ts';
+import { select } from '../state/selection.ts';
+import { OutputHealth } from './OutputHealth.tsx';
+import { Preview } from './Preview.tsx';
+import { TimeLeft, TimeTo } from './State.tsx';
+
+const LINES = 4;
+
+export function Output({ output }: { output: Id }) {
+  const state = desk.use((all) => all);
+  const onAir = [...state.air].filter(([, item]) => item.outputs.includes(output));
+  const soon = upcoming(state, output);
+  const seats = useRef<(string | null)[]>([]);
+  seats.current = seat(seats.current, [...onAir.map(([key]) => key), ...soon.keys()], LINES);
+
+  // The big clock counts to the next thing that leaves this output.
+  const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
+  const numbers = new Map(
+    linesIn(state.rows).flatMap((line) => (line.kind === 'row' ? [[line.key, line.number]] : [])),
+  );
+  return (
+    <section className={`out out${output} ${onAir.length ? 'air' : ''}`} aria-label={`Output ${output}`}>
+      <div className="tally">
+        <span className="n">{output}</span>
+        {onAir.length ? 'ON AIR' : 'Clear'}
+        <span className="left">{leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}</span>
+      </div>
+      <Preview output={output} />
+      <ul className="slots">
+        {seats.current.map((key, place) => {
+          const item = key ? state.air.get(key) : undefined;
+          const startsAt = key ? soon.get(key) : undefined;
+          return (
+            <li key={place} className={item ? '' : 'soon'}>
+              {key && (
+                <button type="button" onClick={() => select(key)}>
+                  <em>{numbers.get(key) ?? '–'}</em>
+                  <b dir="auto">{titleIn(state, key)}</b>
+                  <span>
+                    {item && <TimeLeft onAir={item} />}
+                    {!item && startsAt && (
+                      <>
+                        in <TimeTo at={startsAt} />
+                      </>
+                    )}
+                  </span>
+                </button>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      <OutputHealth output={output} />
+    </section>
+  );
+}
+
+/** What running timelines will bring to this output, by time. */
+function upcoming({ rows, runs, air }: Scene, output: Id): Map<string, number> {
+  const next = rows
+    .filter((row) => isComing(row, runs) && !air.has(keyOf(row)) && outputsOf(row.renderTarget).includes(output))
+    .map((row): [string, number] => [keyOf(row), startTime(row, runs[row.bucketId!]!)])
+    .toSorted(([, a], [, b]) => a - b);
+  return new Map(next.slice(0, 2));
+}
+
+const isComing = (row: Row, runs: Scene['runs']) => {
+  const run = row.bucketId ? runs[row.bucketId] : undefined;
+  return Boolean(run && !row.template.startsWith('__') && !run.played.includes(keyOf(row)));
+};

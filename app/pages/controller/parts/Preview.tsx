@@ -1,0 +1,53 @@
+import { useEffect, useRef } from 'react';
+import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
+import type { Output } from '../model/air.ts';
+
+/** What an output shows now: the engine's own pictures in the desktop, the render page itself elsewhere. */
+export const Preview = ({ output }: { output: Output }) => (
+  <div className="mon">{desktop ? <Frames output={output} /> : <Page output={output} />}</div>
+);
+
+function Frames({ output }: { output: Output }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const id = `render${output}`;
+    const stop = desktop!.onRenderPreviewFrame((frame) => {
+      if (frame.outputId === id && canvas.current) paint(canvas.current, frame);
+    });
+    void desktop!.startRenderPreview(id);
+    return () => {
+      stop();
+      void desktop!.stopRenderPreview(id);
+    };
+  }, [output]);
+  return <canvas ref={canvas} width={480} height={270} />;
+}
+
+/** From premultiplied BGRA to what a canvas takes. */
+function paint(canvas: HTMLCanvasElement, { width, height, frame }: PreviewFrame): void {
+  const image = new ImageData(width, height);
+  const { data } = image;
+  for (let at = 0; at < data.length; at += 4) {
+    const alpha = frame[at + 3]!;
+    if (!alpha) continue;
+    const full = 255 / alpha;
+    data[at] = frame[at + 2]! * full;
+    data[at + 1] = frame[at + 1]! * full;
+    data[at + 2] = frame[at]! * full;
+    data[at + 3] = alpha;
+  }
+  canvas.getContext('2d')?.putImageData(image, 0, 0);
+}
+
+function Page({ output }: { output: Output }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  useEffect(() => {
+    const holder = frame.current!.parentElement!;
+    const watch = new ResizeObserver(() => {
+      frame.current!.style.scale = String(holder.clientWidth / 1920);
+    });
+    watch.observe(holder);
+    return () => watch.disconnect();
+  }, []);
+  return <iframe ref={frame} title={`Output ${output}`} src={`/${output}?preview=1`} tabIndex={-1} />;
+}

@@ -1,0 +1,102 @@
+import { type DragEvent, memo } from 'react';
+import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
+import { changesOf } from '../model/command.ts';
+import { CLIP, type Group, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { faultOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
+import { clock } from '../model/time.ts';
+import { Place } from './Place.tsx';
+import { type RowState, StateCell } from './State.tsx';
+
+export interface RowProps {
+  row: Row;
+  number: number;
+  template: Template | undefined;
+  onAir: OnAir | undefined;
+  group: Group | undefined;
+  last: boolean;
+  selected: boolean;
+  marked: boolean;
+  next: boolean;
+  /** When a running timeline will play it. */
+  startsAt: number | null;
+  playedAt: number | undefined;
+  drop: 'before' | 'after' | null;
+}
+
+export const RowLine = memo(function RowLine(props: RowProps) {
+  const { row, number, template, onAir, group, last, selected, marked, drop } = props;
+  const fault = faultOf(row, template);
+  const state = stateOf(props, fault);
+  const changes = changesOf(row, template, onAir).length;
+  const [first, second] = wordsOn(row, template, onAir?.command);
+  const name = nameOf(row, template);
+  const classes = [
+    'row',
+    state,
+    group && 'in',
+    last && 'last',
+    selected && 'sel',
+    marked && 'marked',
+    drop && `drop-${drop}`,
+  ];
+  return (
+    <li
+      className={classes.filter(Boolean).join(' ')}
+      data-key={row.id}
+      aria-current={selected || undefined}
+      draggable
+      onDragStart={startDrag}
+    >
+      <span className="no">{number}</span>
+      <span className="who">
+        <b dir="auto">{name}</b>
+        <small>
+          {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
+          {template && template.name !== name ? template.name : (template?.bucket?.bucket_name ?? '')}
+        </small>
+      </span>
+      <span className="txt">
+        <b dir="auto">{first}</b>
+        {second && <small dir="auto">{second}</small>}
+        {changes > 0 && <span className="tag">{changes} not sent</span>}
+      </span>
+      <span className="time">
+        {group && <span>+{clock(startOf(row))}</span>}
+        {row.template !== NOTE && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
+        {group && <Bar row={row} group={group} />}
+      </span>
+      <span className="tgt">
+        {row.template !== NOTE &&
+          OUTPUTS.map((output) => (
+            <i key={output} className={(onAir?.outputs ?? outputsOf(row.renderTarget)).includes(output) ? 'on' : ''}>
+              {output}
+            </i>
+          ))}
+      </span>
+      <StateCell state={state} onAir={onAir} fault={fault} startsAt={props.startsAt} playedAt={props.playedAt} />
+    </li>
+  );
+});
+
+function stateOf({ onAir, next, startsAt, playedAt }: RowProps, fault: string | null): RowState {
+  if (onAir) return 'air';
+  if (fault) return 'bad';
+  if (next) return 'next';
+  if (startsAt !== null) return 'soon';
+  return playedAt ? 'done' : 'ready';
+}
+
+function Bar({ row, group }: { row: Row; group: Group }) {
+  const share = (seconds: number) => `${(100 * seconds) / group.length}%`;
+  const length = lengthOf(row) || group.length - startOf(row);
+  return (
+    <i className="track">
+      <i style={{ left: share(startOf(row)), width: share(length) }} />
+    </i>
+  );
+}
+
+function startDrag(event: DragEvent<HTMLElement>) {
+  event.dataTransfer.effectAllowed = 'move';
+  event.dataTransfer.setData('text/torva-row', event.currentTarget.dataset.key ?? '');
+}

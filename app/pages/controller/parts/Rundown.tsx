@@ -1,0 +1,117 @@
+import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { deckOf } from '../model/deck.ts';
+import { keyOf, type Line } from '../model/rundown.ts';
+import { linesIn } from '../model/scene.ts';
+import { startTime } from '../model/timeline.ts';
+import { desk } from '../state/desk.ts';
+import { press } from '../state/playout.ts';
+import { dropRow } from '../state/rundown.ts';
+import { markTo, select } from '../state/selection.ts';
+import { GroupLine } from './GroupLine.tsx';
+import { RowLine } from './RowLine.tsx';
+
+interface Drop {
+  key: string;
+  side: 'before' | 'after';
+}
+
+const lineUnder = ({ target }: { target: EventTarget }) => (target as HTMLElement).closest<HTMLElement>('[data-key]');
+
+export function Rundown() {
+  const state = desk.use((all) => all);
+  const lines = linesIn(state.rows);
+  const { nextKey } = deckOf(state);
+  const [drop, setDrop] = useState<Drop | null>(null);
+  const list = useRef<HTMLOListElement>(null);
+
+  // A selected row is always in sight; the list moves for nothing else.
+  useEffect(() => {
+    list.current
+      ?.querySelector(`[data-key="${CSS.escape(state.selected ?? '')}"]`)
+      ?.scrollIntoView({ block: 'nearest' });
+  }, [state.selected]);
+
+  const click = (event: MouseEvent) => {
+    const key = lineUnder(event)?.dataset.key;
+    if (key) (event.shiftKey ? markTo : select)(key);
+  };
+
+  const over = (event: DragEvent) => {
+    const line = lineUnder(event);
+    if (!line || !event.dataTransfer.types.includes('text/torva-row')) return;
+    event.preventDefault();
+    const box = line.getBoundingClientRect();
+    const side = event.clientY < box.top + box.height / 2 ? 'before' : 'after';
+    const key = line.dataset.key!;
+    if (drop?.key !== key || drop.side !== side) setDrop({ key, side });
+  };
+
+  const dropped = (event: DragEvent) => {
+    event.preventDefault();
+    setDrop(null);
+    if (drop) void dropRow(event.dataTransfer.getData('text/torva-row'), drop.key, drop.side);
+  };
+
+  const draw = (line: Line) => {
+    const { key } = line;
+    if (line.kind === 'group') {
+      const { group } = line;
+      const onAir = group.rows.some((row) => state.air.has(keyOf(row)));
+      const selected = state.selected === key;
+      return (
+        <GroupLine key={key} lineKey={key} group={group} run={state.runs[group.id]} selected={selected} onAir={onAir} />
+      );
+    }
+    const { row, number, group, last = false } = line;
+    const run = group && state.runs[group.id];
+    return (
+      <RowLine
+        key={key}
+        row={row}
+        number={number}
+        template={state.templates.get(row.template)}
+        onAir={state.air.get(key)}
+        group={group}
+        last={last}
+        selected={state.selected === key}
+        marked={state.marked.includes(key)}
+        next={nextKey === key}
+        startsAt={run && !run.played.includes(key) ? startTime(row, run) : null}
+        playedAt={state.played[key]}
+        drop={drop?.key === key ? drop.side : null}
+      />
+    );
+  };
+
+  return (
+    <section className="run">
+      <div className="cols">
+        <span />
+        <span>Graphic</span>
+        <span>On screen</span>
+        <span className="time">
+          <span>Start</span>Length
+        </span>
+        <span className="o">Output</span>
+        <span />
+      </div>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
+      <ol
+        ref={list}
+        onClick={click}
+        onDoubleClick={(event) => lineUnder(event) && press('in')}
+        onDragOver={over}
+        onDragLeave={() => setDrop(null)}
+        onDrop={dropped}
+      >
+        {lines.map(draw)}
+      </ol>
+      {state.loaded && !lines.length && (
+        <p className="empty">
+          <b>This rundown is empty</b>
+          Choose a template on the right, or press <kbd>/</kbd> to find one.
+        </p>
+      )}
+    </section>
+  );
+}

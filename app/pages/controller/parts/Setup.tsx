@@ -1,0 +1,1 @@
+export const Setup = () => <div className="sheet setup" />;

@@ -1,0 +1,47 @@
+import { useNow } from '../../shared/now.ts';
+import { endOf, type OnAir } from '../model/air.ts';
+import { clock, timeOfDay } from '../model/time.ts';
+
+export const TimeTo = ({ at }: { at: number }) => clock((at - useNow()) / 1000);
+
+/** Time left of a graphic on air; nothing when it stays until somebody takes it out. */
+export function TimeLeft({ onAir }: { onAir: OnAir }) {
+  const end = endOf(onAir);
+  return end === null ? null : <TimeTo at={end} />;
+}
+
+export type RowState = 'air' | 'bad' | 'next' | 'soon' | 'done' | 'ready';
+
+interface Props {
+  state: RowState;
+  onAir: OnAir | undefined;
+  fault: string | null;
+  startsAt: number | null;
+  playedAt: number | undefined;
+}
+
+/** The last cell of a row: what the row is to the air, in words first. */
+export function StateCell({ state, onAir, fault, startsAt, playedAt }: Props) {
+  if (onAir) return <span className="st">{endOf(onAir) === null ? <b>ON AIR</b> : <Countdown onAir={onAir} />}</span>;
+  return (
+    <span className="st">
+      {state === 'bad' && <b>▲ {fault}</b>}
+      {state === 'next' && <em>NEXT</em>}
+      {state !== 'bad' && startsAt !== null && (
+        <b>
+          in <TimeTo at={startsAt} />
+        </b>
+      )}
+      {state === 'done' && playedAt && `Played ${timeOfDay(playedAt)}`}
+    </span>
+  );
+}
+
+const Countdown = ({ onAir }: { onAir: OnAir }) => (
+  <>
+    <em>ON AIR</em>
+    <b>
+      <TimeLeft onAir={onAir} />
+    </b>
+  </>
+);

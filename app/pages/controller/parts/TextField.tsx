@@ -1,0 +1,30 @@
+import { useState } from 'react';
+
+interface Props {
+  label: string;
+  value: string;
+  save: (value: string) => unknown;
+  placeholder?: string;
+  className?: string;
+}
+
+/** Text that is stored as a whole, once the operator leaves it or presses Enter. */
+export function TextField({ label, value, save, placeholder, className = 'input' }: Props) {
+  const [draft, setDraft] = useState<string | null>(null);
+  const done = () => {
+    if (draft !== null && draft !== value) save(draft);
+    setDraft(null);
+  };
+  return (
+    <input
+      className={className}
+      dir="auto"
+      aria-label={label}
+      placeholder={placeholder}
+      value={draft ?? value}
+      onChange={(event) => setDraft(event.target.value)}
+      onBlur={done}
+      onKeyDown={(event) => event.key === 'Enter' && done()}
+    />
+  );
+}

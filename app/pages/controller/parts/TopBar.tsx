@@ -1,0 +1,80 @@
+import { Copy, Group, StickyNote, Trash2 } from 'lucide-react';
+import { useNow } from '../../shared/now.ts';
+import { titleOf } from '../model/fileNames.ts';
+import { timeOfDay } from '../model/time.ts';
+import { desk } from '../state/desk.ts';
+import { addNote, duplicate, groupSelected, removeSelected } from '../state/rundown.ts';
+import { setBroadcast } from '../state/team.ts';
+
+export function TopBar() {
+  const { file, titles, savedAt, selected, sheet } = desk.use((all) => all);
+  const toggle = (name: 'files' | 'setup') => desk.set({ sheet: sheet === name ? null : name });
+  const row = selected !== null && !selected.startsWith('group:');
+  return (
+    <>
+      <div className="name">
+        <button type="button" className="menu" aria-expanded={sheet === 'files'} onClick={() => toggle('files')}>
+          <span dir="auto">{file ? titleOf(file, titles) : 'New rundown'}</span>
+        </button>
+        <small>{savedAt ? `Saved ${timeOfDay(savedAt)}` : file ? '' : 'Not named yet'}</small>
+        <div className="tools">
+          <Tool icon={StickyNote} label="Note" hint="Add a line for yourself; it never goes on air" run={addNote} />
+          <Tool icon={Copy} label="Copy" hint="Copy the selected row (Ctrl+D)" run={duplicate} off={!row} />
+          <Tool
+            icon={Group}
+            label="Group"
+            hint="Put the selected rows on one timeline (Ctrl+G)"
+            run={groupSelected}
+            off={!row}
+          />
+          <Tool
+            icon={Trash2}
+            label="Delete"
+            hint="Delete the selected rows (Delete)"
+            run={removeSelected}
+            off={!selected}
+          />
+        </div>
+      </div>
+      <div className="team">
+        <Team />
+        <button
+          type="button"
+          className="button setup"
+          aria-expanded={sheet === 'setup'}
+          onClick={() => toggle('setup')}
+        >
+          Set up
+        </button>
+      </div>
+      <Clock />
+    </>
+  );
+}
+
+interface ToolProps {
+  icon: typeof Copy;
+  label: string;
+  hint: string;
+  run: () => unknown;
+  off?: boolean;
+}
+
+const Tool = ({ icon: Icon, label, hint, run, off = false }: ToolProps) => (
+  <button type="button" title={hint} disabled={off} onClick={run}>
+    <Icon size="1.2em" strokeWidth={1.75} />
+    <span>{label}</span>
+  </button>
+);
+
+function Team() {
+  const { on, name } = desk.use((all) => all.team);
+  return (
+    <button type="button" role="switch" aria-checked={on} className="switch" onClick={() => setBroadcast(!on)}>
+      <i />
+      <span>{on ? `On air for ${name} too` : 'Team broadcast off'}</span>
+    </button>
+  );
+}
+
+const Clock = () => <div className="clock">{new Date(useNow()).toLocaleTimeString('en-GB')}</div>;

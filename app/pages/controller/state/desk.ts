@@ -1,0 +1,77 @@
+import { createStore } from '../../shared/store.ts';
+import type { Look } from '../model/command.ts';
+import type { Titles } from '../model/fileNames.ts';
+import type { Scene } from '../model/scene.ts';
+
+export interface Notice {
+  text: string;
+  /** Something failed, as against something that was done. */
+  problem?: boolean;
+  action?: { label: string; run: () => void };
+}
+
+export type Sheet = 'files' | 'keys' | 'setup' | null;
+
+export interface Desk extends Scene {
+  /** The rundown has been read once. */
+  loaded: boolean;
+  connected: boolean;
+  /** Further rows of a selection, by key; for grouping, moving and deleting, never for the air. */
+  marked: readonly string[];
+  /** A row that was just added, until its first field has the focus. */
+  fresh: number | null;
+  /** When a row last went out. */
+  played: Readonly<Record<string, number>>;
+  look: Look;
+  /** The saved rundown that the working one belongs to. */
+  file: string | null;
+  /** What the operator called the saved rundowns. */
+  titles: Titles;
+  savedAt: number | null;
+  notice: Notice | null;
+  sheet: Sheet;
+  team: Team;
+}
+
+/** Where everything on air is also sent while it is on. */
+export interface Team {
+  on: boolean;
+  name: string;
+  token: string;
+  renderUrl: string;
+}
+
+export const desk = createStore<Desk>({
+  loaded: false,
+  connected: false,
+  rows: [],
+  templates: new Map(),
+  air: new Map(),
+  runs: {},
+  selected: null,
+  picked: false,
+  current: null,
+  marked: [],
+  fresh: null,
+  played: {},
+  look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null },
+  file: null,
+  titles: {},
+  savedAt: null,
+  notice: null,
+  sheet: null,
+  team: { on: false, name: '', token: '', renderUrl: '' },
+});
+
+export const note = (text: string, action?: Notice['action']) =>
+  desk.set({ notice: { text, ...(action && { action }) } });
+
+/** Runs a request for the operator; a failure stands in the line at the foot, in its own words. */
+export async function attempt<T>(what: string, run: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await run();
+  } catch (error) {
+    desk.set({ notice: { text: `${what}: ${error instanceof Error ? error.message : error}`, problem: true } });
+    return undefined;
+  }
+}

@@ -1,0 +1,94 @@
+import { commandOf, type KeyCommand } from '../model/keys.ts';
+import { linesIn } from '../model/scene.ts';
+import { desk } from './desk.ts';
+import { press } from './playout.ts';
+import { duplicate, groupSelected, moveSelected, removeSelected } from './rundown.ts';
+import { select, selectBy } from './selection.ts';
+
+const CLEAR_HOLD_MS = 1000;
+
+/** The keys of the whole page. `onClearHeld` tells while the clear key is down. */
+export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
+  let clearing: ReturnType<typeof setTimeout> | undefined;
+  const stopClearing = () => {
+    clearTimeout(clearing);
+    onClearHeld(false);
+  };
+
+  const down = (event: KeyboardEvent) => {
+    const command = commandOf({
+      key: event.key,
+      typing: isTyping(event.target) || (isButton(event.target) && ['Enter', ' '].includes(event.key)),
+      repeat: event.repeat,
+      shift: event.shiftKey,
+      alt: event.altKey,
+      ctrl: event.ctrlKey || event.metaKey,
+    });
+    if (!command) return;
+    event.preventDefault();
+    if (command.do !== 'clear') {
+      obey(command);
+      return;
+    }
+    onClearHeld(true);
+    clearing = setTimeout(() => {
+      stopClearing();
+      press('clear');
+    }, CLEAR_HOLD_MS);
+  };
+  const up = ({ key }: KeyboardEvent) => key === 'F12' && stopClearing();
+  // A mouse click must not leave a button focused: Enter and Space would press it again.
+  const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
+
+  window.addEventListener('keydown', down, true);
+  window.addEventListener('keyup', up, true);
+  window.addEventListener('blur', stopClearing);
+  window.addEventListener('mousedown', keepFocus);
+  return () => {
+    window.removeEventListener('keydown', down, true);
+    window.removeEventListener('keyup', up, true);
+    window.removeEventListener('blur', stopClearing);
+    window.removeEventListener('mousedown', keepFocus);
+  };
+}
+
+const isTyping = (target: EventTarget | null) => target instanceof Element && target.matches('input, textarea, select');
+const isButton = (target: EventTarget | null) => target instanceof Element && target.closest('button') !== null;
+
+function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
+  const { sheet, notice } = desk.get();
+  if (command.do === 'select') selectBy(command.by, command.extend);
+  else if (command.do === 'move') moveSelected(command.by);
+  else if (command.do === 'digit') typeNumber(command.digit);
+  else if (command.do === 'edit') focus('.fields input, .fields textarea, .form .title');
+  else if (command.do === 'find') focus('[data-find]');
+  else if (command.do === 'back') leave();
+  else if (command.do === 'keys') desk.set({ sheet: sheet === 'keys' ? null : 'keys' });
+  else if (command.do === 'delete') void removeSelected();
+  else if (command.do === 'duplicate') void duplicate();
+  else if (command.do === 'group') void groupSelected();
+  else if (command.do === 'undo') notice?.action?.run();
+  else if (command.do !== 'nothing') press(command.do);
+}
+
+function leave(): void {
+  desk.set({ sheet: null, marked: [] });
+  (document.activeElement as HTMLElement | null)?.blur();
+}
+
+function focus(selector: string): void {
+  const input = document.querySelector<HTMLInputElement>(selector);
+  input?.focus();
+  input?.select?.();
+}
+
+const NUMBER_MS = 800;
+let typed = { text: '', at: 0 };
+
+/** Digits that follow each other are one row number. */
+function typeNumber(digit: string): void {
+  const now = Date.now();
+  typed = { text: now - typed.at < NUMBER_MS ? typed.text + digit : digit, at: now };
+  const line = linesIn(desk.get().rows).find((each) => each.kind === 'row' && each.number === Number(typed.text));
+  if (line) select(line.key);
+}

@@ -1,0 +1,100 @@
+import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import { get } from '../../shared/api.ts';
+import { openSocket } from '../../shared/socket.ts';
+import type { OnAir } from '../model/air.ts';
+import { deckOf } from '../model/deck.ts';
+import { keyOf, type Row } from '../model/rundown.ts';
+import { rowIn } from '../model/scene.ts';
+import type { Template } from '../model/templates.ts';
+import { attempt, type Desk, desk, note } from './desk.ts';
+import { loadOpenFile, showRows } from './files.ts';
+import { loadLook } from './look.ts';
+import { onCleared, onCommand, onEndedItself, perform, press, putIn, setAlarm } from './playout.ts';
+import { loadRundown, moveSelected, receive } from './rundown.ts';
+import { select, selectBy } from './selection.ts';
+
+const socket = openSocket();
+
+export const sendEvent = (event: string, payload: unknown) => socket.emit(event, payload);
+
+/** Connects the desk to the server; from here on it follows the server's events. */
+export function goLive(): void {
+  restoreAir();
+  socket.on('connect', () => {
+    desk.set({ connected: true });
+    void readEverything();
+  });
+  socket.on('disconnect', () => desk.set({ connected: false }));
+
+  socket.on('playlist:update', receive);
+  socket.on('templates:updated', loadTemplates);
+  socket.on('colors:change', loadLook);
+  socket.on('news-suite-package:change', loadOpenFile);
+
+  const relayed: [string, RenderTarget][] = [
+    ['update', 'both'],
+    ['update:render1', 1],
+    ['update:render2', 2],
+  ];
+  for (const [event, target] of relayed) socket.on(event, (command: GraphicCommand) => onCommand(command, target));
+  socket.on('clear:all', onCleared);
+  socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
+
+  socket.on('control:play', toggle);
+  socket.on('control:toggle', toggle);
+  socket.on('control:stop', () => press('out'));
+  socket.on('control:next', () => selectBy(1, false));
+  socket.on('control:previous', () => selectBy(-1, false));
+  socket.on('control:move-up', () => moveSelected(-1));
+  socket.on('control:move-down', () => moveSelected(1));
+  socket.on('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
+  socket.on('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+}
+
+async function readEverything(): Promise<void> {
+  await Promise.all([loadTemplates(), loadOpenFile(), loadLook(), loadRundown()]);
+  const { rows, selected, air } = desk.get();
+  if (rows[0] && !rowIn({ rows }, selected) && !air.has(selected ?? '')) select(keyOf(rows[0]));
+}
+
+export async function loadTemplates(): Promise<void> {
+  const list = await attempt('The templates could not be read', () => get<Template[]>('/api/templates'));
+  if (list) desk.set({ templates: new Map(list.map((template) => [template.filename, template])) });
+}
+
+/** One key of a Stream Deck plays the selected row in, and takes it out. */
+function toggle(): void {
+  const scene = desk.get();
+  const onAir = scene.selected && scene.air.has(scene.selected);
+  const { act } =
+    onAir || scene.runs[scene.selected?.replace('group:', '') ?? ''] ? deckOf(scene).out : deckOf(scene).in;
+  if (act) perform(act);
+}
+
+function playNamed(key: string): void {
+  if (rowIn(desk.get(), key)) putIn(key);
+  else note('An outside control asked for a graphic that is not in this rundown');
+}
+
+// ---- a reloaded page still knows what is on air
+
+const KEPT = 'torva-desk';
+
+function restoreAir(): void {
+  desk.subscribe(keepAir);
+  const kept = sessionStorage.getItem(KEPT);
+  if (!kept) return;
+  const { air, ...rest } = JSON.parse(kept) as Partial<Desk> & { air: [string, OnAir][] };
+  desk.set({ ...rest, air: new Map(air) });
+  setAlarm();
+}
+
+let keptAir: unknown;
+
+function keepAir(): void {
+  const { air, runs, played, selected, current } = desk.get();
+  const now = [air, runs, played, selected, current];
+  if (Array.isArray(keptAir) && now.every((part, at) => part === (keptAir as unknown[])[at])) return;
+  keptAir = now;
+  sessionStorage.setItem(KEPT, JSON.stringify({ air: [...air], runs, played, selected, current }));
+}

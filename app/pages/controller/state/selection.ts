@@ -1,0 +1,42 @@
+import { groupKey, keyOf, type Row } from '../model/rundown.ts';
+import { linesIn, rowIn, rowsInOrder } from '../model/scene.ts';
+import { desk } from './desk.ts';
+
+export function select(key: string | null): void {
+  desk.set({ selected: key, picked: true, marked: [] });
+}
+
+/** Marks every row between the selected one and this one. */
+export function markTo(key: string): void {
+  const order = rowsInOrder(desk.get().rows).map(keyOf);
+  const [from, to] = [order.indexOf(desk.get().selected ?? ''), order.indexOf(key)];
+  if (from < 0 || to < 0) select(key);
+  else desk.set({ marked: order.slice(Math.min(from, to), Math.max(from, to) + 1) });
+}
+
+export function selectBy(by: -1 | 1, extend: boolean): void {
+  const { rows, selected, marked } = desk.get();
+  const keys = linesIn(rows).map(({ key }) => key);
+  if (extend) {
+    const edge = marked.length ? (marked[0] === selected ? marked.at(-1)! : marked[0]!) : (selected ?? '');
+    const order = rowsInOrder(rows).map(keyOf);
+    const next = order[order.indexOf(edge) + by];
+    if (next) markTo(next);
+    return;
+  }
+  const at = keys.indexOf(selected ?? '');
+  const next = at < 0 ? keys.at(by > 0 ? 0 : -1) : keys[at + by];
+  if (next) select(next);
+}
+
+export function selectedRows(): Row[] {
+  const { rows, selected, marked } = desk.get();
+  if (marked.length) return rowsInOrder(rows).filter((row) => marked.includes(keyOf(row)));
+  const row = rowIn({ rows }, selected);
+  return row ? [row] : selectedGroupRows();
+}
+
+function selectedGroupRows(): Row[] {
+  const { rows, selected } = desk.get();
+  return rows.filter((row) => row.bucketId && groupKey(row.bucketId) === selected);
+}

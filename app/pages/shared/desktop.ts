@@ -1,0 +1,54 @@
+/** What operator pages use of the desktop's page bridge; missing in a plain browser. */
+export interface DesktopBridge {
+  onNdiStatus(listener: (status: NdiStatus) => void): () => void;
+  getNdiStatus(): Promise<NdiStatus>;
+  startRenderPreview(output: string): Promise<unknown>;
+  stopRenderPreview(output: string): Promise<unknown>;
+  onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;
+  getTeamBroadcastInfo(): Promise<TeamBroadcastInfo>;
+  sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
+  playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
+  copyText(text: string): Promise<unknown>;
+  signOut(): Promise<unknown>;
+}
+
+export type Relayed = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };
+
+export type TeamBroadcastInfo =
+  | { success: true; team: { name: string; broadcast_token: string }; publicBaseUrl: string }
+  | { success: false; error: string };
+
+/** Premultiplied BGRA. */
+export interface PreviewFrame {
+  outputId: string;
+  width: number;
+  height: number;
+  frame: Uint8Array;
+}
+
+export interface NdiStatus {
+  started: boolean;
+  outputs: Record<string, NdiOutputStatus>;
+}
+
+export interface NdiOutputStatus {
+  active: boolean;
+  connectedReceivers: number;
+  sentFps: number;
+  droppedFrames: number;
+  lastError: { message: string } | null;
+}
+
+declare global {
+  interface Window {
+    torvaDesktop?: DesktopBridge;
+  }
+}
+
+export const desktop = window.torvaDesktop;
+
+/** The clipboard needs a secure address; the desktop's doesn't. */
+export async function copyText(text: string): Promise<void> {
+  if (desktop) await desktop.copyText(text);
+  else await navigator.clipboard.writeText(text);
+}
