@@ -117,7 +117,7 @@ describe('the bottom row', () => {
       [
         'a broken row',
         scene(rows, { selected: '3' }),
-        ['off Guest 3: no such template', 'off Nothing on air', 'go Guest 4'],
+        ['off Guest 3: no template', 'off Nothing on air', 'go Guest 4'],
       ],
     ];
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);

@@ -73,9 +73,7 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
     .flatMap(({ name }) => String(values[name] ?? '').split('\n'))
     .map((text) => text.trim())
     .filter(Boolean);
-  const [first = '', second, ...more] = texts;
-  if (!second) return [first];
-  return [first, more.length ? `${second}  +${more.length}` : second];
+  return [texts[0] ?? '', texts.slice(1).join(' · ')];
 }
 
 export function nameOf(row: Row, template: Template | undefined): string {
@@ -95,7 +93,7 @@ export function plainName(filename: string): string {
 export function faultOf(row: Row, template: Template | undefined): string | null {
   if (row.template === NOTE) return null;
   if (row.template === CLIP) return 'No player for clips';
-  return template ? null : 'No such template';
+  return template ? null : 'No template';
 }
 
 export function readPlacement(text: string): Placement {

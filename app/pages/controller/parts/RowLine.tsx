@@ -1,9 +1,11 @@
 import { type DragEvent, memo } from 'react';
+import { useNow } from '../../shared/now.ts';
 import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
 import { changesOf } from '../model/command.ts';
-import { CLIP, type Group, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { faultOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
+import { type Run, startTime } from '../model/timeline.ts';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
 
@@ -17,16 +19,17 @@ export interface RowProps {
   selected: boolean;
   marked: boolean;
   next: boolean;
-  /** When a running timeline will play it. */
-  startsAt: number | null;
+  /** The timeline it is part of, while that runs. */
+  run: Run | undefined;
   playedAt: number | undefined;
   drop: 'before' | 'after' | null;
 }
 
 export const RowLine = memo(function RowLine(props: RowProps) {
-  const { row, number, template, onAir, group, last, selected, marked, drop } = props;
+  const { row, number, template, onAir, group, run, last, selected, marked, drop } = props;
+  const startsAt = run && !run.played.includes(keyOf(row)) ? startTime(row, run) : null;
   const fault = faultOf(row, template);
-  const state = stateOf(props, fault);
+  const state = stateOf(props, fault, startsAt);
   const changes = changesOf(row, template, onAir).length;
   const [first, second] = wordsOn(row, template, onAir?.command);
   const name = nameOf(row, template);
@@ -63,7 +66,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="time">
         {group && <span>+{clock(startOf(row))}</span>}
         {row.template !== NOTE && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
-        {group && <Bar row={row} group={group} />}
+        {group && <Bar row={row} group={group} run={run} />}
       </span>
       <span className="tgt">
         {row.template !== NOTE &&
@@ -73,12 +76,12 @@ export const RowLine = memo(function RowLine(props: RowProps) {
             </i>
           ))}
       </span>
-      <StateCell state={state} onAir={onAir} fault={fault} startsAt={props.startsAt} playedAt={props.playedAt} />
+      <StateCell state={state} onAir={onAir} fault={fault} startsAt={startsAt} playedAt={props.playedAt} />
     </li>
   );
 });
 
-function stateOf({ onAir, next, startsAt, playedAt }: RowProps, fault: string | null): RowState {
+function stateOf({ onAir, next, playedAt }: RowProps, fault: string | null, startsAt: number | null): RowState {
   if (onAir) return 'air';
   if (fault) return 'bad';
   if (next) return 'next';
@@ -86,14 +89,20 @@ function stateOf({ onAir, next, startsAt, playedAt }: RowProps, fault: string | 
   return playedAt ? 'done' : 'ready';
 }
 
-function Bar({ row, group }: { row: Row; group: Group }) {
+function Bar({ row, group, run }: { row: Row; group: Group; run: Run | undefined }) {
   const share = (seconds: number) => `${(100 * seconds) / group.length}%`;
   const length = lengthOf(row) || group.length - startOf(row);
   return (
     <i className="track">
       <i style={{ left: share(startOf(row)), width: share(length) }} />
+      {run && <Head run={run} length={group.length} />}
     </i>
   );
+}
+
+function Head({ run, length }: { run: Run; length: number }) {
+  const passed = (useNow() - run.startedAt) / 1000;
+  return <i className="head" style={{ left: `${(100 * Math.min(passed, length)) / length}%` }} />;
 }
 
 function startDrag(event: DragEvent<HTMLElement>) {

@@ -2,7 +2,6 @@ import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 're
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
-import { startTime } from '../model/timeline.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
 import { dropRow } from '../state/rundown.ts';
@@ -63,7 +62,6 @@ export function Rundown() {
       );
     }
     const { row, number, group, last = false } = line;
-    const run = group && state.runs[group.id];
     return (
       <RowLine
         key={key}
@@ -76,7 +74,7 @@ export function Rundown() {
         selected={state.selected === key}
         marked={state.marked.includes(key)}
         next={nextKey === key}
-        startsAt={run && !run.played.includes(key) ? startTime(row, run) : null}
+        run={group && state.runs[group.id]}
         playedAt={state.played[key]}
         drop={drop?.key === key ? drop.side : null}
       />
