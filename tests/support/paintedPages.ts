@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -80,20 +80,25 @@ function barAt(width: number, height: number, step: number): Bitmap {
 }
 
 /** The engine's platform in plain Node: synthetic pages, real helper processes. */
-export function syntheticPlatform(): EnginePlatform & { pages: SyntheticPage[] } {
+export function syntheticPlatform(): EnginePlatform & { pages: SyntheticPage[]; helpers: ChildProcess[] } {
   const pages: SyntheticPage[] = [];
+  const helpers: ChildProcess[] = [];
   return {
     pages,
+    helpers,
     openPaintedPage: (options) => {
       const page = new SyntheticPage(options);
       pages.push(page);
       return page;
     },
-    startHelper: (script, { env }) =>
-      fork(fileURLToPath(script).replace(/\.ts$/, extname(import.meta.url)), {
+    startHelper: (script, { env }) => {
+      const helper = fork(fileURLToPath(script).replace(/\.ts$/, extname(import.meta.url)), {
         serialization: 'advanced',
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
         env: { ...process.env, ...env },
-      }),
+      });
+      helpers.push(helper);
+      return helper;
+    },
   };
 }

@@ -75,6 +75,7 @@ export class Discovery {
     this.running = false;
     clearTimeout(this.restartTimer);
     this.restartTimer = undefined;
+    if (this.finder && !this.finder.ready) this.finder.child.kill('SIGKILL');
     await this.refreshing?.catch(() => {});
     await this.loop;
     const finder = this.finder;

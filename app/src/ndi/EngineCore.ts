@@ -118,8 +118,12 @@ export class EngineCore {
   }
 
   recordOutputError(output: NdiOutput, error: unknown, code: string): void {
-    output.lastError = serializeError(error, code);
-    this.reportError(output.id, output.lastError);
+    this.setOutputError(output, serializeError(error, code));
+  }
+
+  setOutputError(output: NdiOutput, error: SerializedError): void {
+    output.lastError = error;
+    this.reportError(output.id, error);
     this.emitStatus();
   }
 

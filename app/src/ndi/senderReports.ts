@@ -54,7 +54,7 @@ function takeQueueFigures(output: NdiOutput, { queueDepth, queuePeak, prebufferM
 
 function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError): void {
   const known = output.lastError;
-  if (known?.code !== error.code || known.message !== error.message) core.recordOutputError(output, error, error.code);
+  if (known?.code !== error.code || known.message !== error.message) core.setOutputError(output, error);
 }
 
 function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {

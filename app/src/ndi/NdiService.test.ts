@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { fork } from 'node:child_process';
+import { on, once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, test } from 'node:test';
+import { fileURLToPath } from 'node:url';
+import { FAILING_BLUE } from '../../../tests/support/fakeBinding.ts';
+import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
+import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import { NdiService } from './NdiService.ts';
+import type { NdiServiceOptions } from './settings.ts';
+import type { NdiServiceStatus } from './status.ts';
+
+const support = (file: string) => fileURLToPath(new URL(`../../../tests/support/${file}`, import.meta.url));
+const registry = mkdtempSync(join(tmpdir(), 'torva-ndi-test-'));
+process.env.TORVA_NDI_LOOPBACK_DIR = registry;
+after(() => rmSync(registry, { recursive: true, force: true }));
+
+const session = { serverBaseUrl: 'http://127.0.0.1:9156/', renderToken: 'a/b' };
+let engine: NdiService;
+afterEach(() => engine.stop());
+
+function makeEngine(options: NdiServiceOptions = {}) {
+  const platform = syntheticPlatform();
+  const errors: string[] = [];
+  engine = new NdiService(platform, { logger: {}, width: 64, height: 36, ndiModuleName: 'loopback-ndi', ...options });
+  engine.on('service-error', ({ scope, error }) => errors.push(`${scope} ${error.code}`));
+  return { engine, platform, errors };
+}
+
+async function until(matches: (status: NdiServiceStatus) => boolean): Promise<NdiServiceStatus> {
+  let status = engine.getStatus();
+  while (!matches(status)) [status] = (await once(engine, 'status')) as [NdiServiceStatus];
+  return status;
+}
+
+test('one start opens the four pages, whoever asks; a stop during it leaves nothing running', async () => {
+  const { platform } = makeEngine();
+  const starts = await Promise.all([engine.start(session), engine.start(session)]);
+  assert.equal(starts[0], starts[1]);
+  assert.deepEqual(
+    platform.pages.map(({ url }) => url.replace('http://127.0.0.1:9156', '')),
+    ['/1/a%2Fb?ndi=1', '/2/a%2Fb?ndi=1', '/prompter?ndi=1', '/stage-timer?ndi=1'],
+  );
+  assert.match(starts[0].ndiVersion ?? '', /this computer only/);
+  await engine.stop();
+
+  const again = engine.start(session);
+  const stopped = await engine.stop();
+  await again;
+  await assert.rejects(Promise.all([engine.stop(), engine.start(session)]), { code: 'NDI_SERVICE_STOPPING' });
+  assert.ok(Object.values(stopped.outputs).every(({ active }) => !active));
+  assert.ok(platform.pages.every(({ destroyed }) => destroyed));
+});
+
+test('a start that can’t work says why, and the next one tries again', async () => {
+  makeEngine({ ndiModuleName: 'a-binding-nobody-has' });
+  await assert.rejects(engine.start({ ...session, serverBaseUrl: 'ftp://host' }), /must use http or https/);
+  assert.equal(engine.getStatus().lastError?.code, 'NDI_START_FAILED');
+  await assert.rejects(engine.start(session), { code: 'NDI_MODULE_UNAVAILABLE' });
+  const status = engine.getStatus();
+  assert.deepEqual(
+    [status.available, status.started, status.lastError?.code],
+    [false, false, 'NDI_MODULE_UNAVAILABLE'],
+  );
+});
+
+test('failed sends free their places: the picture goes on after them', async () => {
+  const { platform, errors } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+  await engine.start(session);
+  engine.subscribeOutputStream('render1', { video: () => {} });
+  const page = platform.pages[0]!;
+  const good = [...page.pictures];
+  const failing = { ...good[0]!, bgra: Buffer.alloc(good[0]!.bgra.length, FAILING_BLUE) };
+  page.pictures.fill(failing);
+  await until(({ outputs }) => outputs.render1.lastError?.code === 'ADAPTER_GONE');
+  page.pictures.splice(0, good.length, ...good);
+  const { sentFrames } = engine.getStatus().outputs.render1;
+  await until(({ outputs }) => outputs.render1.sentFrames > sentFrames + 5);
+  const told = errors.filter((error) => error.startsWith('render1'));
+  assert.deepEqual(told, ['render1 ADAPTER_GONE'], 'the same failure is told once');
+});
+
+test('a program of this computer sees picture, transparency and sound, and sees them again after a crash', async () => {
+  const { platform, errors } = makeEngine();
+  const { outputs } = await engine.start(session);
+  const name = outputs.render1.sourceName;
+  engine.handleTestPatternCommand({ outputId: 'render1', enabled: true });
+  const receiver = fork(support('ndiReceiver.ts'), { serialization: 'advanced' });
+  receiver.send([name]);
+  const next = async (matches: (frame: SeenFrame) => boolean) => {
+    for await (const [frame] of on(receiver, 'message') as AsyncIterable<[SeenFrame]>) if (matches(frame)) return frame;
+    throw new Error('The receiver ended');
+  };
+  const seen = await next(({ type, pixel }) => type === 'video' && !!pixel);
+  assert.deepEqual([seen.width, seen.height, seen.frameRate], [64, 36, 25]);
+  assert.deepEqual(seen.pixel, [0, 128, 255, 128], 'straight alpha');
+  const pip = await next(({ type, peak = 0 }) => type === 'audio' && peak > 0);
+  assert.ok(Math.abs(pip.peak! - 0.25) < 0.01);
+  await until(({ outputs, discovery }) => outputs.render1.connectedReceivers === 1 && discovery.sourceCount === 4);
+  assert.deepEqual(engine.listSources(), [], 'own outputs are no live input');
+  assert.equal(engine.getOutputSource('render1')?.name, name);
+
+  const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')));
+  sender?.kill('SIGKILL');
+  await until(({ available }) => !available);
+  platform.pages[1]!.crash();
+  await until(({ available, outputs }) => available && outputs.render2.renderReady);
+  const before = BigInt(seen.timecode);
+  const back = await next(({ type, timecode }) => type === 'video' && BigInt(timecode) > before + 10_000_000n);
+  assert.equal(back.source, name);
+  assert.ok(errors.includes('sender NDI_SENDER_EXITED') && errors.includes('render2 NDI_RENDER_PROCESS_GONE'));
+  assert.equal(platform.pages.length, 5, 'only the broken page was opened again');
+  receiver.kill();
+});
+
+test('subscriptions end with their last taker, and what can’t be subscribed says so', () => {
+  makeEngine();
+  assert.throws(() => engine.subscribeOutputStream('prompter', { video: () => {} }), /must be render1 or render2/);
+  assert.throws(() => engine.subscribeOutputStream('render1', {}), /At least one/);
+  assert.doesNotThrow(engine.subscribeOutputPreview('render1', 'no function'));
+});
