@@ -3,8 +3,10 @@ import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphi
 import { paint } from './contrast.ts';
 import family from './family.css?inline';
 import { fitText } from './fitText.ts';
-import { loadFonts } from './fonts.ts';
-import { announce, comeBack, enter, leave, replace, resize, sizeOf, takeOver } from './motion.ts';
+import { loadFonts, quoted } from './fonts.ts';
+import { inTime } from './inTime.ts';
+import { showLogo } from './logo.ts';
+import { announce, comeBack, enter, leave, replace, resize, type Standpoints, sizeOf, takeOver } from './motion.ts';
 import { place } from './placement.ts';
 
 export interface Manifest {
@@ -16,11 +18,12 @@ export interface Manifest {
  * - `.stand` is what the placement moves,
  * - `.plate` comes and goes, `.spark` goes ahead of it, `.move` is a text that it carries,
  * - `data-field` names the field whose text an element shows, within the room of `data-fit`,
- * - `data-run` holds what moves as long as the graphic is on air.
+ * - `data-run` holds what moves as long as the graphic is on air,
+ * - `img.logo` shows the station's logo.
  */
 export abstract class Graphic extends HTMLElement implements OgrafGraphic {
-  protected readonly scene: ShadowRoot;
   protected data: GraphicData;
+  private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly shown = new Map<string, string>();
   private onAir = false;
   private moves: Animation[] = [];
@@ -34,15 +37,13 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     private readonly markup: string,
   ) {
     super();
-    this.scene = this.attachShadow({ mode: 'open' });
-    this.data = Object.fromEntries(
-      Object.entries(manifest.schema.properties).map(([name, field]) => [name, field.default]),
-    );
+    const fields = Object.entries(manifest.schema.properties);
+    this.data = Object.fromEntries(fields.map(([name, field]) => [name, field.default]));
   }
 
   async load(options: LoadOptions = {}): Promise<ActionResult> {
     this.scene.innerHTML = `<style>${family}${this.styles}</style><div class="stage">${this.markup}</div>`;
-    return this.updateAction({ data: options.data ?? {}, skipAnimation: true });
+    return this.updateAction({ data: options.data ?? {} });
   }
 
   async dispose(): Promise<ActionResult> {
@@ -54,9 +55,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
 
   async updateAction({ data, skipAnimation }: ActionOptions & { data: GraphicData }): Promise<ActionResult> {
     Object.assign(this.data, data);
-    this.ready = loadFonts(Object.values(this.data).join(''), this.data.font, () => this.show(false)).then(() =>
-      this.show(this.onAir && !skipAnimation),
-    );
+    this.ready = inTime(this.fetch(), () => this.show(false)).then(() => this.show(this.onAir && !skipAnimation));
     await this.ready;
     return { statusCode: 200 };
   }
@@ -75,7 +74,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     if (this.onAir) {
       this.onAir = false;
       const from = takeOver(this.moves);
-      this.moves = skipAnimation ? [] : this.plates.flatMap((plate) => leave(plate, from));
+      this.moves = skipAnimation ? [] : this.leave(from);
     }
     await ended(this.moves);
     if (turn === this.turn) this.hide();
@@ -92,12 +91,6 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return value === undefined || value === null ? '' : String(value).trim();
   }
 
-  /** What only this graphic shows; called before its texts are fitted. */
-  protected arrange() {}
-
-  /** Starts or changes what runs on air (`data-run`), given which fields are new. */
-  protected run(_isNew: (field: string) => boolean) {}
-
   protected find<T extends HTMLElement = HTMLElement>(selector: string): T {
     return this.scene.querySelector<T>(selector)!;
   }
@@ -106,46 +99,71 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return [...this.scene.querySelectorAll<HTMLElement>(selector)];
   }
 
+  protected get colours() {
+    return readColours(this.data.colors);
+  }
+
+  /** What only this graphic shows; called before its texts are fitted. */
+  protected arrange() {}
+
+  /** Starts or changes what runs on air (`data-run`), given which fields are new. */
+  protected run(_isNew: (field: string) => boolean) {}
+
+  protected enter(): Animation[] {
+    return this.plates.flatMap(enter);
+  }
+
+  protected leave(from: Standpoints): Animation[] {
+    return this.plates.flatMap((plate) => leave(plate, from));
+  }
+
   private get plates() {
     return this.all('.plate');
   }
 
   private begin(skipAnimation?: boolean) {
-    const wasLeaving = this.hasAttribute('on-air');
     this.onAir = true;
-    if (wasLeaving) {
+    if (this.hasAttribute('on-air')) {
       this.moves = comeBack(takeOver(this.moves));
       return;
     }
     this.run(() => true);
     this.setAttribute('on-air', '');
-    this.moves = skipAnimation ? [] : this.plates.flatMap(enter);
+    this.moves = skipAnimation ? [] : this.enter();
   }
 
   private hide() {
     this.onAir = false;
     this.removeAttribute('on-air');
     for (const element of this.all('[data-run]')) element.replaceChildren();
-    for (const move of this.moves) move.cancel();
+    for (const animation of this.scene.getAnimations()) animation.cancel();
     this.moves = [];
+  }
+
+  private async fetch() {
+    const logo = this.scene.querySelector<HTMLImageElement>('img.logo');
+    await Promise.all([
+      loadFonts(Object.values(this.data).join(''), this.data.font),
+      logo && showLogo(logo, this.data, this.colours.ground),
+    ]);
   }
 
   /** Shows the data as it is now; on air, what is new takes the place of the old before everybody's eyes. */
   private show(live: boolean) {
     if (!this.scene.firstChild) return;
-    const plates = live ? this.plates.map((plate) => ({ plate, was: sizeOf(plate) })) : [];
     const isNew = (field: string) => this.text(field) !== this.shown.get(field);
+    const plates = live ? this.plates.map((plate) => ({ plate, was: sizeOf(plate), fields: fieldsOf(plate) })) : [];
 
-    paint(this, readColours(this.colours()));
-    this.style.setProperty('--font', this.data.font ? `'${this.data.font.family.replaceAll(/['\\]/g, '')}'` : '');
+    paint(this, this.colours);
+    this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
     for (const stand of this.all('.stand')) place(stand, this.data.placement);
     this.arrange();
     for (const element of this.all('[data-field]')) this.write(element, live && isNew(element.dataset.field!));
     if (this.onAir) this.run(isNew);
 
-    for (const { plate, was } of plates) {
+    for (const { plate, was, fields } of plates) {
       resize(plate, was);
-      if (live && Object.keys(this.data).some(isNew)) announce(plate);
+      if (fields.some(isNew)) announce(plate);
     }
     for (const field of Object.keys(this.data)) this.shown.set(field, this.text(field));
   }
@@ -155,15 +173,14 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     const old = live && !element.hidden ? (element.cloneNode(true) as HTMLElement) : undefined;
     element.hidden = !text;
     if (text) fitText(element, text);
-    if (!old) return;
-    old.removeAttribute('data-field');
-    replace(element, old);
+    if (old) replace(element, old);
   }
+}
 
-  /** The News graphics prefer the rundown's palette. */
-  protected colours(): unknown {
-    return this.data.colors;
-  }
+function fieldsOf(plate: HTMLElement): string[] {
+  return [...plate.querySelectorAll<HTMLElement>('[data-field], [data-run]')].flatMap(
+    (element) => element.dataset.field ?? element.dataset.run!,
+  );
 }
 
 async function ended(moves: Animation[]) {

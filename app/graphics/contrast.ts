@@ -29,6 +29,10 @@ function contrast(one: string, other: string): number {
   return Math.max(ratio, 1 / ratio);
 }
 
+export function isDark(colour: string): boolean {
+  return contrast(colour, '#ffffff') > contrast(colour, '#000000');
+}
+
 /** Relative luminance, with the flare of a screen. */
 function light(hex: string): number {
   const [red, green, blue] = [1, 3, 5].map((at) => {

@@ -1,3 +1,5 @@
+import { endless } from './endless.ts';
+
 /** Each digit is a strip that rolls just before the change and lands on it: an endless animation, no timer. */
 
 /** How many values a place has, and the seconds each stands. `H` shows two figures. */
@@ -44,23 +46,14 @@ function digit(key: string, at: number, down: boolean): HTMLElement {
       stand(i, i / count),
       { ...stand(i, (i + 1 - ROLL_SECONDS / each) / count), easing: 'cubic-bezier(.5,0,.15,1)' },
     ]);
-  strip.animate([...frames, stand(count, 1)], {
-    duration: cycle * 1000,
-    fill: 'both',
-    ...(down ? countdown(at, cycle, each) : clock(at, cycle)),
-  });
+  const whole = [...frames, stand(count, 1)];
+  if (down) countDown(strip, whole, at, cycle, each);
+  else endless(strip, whole, cycle * 1000, at * 1000);
   return cell;
 }
 
-/**
- * Both begin whole cycles in the past. The picture is the same, and a video export, which takes delay plus duration
- * for the length of the intro, doesn't wait a day for the hours.
- */
-function clock(at: number, cycle: number): KeyframeAnimationOptions {
-  return { delay: -(at + cycle) * 1000, iterations: Infinity };
-}
-
-function countdown(at: number, cycle: number, each: number): KeyframeAnimationOptions {
-  const whole = Math.ceil(at / cycle) * cycle + cycle;
-  return { delay: (at - whole - each + 1) * 1000, iterations: (whole + each - 1) / cycle };
+/** Ends at 0 and stays there; begins a whole cycle in the past, as endless moves do. */
+function countDown(strip: HTMLElement, frames: Keyframe[], at: number, cycle: number, each: number) {
+  const past = Math.ceil(at / cycle) * cycle + cycle + each - 1;
+  strip.animate(frames, { duration: cycle * 1000, delay: (at - past) * 1000, iterations: past / cycle, fill: 'both' });
 }

@@ -1,21 +1,21 @@
 /**
- * Writes a text so that it never leaves its room. `data-fit="width lines"`: a width of 0 or below counts from the end
- * of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed; cut after a
- * whole word.
+ * Writes a text so that it never leaves its room. `data-fit="width lines smallest"`: a width of 0 or below counts from
+ * the end of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed, down to
+ * the smallest size in pixels; cut after a whole word.
  */
 export function fitText(element: HTMLElement, text: string) {
-  const [room = 0, lines = 1] = (element.dataset.fit ?? '').split(' ').map(Number);
-  const width = room > 0 ? room : roomInPlate(element) + room;
+  const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
   element.style.fontSize = '';
   element.dir = 'auto';
   element.textContent = text;
+  const width = room > 0 ? room : roomInPlate(element) + room;
   const full = Number.parseFloat(getComputedStyle(element).fontSize);
 
   for (const [size, stretch] of ONE_LINE) {
     setType(element, full * size, stretch);
-    if (element.offsetWidth <= width) return;
+    if (element.offsetWidth <= width && !text.includes('\n')) return;
   }
-  if (lines > 1) wrap(element, full, width, lines);
+  if (lines > 1) wrap(element, width, lines, full, smallest || full * 0.84);
   else cut(element, () => element.offsetWidth > width);
 }
 
@@ -30,11 +30,11 @@ const ONE_LINE = [
   [0.82, 84],
 ] as const;
 
-function wrap(element: HTMLElement, full: number, width: number, lines: number) {
+function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number) {
   const tooHigh = () => element.offsetHeight > lines * Number.parseFloat(getComputedStyle(element).lineHeight) + 2;
-  for (const size of [1, 0.92, 0.84]) {
-    setType(element, full * size, 94, width);
-    if (!tooHigh()) break;
+  for (let size = full; ; size *= 0.92) {
+    setType(element, Math.max(size, smallest), 94, width);
+    if (size <= smallest || !tooHigh()) break;
   }
   cut(element, tooHigh);
   // The box closes around the longest line.

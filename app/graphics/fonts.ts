@@ -15,21 +15,9 @@ const FAMILIES = [
 ]
   .map((family) => `'${family} Variable'`)
   .join();
-/** A graphic doesn't wait longer for a font: it shows in the next best one, and again when the font has come. */
-const PATIENCE = 1000;
 
 /** Settles when the text can be measured. */
-export async function loadFonts(text: string, font: GraphicFont | null | undefined, whenLate: () => void) {
-  const loading = load(text, font);
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<'late'>((resolve) => {
-    timer = setTimeout(resolve, PATIENCE, 'late');
-  });
-  if ((await Promise.race([loading, late])) === 'late') loading.then(whenLate);
-  clearTimeout(timer);
-}
-
-async function load(text: string, font: GraphicFont | null | undefined) {
+export async function loadFonts(text: string, font: GraphicFont | null | undefined) {
   const eastAsian = EAST_ASIAN.find(({ script }) => script.test(text));
   const sheets = [OWN.href];
   if (eastAsian) sheets.push(new URL(`/templates/_fonts/${eastAsian.file}.css`, MODULE).href);
@@ -37,9 +25,13 @@ async function load(text: string, font: GraphicFont | null | undefined) {
   if (font?.file) addFace(font.family, new URL(font.file, document.baseURI).href);
   await Promise.all(sheets.map(addStylesheet));
 
-  const families = font ? `'${font.family}',${FAMILIES}` : FAMILIES;
+  const families = font ? `${quoted(font.family)},${FAMILIES}` : FAMILIES;
   // A font that can't be had is no reason not to show the graphic.
   await document.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
+}
+
+export function quoted(family: string): string {
+  return `'${family.replaceAll(/['\\]/g, '')}'`;
 }
 
 const sheets = new Map<string, Promise<void>>();

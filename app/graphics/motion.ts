@@ -68,14 +68,7 @@ export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
       ],
       { ...options, duration, delay: 40 },
     ),
-    ...texts(plate).map((text, i) =>
-      text.animate([{ ...from.get(text), offset: 0 }, { translate: '-110px 0' }], {
-        ...options,
-        duration: duration * 0.65,
-        delay: i * 20,
-        easing: 'cubic-bezier(.6,0,.8,.4)',
-      }),
-    ),
+    ...depart(texts(plate), duration * 0.65, from),
     ...sparks(plate).map((spark) =>
       spark.animate([{ ...from.get(spark), offset: 0 }, { scale: flood(plate, spark) }], {
         ...options,
@@ -85,6 +78,35 @@ export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
       }),
     ),
   ];
+}
+
+/** Texts are carried in, one a little behind the other. */
+export function land(lines: HTMLElement[], duration: number, delay: number): Animation[] {
+  return lines.map((line, i) =>
+    line.animate(
+      [
+        { translate: '-90px 0', opacity: 0, offset: 0 },
+        { opacity: 1, offset: 0.7 },
+      ],
+      {
+        duration,
+        delay: delay + (i * 100) / lines.length,
+        easing: LAND,
+        fill: 'backwards',
+      },
+    ),
+  );
+}
+
+export function depart(lines: HTMLElement[], duration: number, from: Standpoints): Animation[] {
+  return lines.map((line, i) =>
+    line.animate([{ ...from.get(line), offset: 0 }, { translate: '-110px 0' }], {
+      duration,
+      delay: i * 20,
+      easing: 'cubic-bezier(.6,0,.8,.4)',
+      fill: 'both',
+    }),
+  );
 }
 
 /** Played again while it was leaving: everything returns from where it is. */
@@ -104,6 +126,7 @@ export function announce(plate: HTMLElement) {
 
 /** An old line lifts off and the new one lands behind it. */
 export function replace(text: HTMLElement, old: HTMLElement) {
+  delete old.dataset.field;
   Object.assign(old.style, {
     position: 'absolute',
     margin: 0,
@@ -115,7 +138,7 @@ export function replace(text: HTMLElement, old: HTMLElement) {
     { opacity: 0, translate: '0 -.3em' },
     { duration: 180, easing: 'ease-in', fill: 'forwards' },
   );
-  lift.onfinish = () => old.remove();
+  lift.onfinish = lift.oncancel = () => old.remove();
   text.animate(
     { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
     { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },

@@ -62,9 +62,12 @@ export interface GraphicData {
   newsSuitePalette?: GraphicColours | null;
   /** The operator's font for all graphics. */
   font?: GraphicFont | null;
-  /** Addresses of the row's standard logo; Start and End show it. */
-  standardLogoWhiteUrl?: string | null;
-  standardLogoRgbUrl?: string | null;
+  /**
+   * Addresses of the logo for dark and for light grounds: the row's standard logo, or else the uploaded one. Start, End
+   * and Bug show the one that suits their ground.
+   */
+  logoWhite?: string | null;
+  logoRgb?: string | null;
 }
 
 /** Pixels from the corner, edge or centre that `origin` names to the same point of the graphic. */

@@ -13,12 +13,116 @@ interface Sample {
 const NAME = 'Maximiliane Wolfeschlegelsteinhausenbergerdorff-Papadimitrakopoulou y Fernández de Córdoba';
 const SENTENCE =
   'The county council has decided after fourteen hours of debate that all crossings to the outer islands stay closed until the harbour wall, the ferry terminal and both of its bridges have been inspected';
+const LATEST = [
+  'Schools on the outer islands open again on Thursday',
+  'Wind easing to 9 m/s by evening',
+  'Halvik lead Port Ansel 2–1 after 67 minutes',
+  'Night buses run every half hour until Sunday',
+].join('\n');
 
 export const samples: Record<string, Sample> = {
+  Start: {
+    page: 'Start/Start.html',
+    data: { f0: 'Starting soon', f1: 'The Harbour Hour', f2: '04:37' },
+    change: { f0: 'Back in a moment' },
+    long: { f0: SENTENCE, f1: SENTENCE, f2: '100:00' },
+  },
+  End: {
+    page: 'End/End.html',
+    data: { f0: 'Thank you for watching', f1: 'The Harbour Hour', f2: 'Next: Night Ferry, at 22:15' },
+    change: { f2: 'Next: The Late News, at 22:30' },
+    long: { f0: SENTENCE, f1: SENTENCE, f2: SENTENCE },
+  },
+  Bug: {
+    page: 'Bug/bug.html',
+    data: { f0: 'Merrow', f1: 'Live' },
+    change: { f1: 'Replay' },
+    long: { f0: NAME, f1: SENTENCE },
+  },
+  Bumper: {
+    page: 'Bumper/wrapper.html',
+    data: { f0: 'Across the water', f1: 'The Harbour Hour' },
+    change: { f0: 'After the storm' },
+    long: { f0: SENTENCE, f1: SENTENCE },
+  },
+  Clock: {
+    page: 'Clock/clock.html',
+    data: { f0: 'Halvik', f1: 'Europe/Oslo' },
+    change: { f0: 'Port Ansel', f1: 'America/Halifax' },
+    long: { f0: NAME },
+  },
+  Headline: {
+    page: 'Headline/Headline.html',
+    data: { f0: 'First ferries leave for the outer islands at noon', f1: 'Weather' },
+    change: { f0: 'All crossings to the outer islands are running again' },
+    long: { f0: SENTENCE, f1: SENTENCE },
+  },
   RU3: {
     page: 'RU3/RU3.html',
     data: { f0: 'Ingrid Vasstrøm-Okafor', f1: 'Harbour master, Halvik' },
     change: { f0: 'Bo Li', f1: 'Deputy harbour master' },
+    long: { f0: NAME, f1: SENTENCE },
+  },
+  'RU3-2Row': {
+    page: 'RU3-2Row/RU3-2Row.html',
+    data: { f0: 'Ingrid Vasstrøm-Okafor', f1: 'Harbour master, Halvik' },
+    change: { f0: 'Bo Li', f1: 'Deputy harbour master' },
+    long: { f0: NAME, f1: SENTENCE },
+  },
+  NewsBox: {
+    page: 'NewsBox/NewsBox.html',
+    data: {
+      f0: 'The harbour wall holds',
+      f1: 'Divers found no cracks below the waterline. The port opens for all ships on Thursday at six.',
+      f2: 'Halvik',
+    },
+    change: { f0: 'Port opens a day early', f1: 'The first ship is expected at noon.' },
+    long: { f0: SENTENCE, f1: `${SENTENCE}. ${SENTENCE}. ${SENTENCE}.`, f2: SENTENCE },
+  },
+  Spotlight: {
+    page: 'Spotlight/Spotlight.html',
+    data: {
+      f0: 'The sea gave us an hour, and we used every minute of it.',
+      f1: 'Ingrid Vasstrøm-Okafor',
+      f2: 'Harbour master',
+    },
+    change: { f0: 'Nobody was left on the islands.' },
+    long: { f0: `${SENTENCE}. ${SENTENCE}.`, f1: NAME, f2: SENTENCE },
+  },
+  Ticker: {
+    page: 'Ticker/Ticker.html',
+    data: { f0: LATEST, f1: 'Latest' },
+    change: { f0: 'Power is back in the whole of Port Ansel\nHalvik win 3–1' },
+    long: { f0: SENTENCE, f1: SENTENCE },
+  },
+  Weather: {
+    page: 'Weather/weather.html',
+    data: { f0: 'Halvik', f1: '12°', f2: 'Sun and clouds', f3: 'Wind 9 m/s from the west' },
+    change: { f1: '9°', f2: 'Rain', f3: 'Gusts in the evening' },
+    long: { f0: NAME, f1: 'minus 12 degrees', f2: 'Thunder', f3: SENTENCE },
+  },
+  NewsHeadline: {
+    page: 'NewsHeadline/wrapper.html',
+    data: { f0: 'Storm closes the outer islands', f1: 'Breaking' },
+    change: { f0: 'Ferries bring 400 people to safety' },
+    long: { f0: SENTENCE, f1: SENTENCE },
+  },
+  NewsSpotlight: {
+    page: 'NewsSpotlight/wrapper.html',
+    data: { f0: '9 of 12', f1: 'ferries are running again this morning', f2: 'Halvik Port Authority' },
+    change: { f0: '11 of 12' },
+    long: { f0: SENTENCE, f1: SENTENCE, f2: SENTENCE },
+  },
+  NewsTicker: {
+    page: 'NewsTicker/wrapper.html',
+    data: { f0: LATEST, f1: 'News' },
+    change: { f0: 'Power is back in the whole of Port Ansel\nHalvik win 3–1' },
+    long: { f0: SENTENCE, f1: SENTENCE },
+  },
+  NewsBadge: {
+    page: 'NewsBadge/wrapper.html',
+    data: { f0: 'Live', f1: 'Halvik harbour' },
+    change: { f1: 'Port Ansel' },
     long: { f0: NAME, f1: SENTENCE },
   },
 };

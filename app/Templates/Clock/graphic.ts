@@ -1,0 +1,31 @@
+import { endless } from '../../graphics/endless.ts';
+import { Graphic } from '../../graphics/Graphic.ts';
+import { secondsOfDay, showTimeOfDay } from '../../graphics/timeOfDay.ts';
+import manifest from './clock.ograf.json';
+import styles from './graphic.css?inline';
+
+/** The time of day. The quarter in its key fills once a minute. */
+export default class Clock extends Graphic {
+  constructor() {
+    super(
+      manifest,
+      styles,
+      `<div class="stand">
+        <div class="plate">
+          <div class="key"><i class="minute move" data-run="f1"></i><i class="spark"></i></div>
+          <span class="time digits move" data-run="f1"></span>
+          <span class="place move" data-field="f0" data-fit="420"></span>
+        </div>
+      </div>`,
+    );
+  }
+
+  protected override run(isNew: (field: string) => boolean) {
+    if (!isNew('f1')) return;
+    const zone = this.text('f1');
+    showTimeOfDay(this.find('.time'), zone);
+    const hand = document.createElement('i');
+    this.find('.minute').replaceChildren(hand);
+    endless(hand, { rotate: ['-90deg', '0deg'] }, 60_000, (secondsOfDay(zone) % 60) * 1000);
+  }
+}

@@ -1,0 +1,13 @@
+/**
+ * Moves an element round and round, from a time within the first round. It begins a whole round in the past: the
+ * picture is the same, and a video export, which takes delay plus duration for the length of the intro, doesn't wait
+ * for the round to end.
+ */
+export function endless(
+  element: Element,
+  frames: Keyframe[] | PropertyIndexedKeyframes,
+  duration: number,
+  at = 0,
+): Animation {
+  return element.animate(frames, { duration, delay: -(at + duration), iterations: Infinity });
+}

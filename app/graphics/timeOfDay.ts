@@ -1,0 +1,27 @@
+import { rollDigits } from './digits.ts';
+import { endless } from './endless.ts';
+
+/** Shows the time of day in a time zone; an unknown or empty zone is the computer's own. */
+export function showTimeOfDay(element: HTMLElement, zone = '') {
+  const at = secondsOfDay(zone);
+  rollDigits(element, 'H:Mm', at);
+  // Every full hour it is set by the computer's clock again, which may have been put right, or on to summer time.
+  const hour = endless(element, [], 1000);
+  hour.effect!.updateTiming({ iterations: 1 + 3600 - (at % 3600) });
+  hour.onfinish = () => showTimeOfDay(element, zone);
+}
+
+export function secondsOfDay(zone: string, now = new Date()): number {
+  const parts = format(zone).formatToParts(now);
+  const part = (type: string) => Number(parts.find((it) => it.type === type)?.value);
+  return part('hour') * 3600 + part('minute') * 60 + part('second') + now.getMilliseconds() / 1000;
+}
+
+function format(timeZone: string): Intl.DateTimeFormat {
+  const options = { hour: 'numeric', minute: 'numeric', second: 'numeric', hourCycle: 'h23' } as const;
+  try {
+    return new Intl.DateTimeFormat('en', { ...options, timeZone: timeZone || undefined });
+  } catch {
+    return new Intl.DateTimeFormat('en', options);
+  }
+}
