@@ -179,6 +179,15 @@ export class NdiService extends EventEmitter<NdiEvents> {
     return this.getStatus();
   }
 
+  /** The sound of the pages on this computer's speakers. */
+  setLocalAudioEnabled(enabled: unknown): { enabled: boolean } {
+    this.core.localAudioEnabled = enabled === true;
+    for (const { window } of this.core.allOutputs) {
+      if (window && !window.destroyed) window.setAudible(this.core.localAudioEnabled);
+    }
+    return { enabled: this.core.localAudioEnabled };
+  }
+
   /** The sources that can be a live input: the engine's own outputs are none. */
   listSources(): NdiSource[] {
     return this.discovery.listSources();

@@ -63,7 +63,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
 /** Mixes the next block, gives it to whoever streams the output and to the sender, and moves the cursor on. */
 function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: SendAudio): void {
   const timecode = String(timecodeAt(output, output.ndiAudioCursorSamples));
-  const block = masterBlock(core, output);
+  const block = nextBlock(core, output);
   core.feeds.notifyStream(output.id, 'audio', {
     outputId: output.id,
     sampleRate: SAMPLE_RATE,
@@ -88,7 +88,7 @@ function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: S
 }
 
 /** The programme at the output's master level, or the test pattern, which is heard whatever the master says. */
-function masterBlock(core: EngineCore, output: NdiOutput): Buffer {
+export function nextBlock(core: EngineCore, output: NdiOutput): Buffer {
   for (const source of [...output.audioSources.values()]) {
     if (source.finished && source.playbackReady) source.finish();
   }

@@ -1,5 +1,6 @@
 import type { PaintedPage } from '../platform/DesktopPlatform.ts';
 import type { SerializedError } from '../utils/errors.ts';
+import { clockNow } from './clock.ts';
 import type { NdiMediaAudioSource, NdiMediaCommandEntry } from './media.ts';
 import type { NdiMicrophoneInput } from './microphones.ts';
 import { DEFAULT_SEND_PREBUFFER_MS } from './send-buffer.ts';
@@ -202,7 +203,7 @@ export function resetTimeline(output: NdiOutput): void {
 
 /** Which sample belongs to a moment of the engine's clock. Blocks are made ahead, so the cursor alone doesn't say. */
 export function soundPositionAt(output: NdiOutput, moment: number): bigint {
-  const ahead = moment - (output.nextAudioBlockAt ?? moment);
+  const ahead = moment - (output.nextAudioBlockAt ?? clockNow());
   return output.ndiAudioCursorSamples + BigInt(Math.round(ahead * 48));
 }
 

@@ -1,3 +1,4 @@
+import { constants, setPriority } from 'node:os';
 import { ServiceError, serializeError } from '../utils/errors.ts';
 import { type NdiBinding, type NdiSender, startBinding } from './binding.ts';
 import { toBuffer, validateAudioFrame, validateVideoFrame } from './frame-validation.ts';
@@ -32,6 +33,12 @@ const parent = openParentChannel<SenderCommand, SenderReport>(
     if (message.type === 'stop') void stop();
   },
 );
+
+try {
+  setPriority(constants.priority.PRIORITY_HIGH);
+} catch {
+  // systems that don't allow it run us like any other process
+}
 
 const report = (message: SenderReport) => {
   if (!stopping) parent.post(message);

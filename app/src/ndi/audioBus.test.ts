@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { engineCore } from '../../../tests/support/engineCore.ts';
+import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
+import { nextBlock, setOutputAudioControls } from './audioBus.ts';
+import { configureMicrophone, microphoneStatus, pushMicrophoneAudio, setMicrophoneControls } from './microphones.ts';
+import { commandTestPattern } from './testPattern.ts';
+
+const half = 24_000;
+const packet = (level: number, frames = half, change = {}) => ({
+  outputId: 'render1',
+  sampleRate: 48_000,
+  channels: 1,
+  data: bytesOf(new Float32Array(frames).fill(level)),
+  ...change,
+});
+
+function renderWithMicrophone() {
+  const { core } = engineCore();
+  const output = core.outputs.render1;
+  configureMicrophone(output, { muted: false });
+  const block = () => samplesOf(nextBlock(core, output));
+  const push = (...packets: object[]) => packets.map((sound) => pushMicrophoneAudio(core.outputs, sound));
+  return { core, output, block, push };
+}
+
+test('a microphone is heard once 400 ms are there, on both channels, at the master’s level', () => {
+  const { core, output, block, push } = renderWithMicrophone();
+  push(packet(0.5, 19_199));
+  assert.equal(block()[0], 0);
+  push(packet(0.5, 1));
+  assert.deepEqual([...block().subarray(0, 2)], [0.5, 0.5]);
+  push(packet(0.8));
+  setOutputAudioControls(core, { outputId: 'render1', gain: 2 });
+  block();
+  assert.equal(block()[0], 1, 'never beyond full scale');
+  assert.equal(output.audioPeak, 1);
+  setOutputAudioControls(core, { outputId: 'render1', muted: true });
+  assert.equal(block()[0], 0);
+  assert.throws(() => setOutputAudioControls(core, { outputId: 'prompter' }), { code: 'NDI_AUDIO_OUTPUT_INVALID' });
+});
+
+test('a microphone that runs dry fades to silence and comes back without a click', () => {
+  const { output, block, push } = renderWithMicrophone();
+  push(packet(1, 2 * BLOCK_SAMPLES));
+  block();
+  block();
+  const ramp = block();
+  assert.ok(ramp[0]! > 0.99 && ramp[240]! < 0.51 && ramp[480] === 0, 'down in 5 ms');
+  assert.equal(block()[0], 0);
+  push(packet(1));
+  const back = block();
+  assert.ok(back[0]! < 0.01 && back[480] === 1, 'up in 5 ms');
+  assert.equal(microphoneStatus(output).underflows, 2);
+});
+
+test('sound that can’t be what it says is refused, and a full buffer keeps the newest', () => {
+  const { output, push } = renderWithMicrophone();
+  const refused = [
+    { outputId: 'prompter' },
+    { inputId: 'other' },
+    { sampleRate: 44_100 },
+    { channels: 3 },
+    { data: Buffer.alloc(5) },
+    { data: 'text' },
+    { data: Buffer.alloc((half + 1) * 4) },
+  ];
+  assert.ok(push(...refused.map((change) => packet(0, 10, change))).every((accepted) => !accepted));
+  const seconds = Array.from({ length: 12 }, (_, index) => packet(index / 12));
+  assert.ok(push(...seconds).every(Boolean));
+  const { bufferMs, droppedBlocks, receivedBlocks } = microphoneStatus(output);
+  assert.deepEqual([bufferMs, droppedBlocks, receivedBlocks], [5000, 5, 12]);
+  push(packet(Number.NaN, 10), packet(1.5, 10));
+  assert.equal(microphoneStatus(output).peak, 1.5);
+  assert.equal(setMicrophoneControls(output, { inputId: 'other', gain: 1 }), null);
+});
+
+test('two sources share the room: each at 1/√2', () => {
+  const { output, block, push } = renderWithMicrophone();
+  configureMicrophone(output, { inputId: 'second', muted: false });
+  push(packet(0.5), packet(0.5, half, { inputId: 'second' }));
+  assert.ok(Math.abs(block()[0]! - Math.SQRT1_2) < 1e-6);
+});
+
+test('the test pattern is one pip a second from its start, whatever the master says, then the programme returns', () => {
+  const { core, output, block } = renderWithMicrophone();
+  setOutputAudioControls(core, { outputId: 'render1', muted: true });
+  commandTestPattern(core.outputs, { outputId: 1, enabled: true, startAtMs: Date.now() + 300 });
+  const sound = new Float32Array(8 * BLOCK_SAMPLES);
+  for (let count = 0; count < 8; count += 1) {
+    const values = block();
+    for (let frame = 0; frame < BLOCK_SAMPLES; frame += 1) sound[count * BLOCK_SAMPLES + frame] = values[frame * 2]!;
+    output.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
+  }
+  const first = sound.findIndex((value) => value !== 0);
+  assert.ok(Math.abs(first - 14_400) < 480, `the first pip began after ${first} samples`);
+  assert.equal(
+    sound.subarray(first + 3840, first + 47_000).findIndex((value) => value !== 0),
+    -1,
+    'silence between the pips',
+  );
+  assert.ok(sound.subarray(first + 47_000).some((value) => value > 0.2));
+
+  commandTestPattern(core.outputs, { renderTarget: 'render1', action: 'stop' });
+  assert.equal(block().length * 4, BLOCK_BYTES);
+  assert.equal(output.testPattern, undefined);
+});
