@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { Deck } from './parts/Deck.tsx';
 import { Dock } from './parts/Dock.tsx';
 import { Files } from './parts/Files.tsx';
+import { FillFromSource } from './parts/FillFromSource.tsx';
 import { Foot } from './parts/Foot.tsx';
 import { Form } from './parts/Form.tsx';
 import { Keys } from './parts/Keys.tsx';
@@ -30,6 +31,7 @@ export function App() {
       {sheet === 'files' && <Files />}
       {sheet === 'keys' && <Keys />}
       {sheet === 'setup' && <Setup />}
+      {sheet === 'fill' && <FillFromSource />}
     </>
   );
 }

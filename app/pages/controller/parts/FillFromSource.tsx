@@ -1,4 +1,101 @@
-import type { Row } from '../model/rundown.ts';
-import type { Template } from '../model/templates.ts';
+import { useEffect, useState } from 'react';
+import { get, put } from '../../shared/api.ts';
+import { keyOf, type Row } from '../model/rundown.ts';
+import { rowIn, titleIn } from '../model/scene.ts';
+import { filled, type Mapping, type Pairs, type Source, withPreset } from '../model/sources.ts';
+import { fieldsOf, type Template } from '../model/templates.ts';
+import { attempt, desk } from '../state/desk.ts';
+import { edit } from '../state/rundown.ts';
+import { useLoaded } from '../state/useLoaded.ts';
 
-export const FillFromSource = (_: { row: Row; template: Template | undefined }) => null;
+/** Fills the fields of the selected graphic from a data source; nothing goes on air by it. */
+export function FillFromSource() {
+  const state = desk.use((all) => all);
+  const [list] = useLoaded<{ sources: Source[] }>('/api/api-sources');
+  const [chosen, setChosen] = useState<number | null>(null);
+  const row = rowIn(state, state.selected);
+  const source = list?.sources.find(({ id }) => id === chosen) ?? list?.sources[0];
+  return (
+    <section className="sheet fill" aria-label="Fill from data">
+      {list && !source && <p>No data source yet. Add one under “Set up”.</p>}
+      {!row && <p>Select a graphic to fill.</p>}
+      {list && source && row && (
+        <>
+          <select
+            className="input"
+            aria-label="Data source"
+            value={source.id}
+            onChange={(event) => setChosen(Number(event.target.value))}
+          >
+            {list.sources.map(({ id, name }) => (
+              <option key={id} value={id}>
+                {name}
+              </option>
+            ))}
+          </select>
+          <Match
+            key={`${source.id} ${row.id}`}
+            source={source}
+            row={row}
+            template={state.templates.get(row.template)}
+            name={titleIn(state, keyOf(row))}
+          />
+        </>
+      )}
+    </section>
+  );
+}
+
+interface MatchProps {
+  source: Source;
+  row: Row;
+  template: Template | undefined;
+  name: string;
+}
+
+function Match({ source, row, template, name }: MatchProps) {
+  const [pairs, setPairs] = useState<Pairs | null>(null);
+  const [mapping, setMapping] = useState<Mapping>(source.config?.presets?.[row.template] ?? {});
+  useEffect(() => {
+    void attempt(`${source.name} did not answer`, async () => {
+      const answer = await get<{ pairs: Pairs; ok: boolean; status: number }>(`/api/api-sources/${source.id}/data`);
+      if (!answer.ok) throw new Error(`it answered ${answer.status}`);
+      setPairs(answer.pairs);
+    });
+  }, [source]);
+  if (!pairs) return <p>Reading {source.name}…</p>;
+
+  const values = filled(mapping, pairs);
+  const fill = () => {
+    edit(row.id, values);
+    desk.set({ sheet: null });
+    const config = withPreset(source.config, row.template, mapping);
+    void attempt('The choice of values was not kept', () => put(`/api/api-sources/${source.id}/config`, { config }));
+  };
+  return (
+    <>
+      <div className="match">
+        {fieldsOf(template, row).map((field) => (
+          <label key={field.name}>
+            <span>{field.label}</span>
+            <select
+              className="input"
+              value={mapping[field.name] ?? ''}
+              onChange={(event) => setMapping({ ...mapping, [field.name]: event.target.value })}
+            >
+              <option value="">Leave as it is</option>
+              {Object.entries(pairs).map(([pair, value]) => (
+                <option key={pair} value={pair}>
+                  {pair}: {value.slice(0, 60)}
+                </option>
+              ))}
+            </select>
+          </label>
+        ))}
+      </div>
+      <button type="button" className="button go" disabled={!Object.keys(values).length} onClick={fill}>
+        Fill {name}
+      </button>
+    </>
+  );
+}

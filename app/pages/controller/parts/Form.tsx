@@ -7,7 +7,6 @@ import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { edit, nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
 import { FieldLine } from './FieldLine.tsx';
-import { FillFromSource } from './FillFromSource.tsx';
 import { PlaceField } from './PlaceField.tsx';
 import { TextField } from './TextField.tsx';
 import { TimeField } from './TimeField.tsx';
@@ -60,7 +59,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
-        {!note && <FillFromSource row={row} template={template} />}
+        {!note && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className="fields" ref={fields}>
@@ -79,6 +78,20 @@ function RowForm({ row, template, onAir }: RowFormProps) {
     </section>
   );
 }
+
+const FillKey = () => {
+  const open = desk.use((state) => state.sheet === 'fill');
+  return (
+    <button
+      type="button"
+      className="link"
+      aria-expanded={open}
+      onClick={() => desk.set({ sheet: open ? null : 'fill' })}
+    >
+      Data
+    </button>
+  );
+};
 
 /** A graphic that was just added is ready to be typed into. */
 function useFreshRowFocus(row: Row, fields: RefObject<HTMLDivElement | null>) {

@@ -1,0 +1,123 @@
+import { useEffect, useState } from 'react';
+import { post } from '../../../shared/api.ts';
+import { Segments } from '../../parts/FieldLine.tsx';
+import { attempt, note } from '../../state/desk.ts';
+import { useLoaded } from '../../state/useLoaded.ts';
+
+interface Setting {
+  mode: 'transparent' | 'chroma-green' | 'video-input';
+  deviceId: string;
+  deviceLabel: string;
+  renderTarget: '1' | '2' | 'both';
+}
+
+interface Stored {
+  individualMode: Setting;
+  teamMode: Setting;
+  hasTeam: boolean;
+  teamName: string | null;
+}
+
+/** What lies under the graphics on an output. */
+export function Background() {
+  const [stored, reload] = useLoaded<Stored>('/api/settings/render-background');
+  const [scope, setScope] = useState<'individual' | 'team'>('individual');
+  const [draft, setDraft] = useState<Partial<Setting>>({});
+  const cameras = useCameras(draft.mode === 'video-input');
+  if (!stored) return null;
+  const setting = { ...(scope === 'team' ? stored.teamMode : stored.individualMode), ...draft };
+  const set = (patch: Partial<Setting>) => setDraft({ ...draft, ...patch });
+
+  const save = async () => {
+    if (
+      !(await attempt('The background was not stored', () =>
+        post('/api/settings/render-background', { ...setting, scope }),
+      ))
+    )
+      return;
+    setDraft({});
+    await reload();
+    note('The outputs have the new background');
+  };
+
+  return (
+    <>
+      {stored.hasTeam && (
+        <div className="line">
+          <span className="label">For</span>
+          <Segments
+            value={scope}
+            choices={[
+              { value: 'individual', label: 'My outputs' },
+              { value: 'team', label: stored.teamName ?? 'The team' },
+            ]}
+            set={(value) => [setScope(value as typeof scope), setDraft({})]}
+          />
+        </div>
+      )}
+      <div className="line">
+        <span className="label">Under graphics</span>
+        <Segments
+          value={setting.mode}
+          choices={[
+            { value: 'transparent', label: 'Nothing' },
+            { value: 'chroma-green', label: 'Green' },
+            { value: 'video-input', label: 'A camera' },
+          ]}
+          set={(mode) => set({ mode: mode as Setting['mode'] })}
+        />
+      </div>
+      {setting.mode === 'video-input' && (
+        <div className="line">
+          <span className="label">Camera</span>
+          <select
+            className="input"
+            value={setting.deviceId}
+            onChange={({ target }) =>
+              set({ deviceId: target.value, deviceLabel: target.selectedOptions[0]?.text ?? '' })
+            }
+          >
+            <option value="">Choose a camera</option>
+            {cameras.map(({ deviceId, label }, at) => (
+              <option key={deviceId} value={deviceId}>
+                {label || `Camera ${at + 1}`}
+              </option>
+            ))}
+          </select>
+        </div>
+      )}
+      <div className="line">
+        <span className="label">Output</span>
+        <Segments
+          value={setting.renderTarget}
+          choices={[
+            { value: '1', label: '1' },
+            { value: '2', label: '2' },
+            { value: 'both', label: 'Both' },
+          ]}
+          set={(renderTarget) => set({ renderTarget: renderTarget as Setting['renderTarget'] })}
+        />
+      </div>
+      <div className="line">
+        <button type="button" className="button go" disabled={!Object.keys(draft).length} onClick={save}>
+          Use this background
+        </button>
+      </div>
+    </>
+  );
+}
+
+function useCameras(wanted: boolean): MediaDeviceInfo[] {
+  const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
+  useEffect(() => {
+    if (!wanted || !navigator.mediaDevices) return;
+    void attempt('The cameras could not be listed', async () => {
+      // Names and ids of cameras are told only after one was allowed.
+      const stream = await navigator.mediaDevices.getUserMedia({ video: true });
+      const devices = await navigator.mediaDevices.enumerateDevices();
+      for (const track of stream.getTracks()) track.stop();
+      setCameras(devices.filter(({ kind }) => kind === 'videoinput'));
+    });
+  }, [wanted]);
+  return cameras;
+}

@@ -1,0 +1,99 @@
+import { type FormEvent, useState } from 'react';
+import { post, put, remove } from '../../../shared/api.ts';
+import { TextField } from '../../parts/TextField.tsx';
+import { attempt, desk } from '../../state/desk.ts';
+import { loadTemplates } from '../../state/live.ts';
+import { useLoaded } from '../../state/useLoaded.ts';
+
+interface OwnBucket {
+  id: number;
+  name: string;
+  isGlobal: boolean;
+  templates: { template_filename: string }[];
+}
+
+/** The operator's own buckets; a template in one of them stands there in the browser. */
+export function Buckets() {
+  const [all, reload] = useLoaded<OwnBucket[]>('/api/buckets');
+  const templates = desk.use((state) => state.templates);
+  const [open, setOpen] = useState<number | null>(null);
+  const [name, setName] = useState('');
+  const own = all?.filter(({ isGlobal }) => !isGlobal) ?? [];
+  const bucket = own.find(({ id }) => id === open) ?? own[0];
+
+  const change = async (run: () => Promise<unknown>) => {
+    if (await attempt('The bucket was not changed', run)) await Promise.all([reload(), loadTemplates()]);
+  };
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    setName('');
+    void change(() => post('/api/buckets', { name }));
+  };
+  const has = (filename: string) =>
+    bucket?.templates.some(({ template_filename }) => template_filename === filename) ?? false;
+  const toggle = (filename: string) => {
+    const path = `/api/buckets/${bucket!.id}/templates`;
+    return has(filename)
+      ? remove(`${path}/${encodeURIComponent(filename)}`)
+      : post(path, { template_filename: filename });
+  };
+
+  return (
+    <>
+      <form className="line" onSubmit={add}>
+        <input
+          className="input"
+          placeholder="Name of a new bucket"
+          aria-label="Name of a new bucket"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <button type="submit" className="button" disabled={!name.trim()}>
+          Add
+        </button>
+      </form>
+      {own.length > 0 && (
+        <div className="line wrap">
+          {own.map(({ id, name: title }) => (
+            <button
+              type="button"
+              className="button"
+              key={id}
+              aria-pressed={id === bucket?.id}
+              onClick={() => setOpen(id)}
+            >
+              {title}
+            </button>
+          ))}
+        </div>
+      )}
+      {bucket && (
+        <>
+          <div className="line">
+            <TextField
+              key={bucket.id}
+              label="Name of the bucket"
+              value={bucket.name}
+              save={(title) => change(() => put(`/api/buckets/${bucket.id}`, { name: title }))}
+            />
+            <button type="button" className="link" onClick={() => change(() => remove(`/api/buckets/${bucket.id}`))}>
+              Delete
+            </button>
+          </div>
+          <div className="ticks">
+            {[...templates.values()].map((template) => (
+              <label key={template.filename}>
+                <input
+                  type="checkbox"
+                  checked={has(template.filename)}
+                  onChange={() => change(() => toggle(template.filename))}
+                />
+                {template.name}
+              </label>
+            ))}
+          </div>
+        </>
+      )}
+    </>
+  );
+}

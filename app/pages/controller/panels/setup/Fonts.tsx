@@ -1,0 +1,61 @@
+import type { GraphicFont } from '../../../../shared/graphicPage.ts';
+import { post, upload } from '../../../shared/api.ts';
+import { FileButton } from '../../parts/FileButton.tsx';
+import { attempt, note } from '../../state/desk.ts';
+import { useLoaded } from '../../state/useLoaded.ts';
+
+interface FontFile {
+  name: string;
+  filename: string;
+}
+
+/** One font for all graphics: their own, or a file of the operator's. */
+export function Fonts() {
+  const [fonts, reloadFonts] = useLoaded<{ fonts: FontFile[] }>('/api/fonts');
+  const [setting, reload] = useLoaded<{ font?: GraphicFont | null }>('/api/settings/font');
+  const [me] = useLoaded<{ user: { id: number } }>('/api/auth/me');
+  if (!fonts || !setting || !me) return null;
+
+  const use = async (font: GraphicFont | null) => {
+    if (!(await attempt('The font was not stored', () => post('/api/settings/font', { font })))) return;
+    await reload();
+    note(font ? `Graphics are set in ${font.family} now` : 'Graphics use their own font now');
+  };
+  const add = async (font: File) => {
+    if (await attempt('The font was not added', () => upload('/api/fonts/upload', { font }))) await reloadFonts();
+  };
+  const forget = async (name: string) => {
+    if (await attempt('The font was not deleted', () => post('/api/fonts/delete', { name }))) await reloadFonts();
+  };
+
+  const used = setting.font?.family;
+  return (
+    <>
+      <ul className="kept">
+        <li>
+          <button type="button" aria-pressed={!used} onClick={() => use(null)}>
+            The graphics’ own
+          </button>
+        </li>
+        {fonts.fonts.map(({ name, filename }) => (
+          <li key={filename}>
+            <button
+              type="button"
+              aria-pressed={used === name}
+              onClick={() => use({ family: name, file: `/fonts/user_${me.user.id}/${encodeURIComponent(filename)}` })}
+            >
+              {name}
+            </button>
+            <button type="button" className="link" onClick={() => forget(name)}>
+              Delete
+            </button>
+          </li>
+        ))}
+      </ul>
+      <div className="line">
+        <FileButton label="Add a font file" accept=".ttf,.otf,.woff,.woff2" choose={add} />
+        <small>TTF, OTF, WOFF or WOFF2</small>
+      </div>
+    </>
+  );
+}

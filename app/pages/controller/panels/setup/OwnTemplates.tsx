@@ -1,0 +1,126 @@
+import { type FormEvent, useState } from 'react';
+import { get, post, upload } from '../../../shared/api.ts';
+import type { Template } from '../../model/templates.ts';
+import { FileButton } from '../../parts/FileButton.tsx';
+import { attempt, desk, note } from '../../state/desk.ts';
+import { loadTemplates } from '../../state/live.ts';
+
+/** The folder that holds an uploaded template; the server names it by that. */
+const folderOf = ({ filename }: Template) => filename.split('/')[2] ?? filename;
+
+/** Templates of the operator's own, or of the team: add, describe, take along, delete. */
+export function OwnTemplates() {
+  const templates = desk.use((state) => state.templates);
+  const [open, setOpen] = useState<string | null>(null);
+  const own = [...templates.values()].filter(
+    ({ isUserTemplate, filename }) => isUserTemplate && filename.startsWith('UserTemplates/'),
+  );
+
+  const add = async (template: File) => {
+    const answer = await attempt('The template was not added', () =>
+      upload<{ template_name: string }>('/api/templates/upload', { template }),
+    );
+    if (!answer) return;
+    await loadTemplates();
+    note(`${answer.template_name} is in the template browser`);
+  };
+  return (
+    <>
+      <div className="line">
+        <FileButton label="Add a template (ZIP)" accept=".zip" choose={add} />
+        <a className="link" href="/api/templates/download-sample" download>
+          Get a sample to start from
+        </a>
+      </div>
+      <ul className="kept">
+        {own.map((template) => (
+          <li key={template.filename} className={open === template.filename ? 'open' : ''}>
+            <button type="button" onClick={() => setOpen(open === template.filename ? null : template.filename)}>
+              <b>{template.name}</b>
+              <small>{folderOf(template)}</small>
+            </button>
+            <button type="button" className="link" onClick={() => exportPackage(folderOf(template))}>
+              Export
+            </button>
+            <Delete name={folderOf(template)} />
+            {open === template.filename && <Describe template={template} done={() => setOpen(null)} />}
+          </li>
+        ))}
+      </ul>
+      {!own.length && <p>None yet. OGraf graphics and HTML templates both work.</p>}
+    </>
+  );
+}
+
+async function exportPackage(name: string): Promise<void> {
+  await attempt('The template was not exported', async () => {
+    const { packageBase64 } = await get<{ packageBase64: string }>(
+      `/api/templates/export-package?name=${encodeURIComponent(name)}`,
+    );
+    const link = document.createElement('a');
+    link.href = `data:application/zip;base64,${packageBase64}`;
+    link.download = `${name}.zip`;
+    link.click();
+  });
+}
+
+function Delete({ name }: { name: string }) {
+  const [asked, setAsked] = useState(false);
+  const forget = async () => {
+    if (await attempt('The template was not deleted', () => post('/api/templates/delete', { name })))
+      await loadTemplates();
+  };
+  return (
+    <button
+      type="button"
+      className={`link ${asked ? 'sure' : ''}`}
+      onClick={() => (asked ? forget() : setAsked(true))}
+      onPointerLeave={() => setAsked(false)}
+    >
+      {asked ? 'Delete for good' : 'Delete'}
+    </button>
+  );
+}
+
+function Describe({ template, done }: { template: Template; done: () => void }) {
+  const [about, setAbout] = useState({
+    displayName: template.name,
+    category: '',
+    defaultPlacement: template.defaultPlacement,
+    defaultDuration: String(template.defaultDuration),
+  });
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    const { category, defaultDuration, ...rest } = about;
+    const body = {
+      templateName: folderOf(template),
+      ...rest,
+      defaultDuration: Number(defaultDuration),
+      ...(category && { category }),
+    };
+    if (!(await attempt('The template was not changed', () => post('/api/templates/update-meta', body)))) return;
+    await loadTemplates();
+    done();
+  };
+  const field = (key: keyof typeof about, label: string) => (
+    <label>
+      <span>{label}</span>
+      <input
+        className="input"
+        value={about[key]}
+        onChange={(event) => setAbout({ ...about, [key]: event.target.value })}
+      />
+    </label>
+  );
+  return (
+    <form className="describe" onSubmit={save}>
+      {field('displayName', 'Name')}
+      {field('category', 'Category')}
+      {field('defaultPlacement', 'Position (x,y,from)')}
+      {field('defaultDuration', 'Seconds on air')}
+      <button type="submit" className="button go">
+        Store
+      </button>
+    </form>
+  );
+}

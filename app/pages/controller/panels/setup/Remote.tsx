@@ -1,0 +1,53 @@
+import { copyText, desktop } from '../../../shared/desktop.ts';
+import { attempt, desk, note } from '../../state/desk.ts';
+
+/** Ways to reach this desk from elsewhere. */
+export function Remote() {
+  const team = desk.use((state) => state.team);
+  const copy = (text: string) => attempt('Nothing was copied', async () => [await copyText(text), note('Copied')]);
+  return (
+    <>
+      <h3>Stream Deck</h3>
+      <p>
+        Four keys play the selected row in and out and move through the rundown. Open the file with the Stream Deck app.
+      </p>
+      <div className="line">
+        <a className="button" href="/api/streamdeck/profile/local" download>
+          For this computer
+        </a>
+        <a className="button" href="/api/streamdeck/profile" download>
+          For another computer
+        </a>
+      </div>
+      <h3>Team outputs</h3>
+      {team.on ? (
+        <div className="line">
+          {[1, 2].map((output) => (
+            <button
+              type="button"
+              className="button"
+              key={output}
+              onClick={() => copy(team.renderUrl.replace('render1', `render${output}`))}
+            >
+              Copy address of output {output}
+            </button>
+          ))}
+        </div>
+      ) : (
+        <p>Switch on the team broadcast to get addresses that show the outputs in any browser.</p>
+      )}
+      {!desktop && (
+        <>
+          <h3>Outputs of this desk</h3>
+          <div className="line">
+            {[1, 2].map((output) => (
+              <a className="button" key={output} href={`/${output}`} target="_blank" rel="noreferrer">
+                Open output {output}
+              </a>
+            ))}
+          </div>
+        </>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,23 @@
+import type { ComponentType } from 'react';
+import { Background } from './Background.tsx';
+import { Buckets } from './Buckets.tsx';
+import { Colours } from './Colours.tsx';
+import { DataSources } from './DataSources.tsx';
+import { Fonts } from './Fonts.tsx';
+import { Logos } from './Logos.tsx';
+import { NewsPalette } from './NewsPalette.tsx';
+import { OwnTemplates } from './OwnTemplates.tsx';
+import { Remote } from './Remote.tsx';
+
+/** What is set before a show. A new area adds its page here; what is used during a show belongs into the dock. */
+export const setupPages: { title: string; Page: ComponentType }[] = [
+  { title: 'Colours', Page: Colours },
+  { title: 'News palette', Page: NewsPalette },
+  { title: 'Font', Page: Fonts },
+  { title: 'Logos', Page: Logos },
+  { title: 'Background', Page: Background },
+  { title: 'Data sources', Page: DataSources },
+  { title: 'Own templates', Page: OwnTemplates },
+  { title: 'Buckets', Page: Buckets },
+  { title: 'Remote', Page: Remote },
+];

@@ -1,0 +1,14 @@
+import { useCallback, useEffect, useState } from 'react';
+import { get } from '../../shared/api.ts';
+import { attempt } from './desk.ts';
+
+/** What a path of the server answers, and a way to ask again. */
+export function useLoaded<T>(path: string): [T | undefined, () => Promise<void>] {
+  const [value, setValue] = useState<T>();
+  const load = useCallback(async () => {
+    const answer = await attempt('The settings could not be read', () => get<T>(path));
+    if (answer !== undefined) setValue(answer);
+  }, [path]);
+  useEffect(() => void load(), [load]);
+  return [value, load];
+}
