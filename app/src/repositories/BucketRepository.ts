@@ -111,16 +111,16 @@ export class BucketRepository {
     return removed.changes > 0;
   }
 
-  /** Where a user put one template, or all that he put anywhere; the newest place first. */
-  placesBy(userId: number, template: string | null = null): PlacedTemplate[] {
+  /** Where a user put templates, the newest place first. */
+  placesBy(userId: number): PlacedTemplate[] {
     return this.db
-      .prepare<[number, string | null], PlacedTemplate>(
+      .prepare<[number], PlacedTemplate>(
         `SELECT assignment.*, bucket.user_id AS owner_id, bucket.name AS bucket_name,
           bucket.is_visible AS bucket_visible
         FROM template_bucket_assignments AS assignment JOIN template_buckets AS bucket ON bucket.id = bucket_id
-        WHERE assignment.user_id = ? AND template_filename = coalesce(?, template_filename)
+        WHERE assignment.user_id = ?
         ORDER BY assignment.id DESC`,
       )
-      .all(userId, template);
+      .all(userId);
   }
 }

@@ -137,16 +137,19 @@ export class BucketService {
   }
 
   getTemplateBucket(templateFilename: string, userId: number | null = null): BucketInfo | null {
-    return (userId && this.chosenBucket(templateFilename, userId)) || this.globalBucketOf(templateFilename);
+    return this.bucketFinder(userId)(templateFilename);
   }
 
-  private chosenBucket(templateFilename: string, userId: number): BucketInfo | null {
-    for (const { owner_id, ...place } of this.buckets.placesBy(userId, templateFilename)) {
-      if (owner_id === userId) return place;
-      const shared = this.globalBuckets.find(({ id }) => id === place.bucket_id);
-      if (shared) return { ...place, bucket_name: shared.name, bucket_visible: shared.is_visible };
+  /** The same for a whole list: the user's own places are read once. */
+  bucketFinder(userId: number | null): (templateFilename: string) => BucketInfo | null {
+    const chosen = new Map<string, BucketInfo>();
+    for (const { owner_id, ...place } of userId ? this.buckets.placesBy(userId) : []) {
+      const shared = owner_id === userId ? null : this.globalBuckets.find(({ id }) => id === place.bucket_id);
+      if (shared === undefined || chosen.has(place.template_filename)) continue;
+      const bucket = shared ? { ...place, bucket_name: shared.name, bucket_visible: shared.is_visible } : place;
+      chosen.set(place.template_filename, bucket);
     }
-    return null;
+    return (filename) => chosen.get(filename) ?? this.globalBucketOf(filename);
   }
 
   private globalBucketOf(templateFilename: string): BucketInfo | null {

@@ -1,0 +1,33 @@
+import { isRecord } from '../../utils/looseValues.ts';
+
+/** What stands behind the graphics on the render outputs. */
+export interface RenderBackgroundSetting {
+  mode: 'transparent' | 'chroma-green' | 'video-input';
+  deviceId: string;
+  deviceLabel: string;
+  renderTarget: '1' | '2' | 'both';
+}
+
+const textOf = (value: unknown, length: number) => (typeof value === 'string' ? value.slice(0, length) : '');
+
+/** Reads a setting from whatever was stored or sent; older ones are the mode alone. */
+export function normalizeRenderBackgroundSetting(value: unknown): RenderBackgroundSetting {
+  const setting = typeof value === 'string' ? parsed(value) : value;
+  const { mode, deviceId, deviceLabel, renderTarget } = isRecord(setting) ? setting : { mode: setting };
+  const device = textOf(deviceId, 500);
+  const target = String(renderTarget);
+  return {
+    mode: mode === 'chroma-green' || (mode === 'video-input' && device) ? mode : 'transparent',
+    deviceId: device,
+    deviceLabel: textOf(deviceLabel, 200),
+    renderTarget: target === '1' || target === '2' ? target : 'both',
+  };
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

@@ -1,0 +1,158 @@
+import { mkdirSync } from 'node:fs';
+import { mkdir, readFile, rm } from 'node:fs/promises';
+import { dirname, join, parse } from 'node:path';
+import { config } from '../../config/index.ts';
+import type { Connection } from '../../database/DatabaseService.ts';
+import type { ValidationIssue } from '../../ograf/manifestRules.ts';
+import type { AnyDescriptor, TemplateDescriptor } from '../../ograf/TemplateDescriptor.ts';
+import { LogoRepository, type LogoType } from '../../repositories/settings/LogoRepository.ts';
+import { ServiceError } from '../../utils/errors.ts';
+import { plainFileName } from '../../utils/fileNames.ts';
+import { replaceFile } from '../../utils/files.ts';
+import { findCustomTemplate, placeTemplate, removeTemplate } from './customTemplates.ts';
+import type { OgrafCatalogService } from './OgrafCatalogService.ts';
+import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
+import { deleteFont, type FontEntry, listFonts, saveFont } from './userFonts.ts';
+
+export interface TemplateUploadResult {
+  template_name: string;
+  message: string;
+  format: PackageMode;
+  /** The first conforming graphic, else the first one. */
+  manifest: Partial<Pick<TemplateDescriptor, 'id' | 'name' | 'version' | 'main'>>;
+  placement: unknown;
+  graphics: Partial<TemplateDescriptor>[];
+}
+
+const SHOWN_ISSUES = 8;
+
+/** What users bring along: template packages, fonts and logos. */
+export class FileUploadService {
+  private readonly logos: LogoRepository;
+
+  constructor(
+    connection: Connection,
+    private readonly packages: OgrafPackageService,
+    private readonly catalog: OgrafCatalogService,
+    private readonly paths: Pick<typeof config.paths, 'fonts' | 'logos' | 'userTemplates'> = config.paths,
+  ) {
+    this.logos = new LogoRepository(connection);
+    for (const folder of [paths.fonts, paths.logos, paths.userTemplates]) mkdirSync(folder, { recursive: true });
+  }
+
+  /** The package's file name names the template; one of that name is replaced when the new one is good. */
+  async uploadTemplate(scopeId: string, filename: string, fileData: Buffer): Promise<TemplateUploadResult> {
+    if (!/\.zip$/i.test(filename)) throw new ServiceError('Only .zip files are allowed', { statusCode: 400 });
+    const inspection = await this.packages.inspectBuffer(fileData);
+    try {
+      if (inspection.mode === 'invalid') throw new ServiceError(refusalOf(inspection), { statusCode: 400 });
+      const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
+      const folder = await placeTemplate(inspection.contentRoot, join(this.paths.userTemplates, scopeId), name);
+      return await this.describeUpload(scopeId, name, folder, inspection.mode);
+    } finally {
+      await inspection.cleanup();
+    }
+  }
+
+  private async describeUpload(scopeId: string, name: string, folder: string, format: PackageMode) {
+    const publicRoot = `/UserTemplates/${encodeURIComponent(scopeId)}/${encodeURIComponent(name)}`;
+    const found = await this.catalog.scanRoot(folder, { source: 'user', ownerId: scopeId, publicRoot });
+    const primary = asGraphic(found.find((one) => one.format === 'ograf-v1') ?? found[0]);
+    return {
+      template_name: name,
+      message: `Template "${name}" uploaded successfully`,
+      format,
+      manifest: primary ? { id: primary.id, name: primary.name, version: primary.version, main: primary.main } : {},
+      placement: await readJson(join(folder, 'template-placement.json')),
+      graphics: found.map((one) => {
+        const { id, name, version, format, manifestUrl, validation } = asGraphic(one)!;
+        return { id, name, version, format, manifestUrl, validation };
+      }),
+    } satisfies TemplateUploadResult;
+  }
+
+  async deleteTemplate(scopeId: string, templateName: string): Promise<void> {
+    const scopeFolder = join(this.paths.userTemplates, scopeId);
+    await removeTemplate(scopeFolder, findCustomTemplate(scopeFolder, templateName));
+  }
+
+  saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
+    return saveFont(this.fontFolder(userId), filename, data);
+  }
+
+  listFonts(userId: number): Promise<FontEntry[]> {
+    return listFonts(this.fontFolder(userId));
+  }
+
+  deleteFont(userId: number, name: string): Promise<void> {
+    return deleteFont(this.fontFolder(userId), name);
+  }
+
+  async saveLogo(userId: number, type: unknown, data: Buffer): Promise<string> {
+    const logoType = requireLogoType(type);
+    this.logos.save(userId, logoType, data);
+    const file = this.logoFile(userId, logoType);
+    await mkdir(dirname(file), { recursive: true });
+    await replaceFile(file, data);
+    return logoUrl(logoType);
+  }
+
+  async checkLogo(userId: number, type: unknown): Promise<{ exists: boolean; url?: string; error?: string }> {
+    if (!isLogoType(type)) return { exists: false, error: 'Invalid logo type' };
+    return (await this.getLogo(userId, type)) ? { exists: true, url: logoUrl(type) } : { exists: false };
+  }
+
+  /** The database has the logo; a file found alone is from before, and moves there. */
+  async getLogo(userId: number, type: unknown): Promise<{ data: Buffer; mimeType: string } | null> {
+    if (!isLogoType(type)) return null;
+    const row = this.logos.find(userId, type);
+    if (row) return { data: row.data, mimeType: row.mime_type || 'image/png' };
+    const data = await readFile(this.logoFile(userId, type)).catch(() => null);
+    if (!data) return null;
+    try {
+      this.logos.save(userId, type, data);
+    } catch {
+      // The file stays where it is and serves as well.
+    }
+    return { data, mimeType: 'image/png' };
+  }
+
+  async deleteLogo(userId: number, type: unknown): Promise<void> {
+    const logoType = requireLogoType(type);
+    this.logos.delete(userId, logoType);
+    await rm(this.logoFile(userId, logoType), { force: true });
+  }
+
+  private fontFolder(userId: number): string {
+    return join(this.paths.fonts, `user_${userId}`);
+  }
+
+  private logoFile(userId: number, type: LogoType): string {
+    return join(this.paths.logos, `user_${userId}`, `logo_${type}.png`);
+  }
+}
+
+const isLogoType = (type: unknown): type is LogoType => type === 'white' || type === 'rgb';
+const logoUrl = (type: LogoType) => `/api/logos/file/${type}`;
+
+function requireLogoType(type: unknown): LogoType {
+  if (isLogoType(type)) return type;
+  throw new ServiceError('Invalid logo type', { statusCode: 400 });
+}
+
+/** A manifest that can't be read has none of the members. */
+const asGraphic = (descriptor: AnyDescriptor | undefined) => descriptor as Partial<TemplateDescriptor> | undefined;
+
+function refusalOf({ packageIssues, reports }: PackageInspection): string {
+  const errors = reports.flatMap(({ issues }) => issues).filter(({ level }) => level === 'error');
+  const told = errors.slice(0, SHOWN_ISSUES).map(({ path, message }: ValidationIssue) => `${path || '/'}: ${message}`);
+  return [...packageIssues, ...told].join(' ');
+}
+
+async function readJson(path: string): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'));
+  } catch {
+    return {};
+  }
+}

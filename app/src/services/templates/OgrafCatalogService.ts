@@ -1,0 +1,150 @@
+import { statSync } from 'node:fs';
+import { basename, dirname, join, posix, relative, resolve } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { config } from '../../config/index.ts';
+import type { ValidationIssue } from '../../ograf/manifestRules.ts';
+import {
+  type AnyDescriptor,
+  buildTemplateDescriptor,
+  type TemplateSource,
+  unreadableDescriptor,
+} from '../../ograf/TemplateDescriptor.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { filesBelow } from '../../utils/filesBelow.ts';
+import { isRecord } from '../../utils/looseValues.ts';
+import { inside } from '../../utils/paths.ts';
+import type { OgrafValidationService } from './OgrafValidationService.ts';
+
+export interface DescribeOptions {
+  source?: TemplateSource;
+  ownerId?: string | null;
+  /** Where the folder is served, such as "/templates". */
+  publicRoot?: string;
+  /** The manifest's path below the public root. */
+  relativeManifest?: string;
+}
+
+/** What a manifest says and what is wrong with it, as long as neither file changes. */
+interface Examined {
+  manifest: unknown;
+  issues: ValidationIssue[];
+  modulePath: string | null;
+  stamp: string;
+}
+
+const REMEMBERED_MANIFESTS = 2000;
+/** Left out of every list, with all that is below. */
+export const isHidden = (name: string) => name === '__MACOSX' || name === 'node_modules' || name.startsWith('.');
+
+/** Finds the OGraf graphics of the template folders and says what each is. */
+export class OgrafCatalogService {
+  readonly templatesRoot: string;
+  readonly userTemplatesRoot: string;
+  private readonly examined = new Map<string, Examined>();
+
+  constructor(
+    private readonly validation: OgrafValidationService,
+    options: { templatesRoot?: string; userTemplatesRoot?: string } = {},
+  ) {
+    this.templatesRoot = options.templatesRoot ?? config.paths.templates;
+    this.userTemplatesRoot = options.userTemplatesRoot ?? config.paths.userTemplates;
+  }
+
+  /** Never fails: a manifest that can't be read has a descriptor that says so. */
+  describeManifest(manifestPath: string, options: DescribeOptions = {}): AnyDescriptor {
+    const path = resolve(manifestPath);
+    try {
+      const { manifest, issues } = this.examine(path);
+      const { source, ownerId } = options;
+      return buildTemplateDescriptor({
+        manifest,
+        manifestPath: path,
+        source,
+        ownerId,
+        issues,
+        ...urlsOf(path, manifest, options),
+      });
+    } catch (error) {
+      return unreadableDescriptor(path, options.source, messageOf(error));
+    }
+  }
+
+  async scanRoot(folder: string, options: DescribeOptions = {}): Promise<AnyDescriptor[]> {
+    const descriptors: AnyDescriptor[] = [];
+    for (const path of await filesBelow(folder, isHidden)) {
+      if (!path.endsWith('.ograf.json')) continue;
+      descriptors.push(this.describeManifest(path, { ...options, relativeManifest: relative(folder, path) }));
+      await setImmediate();
+    }
+    return descriptors;
+  }
+
+  /** The system's graphics, then those of the scope. */
+  async getCatalog(scopeId: string | null = null): Promise<AnyDescriptor[]> {
+    const system = await this.scanRoot(this.templatesRoot, { source: 'system', publicRoot: '/templates' });
+    return scopeId === null ? system : [...system, ...(await this.getScopeCatalog(scopeId))];
+  }
+
+  private getScopeCatalog(scopeId: string): Promise<AnyDescriptor[]> {
+    return this.scanRoot(join(this.userTemplatesRoot, scopeId), {
+      source: 'user',
+      ownerId: scopeId,
+      publicRoot: `/UserTemplates/${encodeURIComponent(scopeId)}`,
+    });
+  }
+
+  private examine(path: string): Examined {
+    const known = this.examined.get(path);
+    if (known && known.stamp === stampOf(path, known.modulePath)) return known;
+    this.examined.delete(path);
+    const before = stampOf(path);
+    const manifest = this.validation.readManifest(path);
+    const place = { manifestPath: path, resourceRoot: dirname(path) };
+    const main = mainOf(manifest);
+    const modulePath = main === null ? null : inside(place.resourceRoot, main);
+    const stamp = before + stampOf(modulePath);
+    const issues = [
+      ...this.validation.validateManifestStructure(manifest, place),
+      ...this.validation.validateModuleSource(manifest, place),
+    ];
+    return this.remember(path, { manifest, issues, modulePath, stamp });
+  }
+
+  private remember(path: string, examined: Examined): Examined {
+    if (this.examined.size >= REMEMBERED_MANIFESTS) this.examined.delete(this.examined.keys().next().value!);
+    this.examined.set(path, examined);
+    return examined;
+  }
+}
+
+/** Size and modification time of the files, as one text. */
+function stampOf(...paths: (string | null)[]): string {
+  return paths
+    .map((path) => {
+      const file = path === null ? undefined : statSync(path, { throwIfNoEntry: false });
+      return file ? `${file.size}@${file.mtimeMs};` : '-;';
+    })
+    .join('');
+}
+
+function mainOf(manifest: unknown): string | null {
+  return isRecord(manifest) && typeof manifest.main === 'string' && manifest.main ? manifest.main : null;
+}
+
+function urlsOf(path: string, manifest: unknown, { publicRoot, relativeManifest }: DescribeOptions) {
+  if (publicRoot === undefined) return {};
+  const place = (relativeManifest ?? basename(path)).replaceAll('\\', '/');
+  const main = mainOf(manifest)?.replaceAll('\\', '/');
+  return {
+    manifestUrl: publicUrl(publicRoot, place),
+    mainUrl: main ? publicUrl(publicRoot, posix.join(posix.dirname(place), main)) : null,
+  };
+}
+
+function publicUrl(publicRoot: string, path: string): string {
+  const encoded = path
+    .split(/[\\/]+/)
+    .filter(Boolean)
+    .map(encodeURIComponent);
+  return [publicRoot, ...encoded].join('/').replace(/\/{2,}/g, '/');
+}

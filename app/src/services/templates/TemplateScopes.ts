@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { cp, mkdir, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { config } from '../../config/index.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
+import { SerialQueue } from '../../utils/SerialQueue.ts';
+import type { TeamService } from '../TeamService.ts';
+
+/** Whose custom templates a caller sees: those of the team, or his own when he has none. */
+export interface TemplateScope {
+  userId: number | null;
+  teamId: number | null;
+  /** The folder below `UserTemplates`; null for an anonymous caller. */
+  scopeId: string | null;
+}
+
+/** Decides which folder of custom templates a user works in. */
+export class TemplateScopes {
+  private readonly migrations = new SerialQueue();
+
+  constructor(
+    private readonly teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams'>,
+    private readonly userTemplates = config.paths.userTemplates,
+  ) {}
+
+  async resolveTemplateScope(userId: number | null | undefined): Promise<TemplateScope> {
+    if (userId === null || userId === undefined) return { userId: null, teamId: null, scopeId: null };
+    const team = this.teamOf(userId);
+    if (!team) return { userId, teamId: null, scopeId: String(userId) };
+    const scopeId = `team_${team.id}`;
+    await this.migrateLegacyTemplatesToTeam(userId, scopeId);
+    return { userId, teamId: team.id, scopeId };
+  }
+
+  /** The active team, else the one joined last. */
+  teamOf(userId: number) {
+    return this.teams.getActiveTeam(userId) ?? this.teams.getUserTeams(userId)[0] ?? null;
+  }
+
+  /** A user's personal templates are copied into each team once, when he first works there. */
+  async migrateLegacyTemplatesToTeam(userId: number, teamScopeId: string): Promise<void> {
+    const source = join(this.userTemplates, String(userId));
+    const target = join(this.userTemplates, teamScopeId);
+    const marker = join(target, `.legacy-user-${userId}-migrated`);
+    const isDue = () => existsSync(source) && !existsSync(marker);
+    if (!isDue()) return;
+    await this.migrations.run(teamScopeId, async () => {
+      if (!isDue()) return;
+      try {
+        await copyTemplates(source, target, marker, userId);
+        console.log(`[Templates] Migrated legacy templates for user ${userId} to ${teamScopeId}`);
+      } catch (error) {
+        console.error(`[Templates] Migrating legacy templates for user ${userId} failed: ${messageOf(error)}`);
+      }
+    });
+  }
+}
+
+/** Copies out of sight; then all templates appear at once, together with the marker, or none does. */
+async function copyTemplates(source: string, target: string, marker: string, userId: number): Promise<void> {
+  const staging = join(target, `.legacy-user-${userId}-${randomUUID()}`);
+  await mkdir(staging, { recursive: true });
+  try {
+    const folders = entriesOf(source).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'));
+    for (const { name } of folders) await cp(join(source, name), join(staging, name), { recursive: true });
+    reveal(
+      folders.map(({ name }) => name),
+      staging,
+      target,
+      marker,
+      userId,
+    );
+  } finally {
+    await rm(staging, { recursive: true, force: true });
+  }
+}
+
+function reveal(names: string[], staging: string, target: string, marker: string, userId: number): void {
+  const placed: string[] = [];
+  try {
+    for (const name of names) {
+      const place = freePlace(target, name, userId);
+      renameSync(join(staging, name), place);
+      placed.push(place);
+    }
+    writeFileSync(marker, `${new Date().toISOString()}\n`);
+  } catch (error) {
+    for (const place of [...placed, marker]) rmSync(place, { recursive: true, force: true });
+    throw error;
+  }
+}
+
+function freePlace(target: string, name: string, userId: number): string {
+  for (let number = 0; ; number += 1) {
+    const suffix = ['', `-user-${userId}`][number] ?? `-user-${userId}-${number}`;
+    const place = join(target, `${name}${suffix}`);
+    if (!existsSync(place)) return place;
+  }
+}

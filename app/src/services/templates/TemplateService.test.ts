@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, mock, test } from 'node:test';
+import { openTestDatabase } from '../../database/testDatabase.ts';
+import { ConfigService } from '../ConfigService.ts';
+import { BucketService } from './BucketService.ts';
+import { graphicFiles, graphicManifest, writeFiles } from './graphicsForTests.ts';
+import { OgrafCatalogService } from './OgrafCatalogService.ts';
+import { OgrafValidationService } from './OgrafValidationService.ts';
+import { TemplateScopes } from './TemplateScopes.ts';
+import { TemplateService } from './TemplateService.ts';
+
+const { database, cleanUp } = openTestDatabase();
+const root = mkdtempSync(join(tmpdir(), 'torva-templates-'));
+after(() => {
+  cleanUp();
+  rmSync(root, { recursive: true });
+});
+const db = database.getDb();
+const ann = Number(
+  db.prepare("INSERT INTO users (email, password_hash, name, render_token) VALUES ('a@t', 'x', 'x', 'x')").run()
+    .lastInsertRowid,
+);
+const configService = new ConfigService(join(root, 'config.json'));
+const validation = new OgrafValidationService();
+const roots = { templatesRoot: join(root, 'Templates'), userTemplatesRoot: join(root, 'UserTemplates') };
+const catalog = new OgrafCatalogService(validation, roots);
+const service = new TemplateService(configService, db, new BucketService(db), catalog);
+
+writeFiles(roots.templatesRoot, {
+  'AbstractWaves/abstractwaves.html': '',
+  'AbstractWaves/template-placement.json': '{"defaultPlacement":"9,9,top-left","defaultDuration":0,"fields":["f0"]}',
+  'Clock/clock.html': '',
+  'Clock/CLOCK.OGRAF.JSON': graphicManifest(),
+  'Clock/graphic.mjs': '',
+  'Clock/second-clock.html': '',
+  'Clock/other.ograf.json': graphicManifest({ v_torva: { legacyEntry: 'Second-Clock.html' } }),
+  'Clock/broken.ograf.json': '{',
+  'Module/manifest.ograf.json': graphicManifest({ main: 'graphic.js' }),
+  'Module/page.html': '',
+  '_hidden/page.html': '',
+});
+writeFiles(join(roots.templatesRoot, 'News Desk'), {
+  ...graphicFiles({
+    schema: {
+      type: 'object',
+      properties: {
+        headline: { type: 'string', default: 'Now' },
+        secret: { type: 'string', hidden: true },
+        placement: {
+          type: 'object',
+          properties: { x: { type: 'number', default: 3 }, y: { type: 'number', default: 4 } },
+        },
+      },
+    },
+  }),
+});
+const scope = join(roots.userTemplatesRoot, 'team_7');
+writeFiles(join(scope, '_own'), graphicFiles({ id: 'own' }));
+writeFiles(join(scope, 'Pack/inner graphic'), graphicFiles({ id: 'inner' }));
+
+const filenames = (templates: { filename: string }[]) => templates.map(({ filename }) => filename);
+
+test('system templates are listed with their fields, manifests and placement', async () => {
+  const templates = await service.getTemplates();
+  assert.deepEqual(filenames(templates), [
+    'AbstractWaves/abstractwaves.html',
+    'Clock/clock.html',
+    'Clock/second-clock.html',
+    'News Desk/wrapper.html',
+  ]);
+  const [waves, clock, second, news] = templates;
+  assert.deepEqual(
+    [waves!.fields, waves!.defaultDuration, waves!.isLivinghold, waves!.defaultPlacement, waves!.templateDescriptor],
+    [['f0'], 0, true, '0,0,center', null],
+  );
+  assert.deepEqual([clock!.isOgraf, clock!.isOgrafStandard, clock!.bucket?.bucket_name], [true, false, 'Standard']);
+  assert.deepEqual([clock!.fields, clock!.defaultDuration], [['f0', 'f1'], 5]);
+  assert.deepEqual([second!.name, second!.isOgraf], ['Second Clock', true]);
+  assert.deepEqual([news!.fields, news!.defaultValues], [['headline'], { headline: 'Now' }]);
+  assert.deepEqual([news!.defaultPlacement, news!.bucket], ['3,4,bottom-left', null]);
+  const descriptor = news!.templateDescriptor as { mainUrl?: string; manifestPath?: string };
+  assert.deepEqual([descriptor.mainUrl, descriptor.manifestPath], ['/templates/News%20Desk/graphic.mjs', undefined]);
+});
+
+test('a caller’s changes to his list reach nobody else', async () => {
+  const [first] = await service.getTemplates();
+  first!.fields.push('mine');
+  assert.deepEqual((await service.getTemplates())[0]!.fields, ['f0']);
+});
+
+test('a scope adds its own templates, nested graphics included', async () => {
+  const custom = (await service.getTemplates(ann, 'team_7')).filter(({ isUserTemplate }) => isUserTemplate);
+  assert.deepEqual(filenames(custom), [
+    'UserTemplates/team_7/_own/wrapper.html',
+    '@ograf/UserTemplates/team_7/Pack/inner%20graphic/manifest.ograf.json',
+  ]);
+});
+
+test('a user’s order wins over the shared one; what it doesn’t name follows as found', async () => {
+  const names = async (userId: number | null) =>
+    filenames(await service.getTemplates(userId)).map((name) => name.slice(0, 5));
+  service.saveTemplateOrder(['News Desk/wrapper.html']);
+  assert.deepEqual(await names(ann), ['News ', 'Abstr', 'Clock', 'Clock']);
+  const clock = 'Clock/second-clock.html';
+  service.saveTemplateOrder([clock, 'gone.html', 'News Desk/wrapper.html', clock], ann);
+  assert.deepEqual(filenames(await service.getTemplates(ann)).slice(0, 2), [clock, 'News Desk/wrapper.html']);
+  assert.deepEqual(await names(null), ['News ', 'Abstr', 'Clock', 'Clock']);
+
+  assert.throws(() => service.saveTemplateOrder(['x'], 999), /FOREIGN KEY/);
+  assert.deepEqual(configService.getConfig().template_order, ['News Desk/wrapper.html']);
+});
+
+test('a changed module is checked again, an unchanged one is not read', async () => {
+  const manifest = join(scope, '_own/manifest.ograf.json');
+  const formatOf = () => catalog.describeManifest(manifest).format;
+  assert.equal(formatOf(), 'ograf-v1');
+  const read = mock.method(validation, 'readManifest');
+  assert.equal(formatOf(), 'ograf-v1');
+  assert.equal(read.mock.callCount(), 0);
+  writeFileSync(join(scope, '_own/graphic.mjs'), 'export default 1');
+  assert.equal(formatOf(), 'torva-legacy');
+  writeFileSync(manifest, '{');
+  assert.equal(formatOf(), 'invalid');
+});
+
+test('personal templates are copied once into the team, under free names', async () => {
+  const teams = { getActiveTeam: () => ({ id: 8 }), getUserTeams: () => [] } as never;
+  const scopes = new TemplateScopes(teams, roots.userTemplatesRoot);
+  const team = join(roots.userTemplatesRoot, 'team_8');
+  writeFiles(join(roots.userTemplatesRoot, '5'), { 'Lower/a.html': '5', '.staged/a.html': '' });
+  writeFiles(team, { 'Lower/a.html': 'team' });
+  const resolved = await Promise.all([5, 5].map((userId) => scopes.resolveTemplateScope(userId)));
+  assert.deepEqual(resolved[0], { userId: 5, teamId: 8, scopeId: 'team_8' });
+  const visible = () => readdirSync(team).filter((name) => !name.startsWith('.'));
+  assert.deepEqual(visible(), ['Lower', 'Lower-user-5']);
+  rmSync(join(team, 'Lower-user-5'), { recursive: true });
+  await scopes.resolveTemplateScope(5);
+  assert.deepEqual(visible(), ['Lower']);
+});
+
+test('a migration that fails leaves nothing behind, and the scope is still answered', async () => {
+  const teams = { getActiveTeam: () => null, getUserTeams: () => [{ id: 9 }] } as never;
+  const scopes = new TemplateScopes(teams, roots.userTemplatesRoot);
+  writeFiles(join(roots.userTemplatesRoot, '6'), { 'Good/a.html': '' });
+  // A marker that can't be written, as on a full disk.
+  writeFiles(join(roots.userTemplatesRoot, 'team_9'), { 'Kept/a.html': '' });
+  symlinkSync('/nowhere/marker', join(roots.userTemplatesRoot, 'team_9/.legacy-user-6-migrated'));
+  assert.equal((await scopes.resolveTemplateScope(6)).scopeId, 'team_9');
+  assert.deepEqual(readdirSync(join(roots.userTemplatesRoot, 'team_9')), ['Kept']);
+});

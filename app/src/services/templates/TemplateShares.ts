@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { config } from '../../config/index.ts';
+import { codeOf } from '../../utils/errors.ts';
+
+export const TEMPLATE_SHARE_MAX_BYTES = 24 * 1024 * 1024;
+const TEMPLATE_SHARE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
+
+export interface TemplateShareMetadata {
+  shareId: string;
+  ownerId: number;
+  receiverId: number | null;
+  teamId: number | null;
+  name: string;
+  createdAt: number;
+  bytes: number;
+}
+
+type NewShare = Pick<TemplateShareMetadata, 'ownerId' | 'receiverId' | 'teamId' | 'name'>;
+
+/** Template packages on their way from one user to another. A chat message carries only the share's id. */
+export class TemplateShares {
+  constructor(private readonly folder = join(config.paths.data, 'template-shares')) {}
+
+  /** The metadata comes last: a share without it is none. */
+  async add(share: NewShare, data: Buffer): Promise<TemplateShareMetadata> {
+    const shareId = randomUUID();
+    const name = share.name.slice(0, 120) || 'Shared Template';
+    const metadata = { shareId, ...share, name, createdAt: Date.now(), bytes: data.length };
+    await mkdir(this.folder, { recursive: true });
+    await writeFile(this.file(shareId, 'zip'), data, { flag: 'wx' });
+    await writeFile(this.file(shareId, 'json'), JSON.stringify(metadata), { flag: 'wx' });
+    return metadata;
+  }
+
+  /** A share that is missing or over its age is nothing. */
+  async readTemplateShare(shareId: string): Promise<{ metadata: TemplateShareMetadata; zipPath: string } | null> {
+    if (!/^[\da-f-]{36}$/i.test(shareId)) return null;
+    const id = shareId.toLowerCase();
+    try {
+      const metadata: TemplateShareMetadata = JSON.parse(await readFile(this.file(id, 'json'), 'utf8'));
+      const isExpired = Date.now() - (metadata.createdAt || 0) > TEMPLATE_SHARE_MAX_AGE_MS;
+      return isExpired ? null : { metadata, zipPath: this.file(id, 'zip') };
+    } catch (error) {
+      if (codeOf(error) === 'ENOENT') return null;
+      throw error;
+    }
+  }
+
+  private file(shareId: string, extension: string): string {
+    return join(this.folder, `${shareId}.${extension}`);
+  }
+}

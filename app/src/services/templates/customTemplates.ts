@@ -1,0 +1,71 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, realpathSync, renameSync } from 'node:fs';
+import { cp, mkdir, rm } from 'node:fs/promises';
+import { basename, join, sep } from 'node:path';
+import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { plainFileName } from '../../utils/fileNames.ts';
+
+export interface CustomTemplate {
+  /** The name of its folder. */
+  name: string;
+  folder: string;
+}
+
+/** A template of a scope by the name that a page gives. */
+export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTemplate {
+  const safeName = plainFileName(basename(String(name)));
+  const folder = join(scopeFolder, safeName);
+  if (!existsSync(folder)) throw new ServiceError('Template not found', { statusCode: 404 });
+  if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {
+    throw new ServiceError('Invalid template path', { statusCode: 400 });
+  }
+  return { name: safeName, folder };
+}
+
+/** Puts a copy of the content where the template stands: the old one is whole until the new one is. */
+export async function placeTemplate(content: string, scopeFolder: string, name: string): Promise<string> {
+  await mkdir(scopeFolder, { recursive: true });
+  const folder = join(scopeFolder, name);
+  const incoming = hiddenFolder(scopeFolder, name, 'install');
+  const backup = hiddenFolder(scopeFolder, name, 'backup');
+  try {
+    await cp(content, incoming, { recursive: true });
+    swap(folder, incoming, backup);
+  } catch (error) {
+    await discard(incoming);
+    throw error;
+  }
+  await discard(backup);
+  return folder;
+}
+
+/** One step for everybody who looks at the folder. */
+function swap(folder: string, incoming: string, backup: string): void {
+  if (existsSync(folder)) renameSync(folder, backup);
+  try {
+    renameSync(incoming, folder);
+  } catch (error) {
+    if (existsSync(backup)) renameSync(backup, folder);
+    throw error;
+  }
+}
+
+/** The template is gone at once; its files follow. */
+export async function removeTemplate(scopeFolder: string, { name, folder }: CustomTemplate): Promise<void> {
+  const removed = hiddenFolder(scopeFolder, name, 'removed');
+  renameSync(folder, removed);
+  await discard(removed);
+}
+
+/** Names beginning with a dot are in no list of templates. */
+function hiddenFolder(scopeFolder: string, name: string, purpose: string): string {
+  return join(scopeFolder, `.${name}.${purpose}-${Date.now()}-${randomBytes(6).toString('hex')}`);
+}
+
+async function discard(folder: string): Promise<void> {
+  try {
+    await rm(folder, { recursive: true, force: true });
+  } catch (error) {
+    console.warn(`[FileUploadService] Could not remove ${folder}: ${messageOf(error)}`);
+  }
+}

@@ -1,0 +1,246 @@
+import { readFileSync, statSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import { moduleFile } from '../../ograf/manifestRules.ts';
+import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
+import { codeOf, messageOf } from '../../utils/errors.ts';
+import { filesBelow } from '../../utils/filesBelow.ts';
+import { isRecord } from '../../utils/looseValues.ts';
+import type { OgrafCatalogService } from './OgrafCatalogService.ts';
+
+const PLACEMENT_FILE = 'template-placement.json';
+const FALLBACK_FIELDS = ['f0', 'f1'];
+const FALLBACK_PLACEMENT = '70,70,bottom-left';
+const FALLBACK_DURATION = 5;
+
+/** One graphic that an operator can put into a rundown, before anybody's buckets. */
+export interface TemplateEntry {
+  name: string;
+  /** What rundown rows, buckets and the saved order know the template by. */
+  filename: string;
+  createdAt: number;
+  updatedAt: number;
+  isOgraf: boolean;
+  /** Whether the graphic is shown by its module rather than by a page of its own. */
+  isOgrafStandard: boolean;
+  isUserTemplate?: true;
+  fields: string[];
+  defaultValues: Record<string, unknown>;
+  defaultPlacement: string;
+  /** Seconds. */
+  defaultDuration: number;
+  valuesArray: unknown;
+  textArray?: unknown;
+  lineupArray?: unknown;
+  suggestedText?: unknown;
+  _manifest?: { id: string | null; main: string | null; folder?: string; manifestUrl?: string | null };
+  templateDescriptor: AnyDescriptor | null;
+}
+
+/** A folder of template folders, and how its templates are named and served. */
+export interface TemplateRoot {
+  path: string;
+  source: TemplateSource;
+  ownerId: string | null;
+  publicRoot: string;
+  /** Stands before the folder in every file name. */
+  prefix: string;
+  /** Files and folders that count as not there. */
+  hides: (name: string) => boolean;
+}
+
+type Describe = (manifestPath: string) => AnyDescriptor;
+
+/** The templates of every folder below a root, in the order of their names. One bad folder never stops the others. */
+export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogService): Promise<TemplateEntry[]> {
+  const files = await filesBelow(root.path, root.hides);
+  const described = new Map<string, AnyDescriptor>();
+  const describe = (path: string) => {
+    const relativeManifest = relative(root.path, path);
+    const descriptor = described.get(path) ?? catalog.describeManifest(path, { ...root, relativeManifest });
+    described.set(path, descriptor);
+    return descriptor;
+  };
+  const templates: TemplateEntry[] = [];
+  for (const [folder, names] of foldersOf(root.path, files)) {
+    try {
+      templates.push(...readFolder(root, folder, names, describe));
+    } catch (error) {
+      console.warn(`[TemplateService] Could not read template folder ${folder}: ${messageOf(error)}`);
+    }
+    await setImmediate();
+  }
+  return root.source === 'user' ? [...templates, ...graphicsWithoutFolder(files, templates, describe)] : templates;
+}
+
+/** The folders directly below a root, each with the files that lie in it. */
+function foldersOf(root: string, files: string[]): Map<string, string[]> {
+  const folders = new Map<string, string[]>();
+  for (const path of files) {
+    const [folder = '', file = '', ...deeper] = relative(root, path).split(sep);
+    if (file && deeper.length === 0) folders.set(folder, [...(folders.get(folder) ?? []), file]);
+  }
+  return folders;
+}
+
+/** Strict graphics that no folder presents: in nested folders, or under other manifest names. */
+function graphicsWithoutFolder(files: string[], listed: TemplateEntry[], describe: Describe): TemplateEntry[] {
+  const known = new Set(listed.map(({ templateDescriptor }) => templateDescriptor));
+  const graphics = files.filter((path) => path.endsWith('.ograf.json')).map(describe);
+  return graphics.flatMap((graphic) =>
+    graphic.format === 'ograf-v1' && !known.has(graphic) ? catalogTemplate(graphic) : [],
+  );
+}
+
+function readFolder(root: TemplateRoot, folder: string, files: string[], describe: Describe): TemplateEntry[] {
+  const path = join(root.path, folder);
+  const describeHere = (manifest: string) => describe(join(path, manifest));
+  if (!files.includes('manifest.ograf.json')) return readPages(root, folder, files, describeHere);
+  const template = ografTemplate(root, folder, describeHere('manifest.ograf.json'));
+  if (!template) return [];
+  const edited = root.source === 'user' && files.includes(PLACEMENT_FILE);
+  return [edited ? { ...template, ...editedDefaults(path) } : template];
+}
+
+/** What its team changed of a graphic's defaults, beside the manifest. */
+function editedDefaults(folder: string): Partial<TemplateEntry> {
+  const { defaultPlacement, defaultDuration } = readSettings(join(folder, PLACEMENT_FILE));
+  return {
+    ...(typeof defaultPlacement === 'string' && defaultPlacement ? { defaultPlacement } : {}),
+    ...(typeof defaultDuration === 'number' ? { defaultDuration } : {}),
+  };
+}
+
+function ografTemplate(root: TemplateRoot, folder: string, descriptor: AnyDescriptor) {
+  const custom = root.source === 'user';
+  if (descriptor.format === 'invalid') {
+    const message = `${folder}: ${descriptor.validation.issues[0]?.message}`;
+    if (custom) console.warn(`[TemplateService] Could not parse user Ograf manifest for ${message}`);
+    else console.warn(`Warning: Could not parse Ograf manifest for ${message}`);
+    return null;
+  }
+  const { main, resourceRoot } = descriptor;
+  const modulePath = main?.endsWith('.mjs') ? moduleFile(main, resourceRoot) : null;
+  if (!main || !modulePath) {
+    const fault = main?.endsWith('.mjs') ? `manifest.main (${main}) not found` : 'missing or non-.mjs manifest.main';
+    if (custom) console.warn(`[TemplateService] User Ograf template ${folder}: ${fault}`);
+    return null;
+  }
+  const named = !descriptor.validation.issues.some(({ code }) => code === 'manifest.name');
+  const fields = operatorFields(descriptor);
+  return {
+    name: named ? descriptor.name : titleOf(folder),
+    filename: `${root.prefix}${folder}/wrapper.html`,
+    ...templateDates(modulePath, descriptor.manifestPath),
+    isOgraf: true,
+    isOgrafStandard: true,
+    ...ownership(root),
+    fields: fields.length > 0 || descriptor.format === 'ograf-v1' ? fields.map(({ name }) => name) : FALLBACK_FIELDS,
+    defaultValues: Object.fromEntries(
+      fields.filter((field) => Object.hasOwn(field, 'default')).map((field) => [field.name, field.default]),
+    ),
+    defaultPlacement: descriptor.position.defaultPlacement,
+    defaultDuration: descriptor.defaultDuration,
+    valuesArray: null,
+    _manifest: { id: descriptor.id, main, folder },
+    templateDescriptor: descriptor,
+  } satisfies TemplateEntry;
+}
+
+/** A graphic that is shown through its manifest's address. */
+function catalogTemplate(descriptor: TemplateDescriptor): TemplateEntry {
+  const { id, main, manifestUrl, position } = descriptor;
+  const values = Object.entries(isRecord(descriptor.defaultData) ? descriptor.defaultData : {});
+  return {
+    name: descriptor.name,
+    filename: `@ograf${manifestUrl}`,
+    ...templateDates(join(descriptor.resourceRoot, main ?? ''), descriptor.manifestPath),
+    isOgraf: true,
+    isOgrafStandard: true,
+    isUserTemplate: true,
+    fields: operatorFields(descriptor).map(({ name }) => name),
+    defaultValues: Object.fromEntries(values.filter(([name]) => name !== position.property)),
+    defaultPlacement: position.defaultPlacement,
+    defaultDuration: descriptor.defaultDuration,
+    valuesArray: null,
+    _manifest: { id, main, manifestUrl },
+    templateDescriptor: descriptor,
+  };
+}
+
+/** What an operator fills in: all but the placement, hidden properties and those with an inner shape. */
+function operatorFields({ fields, position }: TemplateDescriptor) {
+  return fields.filter(({ name, hidden, type }) => name !== position.property && !hidden && type !== 'object');
+}
+
+/** A folder without a manifest of its own: each page is a template. */
+function readPages(root: TemplateRoot, folder: string, files: string[], describe: Describe): TemplateEntry[] {
+  const pages = files.filter((name) => name.endsWith('.html'));
+  if (pages.length === 0) return [];
+  const settings = readPlacementFile(join(root.path, folder, PLACEMENT_FILE));
+  const manifests = files.filter((name) => name.toLowerCase().endsWith('.ograf.json'));
+  return pages.map((page) => {
+    const descriptor = manifestOfPage(page, manifests, describe);
+    return {
+      name: titleOf(page.slice(0, -'.html'.length)),
+      filename: `${root.prefix}${folder}/${page}`,
+      ...templateDates(join(root.path, folder, page), descriptor?.manifestPath),
+      isOgraf: descriptor !== null,
+      isOgrafStandard: false,
+      ...ownership(root),
+      ...settings,
+      templateDescriptor: descriptor,
+    };
+  });
+}
+
+/** The manifest with the page's name, else the first that names the page as the one it stands for. */
+function manifestOfPage(page: string, manifests: string[], describe: Describe) {
+  const sameName = page.replace(/\.html$/, '.ograf.json').toLowerCase();
+  const own = manifests.find((manifest) => manifest.toLowerCase() === sameName);
+  if (own) return describe(own);
+  for (const manifest of manifests) {
+    const descriptor = describe(manifest);
+    if (descriptor.format === 'invalid') continue;
+    if (descriptor.integration.legacyEntry?.toLowerCase() === page.toLowerCase()) return descriptor;
+  }
+  return null;
+}
+
+function readPlacementFile(path: string) {
+  const stored = readSettings(path);
+  const { defaultValues, defaultPlacement, defaultDuration } = stored;
+  return {
+    fields: Array.isArray(stored.fields) ? stored.fields.map(String) : FALLBACK_FIELDS,
+    defaultValues: isRecord(defaultValues) ? defaultValues : {},
+    defaultPlacement: typeof defaultPlacement === 'string' && defaultPlacement ? defaultPlacement : FALLBACK_PLACEMENT,
+    defaultDuration: typeof defaultDuration === 'number' ? defaultDuration : FALLBACK_DURATION,
+    valuesArray: stored.valuesArray ?? null,
+    textArray: stored.textArray ?? null,
+    lineupArray: stored.lineupArray ?? null,
+    suggestedText: stored.suggestedText ?? null,
+  };
+}
+
+function readSettings(path: string): Record<string, unknown> {
+  try {
+    const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    return isRecord(stored) ? stored : {};
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT') console.warn(`Warning: Could not load ${path}: ${messageOf(error)}`);
+    return {};
+  }
+}
+
+/** Milliseconds of when the template came to be and when it was last changed. */
+function templateDates(entryPath: string, metadataPath?: string) {
+  const entry = statSync(entryPath);
+  const metadata = metadataPath ? statSync(metadataPath, { throwIfNoEntry: false }) : undefined;
+  return {
+    createdAt: statSync(dirname(entryPath)).birthtimeMs || entry.birthtimeMs || entry.ctimeMs,
+    updatedAt: Math.max(entry.mtimeMs, metadata?.mtimeMs ?? 0),
+  };
+}
+
+const ownership = ({ source }: TemplateRoot) => (source === 'user' ? { isUserTemplate: true as const } : {});
+const titleOf = (name: string) => name.replaceAll('-', ' ').replace(/(?<!\S)\p{L}/gu, (letter) => letter.toUpperCase());

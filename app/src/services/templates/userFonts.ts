@@ -1,0 +1,42 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { basename, extname, join } from 'node:path';
+import { ServiceError } from '../../utils/errors.ts';
+import { plainFileName } from '../../utils/fileNames.ts';
+import { replaceFile } from '../../utils/files.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
+
+export interface FontEntry {
+  /** What operators call the font. */
+  name: string;
+  filename: string;
+}
+
+const FONT_EXTENSIONS = ['.ttf', '.otf', '.woff', '.woff2'];
+const isFont = (filename: string) => FONT_EXTENSIONS.includes(extname(filename).toLowerCase());
+
+export async function saveFont(folder: string, filename: string, data: Buffer): Promise<FontEntry> {
+  if (!isFont(filename)) {
+    throw new ServiceError('Invalid font format. Allowed: TTF, OTF, WOFF, WOFF2', { statusCode: 400 });
+  }
+  const extension = extname(filename);
+  const stored = `${plainFileName(basename(filename, extension), 'A-Za-z0-9._-')}${extension}`;
+  await mkdir(folder, { recursive: true });
+  await replaceFile(join(folder, stored), data);
+  return entryOf(stored);
+}
+
+export async function listFonts(folder: string): Promise<FontEntry[]> {
+  const files = entriesOf(folder).filter((entry) => entry.isFile() && isFont(entry.name));
+  return files.map(({ name }) => entryOf(name));
+}
+
+export async function deleteFont(folder: string, name: string): Promise<void> {
+  const font = (await listFonts(folder)).find((entry) => entry.name === name);
+  if (!font) throw new ServiceError('Font not found', { statusCode: 404 });
+  await rm(join(folder, font.filename));
+}
+
+function entryOf(filename: string): FontEntry {
+  const stem = basename(filename, extname(filename).toLowerCase());
+  return { name: stem.replace(/[-_]/g, ' ').replace(/\b\w/g, (letter) => letter.toUpperCase()), filename };
+}
