@@ -47,6 +47,9 @@ export function Files() {
       <button type="button" onClick={() => run(newRundown)}>
         New rundown
       </button>
+      <button type="button" onClick={() => [close(), window.open('/scheduler.html', 'torva-schedule')]}>
+        Schedule
+      </button>
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { get } from '../../shared/api.ts';
+import { onDeskRequest } from '../../shared/deskChannel.ts';
 import { openSocket } from '../../shared/socket.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
@@ -7,7 +8,7 @@ import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
 import type { Template } from '../model/templates.ts';
 import { attempt, type Desk, desk, note } from './desk.ts';
-import { loadOpenFile, showRows } from './files.ts';
+import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
 import { onCleared, onCommand, onEndedItself, perform, press, putIn, setAlarm } from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
@@ -20,6 +21,7 @@ export const sendEvent = (event: string, payload: unknown) => socket.emit(event,
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
   restoreAir();
+  onDeskRequest(({ open }) => openFile(open));
   socket.on('connect', () => {
     desk.set({ connected: true });
     void readEverything();

@@ -1,0 +1,104 @@
+import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
+import { useNow } from '../shared/now.ts';
+import { type Block, DAY, keyOfDate, type Piece, piecesOf, timeOf } from './model.ts';
+
+interface Props {
+  days: string[];
+  blocks: Block[];
+  selected: number | null;
+  open: (block: Block) => void;
+  /** An empty half-hour was chosen. */
+  book: (dateKey: string, minutes: number) => void;
+}
+
+const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
+
+export function Week({ days, blocks, selected, open, book }: Props) {
+  const scroller = useRef<HTMLDivElement>(null);
+  // A day is planned around its working hours.
+  useEffect(() => {
+    scroller.current?.scrollTo({ top: scroller.current.scrollHeight * (7 / 24) });
+  }, []);
+
+  const click = (event: MouseEvent<HTMLElement>, day: string) => {
+    if (event.target !== event.currentTarget) return;
+    const { top, height } = event.currentTarget.getBoundingClientRect();
+    book(day, Math.floor(((event.clientY - top) / height) * 48) * 30);
+  };
+
+  return (
+    <div className="week" ref={scroller}>
+      <div className="heads">
+        <span />
+        {days.map((day) => (
+          <Head key={day} day={day} />
+        ))}
+      </div>
+      <div className="days">
+        <ol className="hours">
+          {HOURS.map((hour) => (
+            <li key={hour}>{timeOf(hour * 60)}</li>
+          ))}
+        </ol>
+        {days.map((day) => (
+          // biome-ignore lint/a11y/noStaticElementInteractions: "New booking" does the same from the keyboard
+          // biome-ignore lint/a11y/useKeyWithClickEvents: see above
+          <div key={day} className="day" onClick={(event) => click(event, day)}>
+            {piecesOf(blocks, day).map((piece) => (
+              <Booking
+                key={piece.block.id}
+                piece={piece}
+                selected={selected === piece.block.id}
+                open={() => open(piece.block)}
+              />
+            ))}
+            <NowLine day={day} />
+          </div>
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function Head({ day }: { day: string }) {
+  const date = new Date(`${day}T12:00`);
+  return (
+    <span className={day === keyOfDate(new Date()) ? 'today' : ''}>
+      {date.toLocaleDateString('en-GB', { weekday: 'short' })}{' '}
+      <b>{date.toLocaleDateString('en-GB', { day: 'numeric', month: 'short' })}</b>
+    </span>
+  );
+}
+
+const share = (minutes: number) => `${(100 * minutes) / DAY}%`;
+
+function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; open: () => void }) {
+  const { block, from, to, lane, lanes } = piece;
+  const style = {
+    top: share(from),
+    height: share(to - from),
+    left: `${(100 * lane) / lanes}%`,
+    width: `${100 / lanes}%`,
+    '--mark': block.color || 'var(--accent)',
+  } as CSSProperties;
+  return (
+    <button
+      type="button"
+      className={`booking ${block.eventStatus} ${selected ? 'sel' : ''}`}
+      style={style}
+      onClick={open}
+    >
+      <b dir="auto">{block.name || 'Untitled'}</b>
+      <small>
+        {timeOf(from)}–{timeOf(to)}
+        {block.loop && ' · loops'}
+      </small>
+    </button>
+  );
+}
+
+function NowLine({ day }: { day: string }) {
+  const now = new Date(useNow());
+  if (day !== keyOfDate(now)) return null;
+  return <i className="now" style={{ top: share(now.getHours() * 60 + now.getMinutes()) }} />;
+}

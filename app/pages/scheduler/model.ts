@@ -1,0 +1,101 @@
+/** One booking of the calendar, as the server gives it. */
+export interface Block {
+  id: number;
+  /** The day it starts on, as YYYY-MM-DD. */
+  dateKey: string;
+  /** The half-hour of that day under which it is filed. */
+  slot: number;
+  startTime: string | null;
+  endDateKey: string;
+  endTime: string | null;
+  name: string;
+  contentType: string;
+  eventStatus: Status;
+  color: string;
+  loop: boolean;
+  notes: string;
+  teamRoles: Record<string, string>;
+  playlist: Record<string, unknown>[];
+  updatedByName?: string;
+}
+
+export const STATUSES = ['new', 'todo', 'requested', 'playout', 'done', 'postponed', 'cancelled'] as const;
+export type Status = (typeof STATUSES)[number];
+
+export interface Fallback {
+  name: string;
+  playlist: Record<string, unknown>[];
+}
+
+export interface Calendar {
+  calendarScope: 'team' | 'personal';
+  availableScopes: { team: boolean; personal: boolean };
+  teamName: string | null;
+  blocks: Block[];
+  fallback: Fallback | null;
+}
+
+export const DAY = 24 * 60;
+
+export const keyOfDate = (date: Date) => date.toLocaleDateString('sv');
+
+export function addDays(dateKey: string, days: number): string {
+  const date = new Date(`${dateKey}T12:00`);
+  date.setDate(date.getDate() + days);
+  return keyOfDate(date);
+}
+
+export const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
+
+export function timeOf(minutes: number): string {
+  const inDay = ((minutes % DAY) + DAY) % DAY;
+  return `${String(Math.floor(inDay / 60)).padStart(2, '0')}:${String(inDay % 60).padStart(2, '0')}`;
+}
+
+/** The part of a block that lies on one day, beside those it overlaps. */
+export interface Piece {
+  block: Block;
+  from: number;
+  to: number;
+  lane: number;
+  lanes: number;
+}
+
+export function piecesOf(blocks: readonly Block[], dateKey: string): Piece[] {
+  const pieces = blocks
+    .filter((block) => block.dateKey <= dateKey && block.endDateKey >= dateKey)
+    .map((block) => ({ block, ...spanOn(block, dateKey), lane: 0, lanes: 1 }))
+    .filter(({ from, to }) => to > from)
+    .toSorted((a, b) => a.from - b.from || b.to - a.to);
+  for (const cluster of clustersOf(pieces)) layOut(cluster);
+  return pieces;
+}
+
+function spanOn(block: Block, dateKey: string): { from: number; to: number } {
+  const start = block.startTime ? minutesOf(block.startTime) : block.slot * 30;
+  const from = block.dateKey === dateKey ? start : 0;
+  const end = block.endTime ? minutesOf(block.endTime) : start + 30;
+  return { from, to: block.endDateKey === dateKey ? end : DAY };
+}
+
+/** Runs of pieces in which each overlaps one before it. */
+function clustersOf(pieces: Piece[]): Piece[][] {
+  const clusters: Piece[][] = [];
+  let end = -1;
+  for (const piece of pieces) {
+    if (piece.from >= end) clusters.push([]);
+    clusters.at(-1)!.push(piece);
+    end = Math.max(end, piece.to);
+  }
+  return clusters;
+}
+
+function layOut(cluster: Piece[]): void {
+  const ends: number[] = [];
+  for (const piece of cluster) {
+    const free = ends.findIndex((end) => end <= piece.from);
+    piece.lane = free < 0 ? ends.length : free;
+    ends[piece.lane] = piece.to;
+  }
+  for (const piece of cluster) piece.lanes = ends.length;
+}
