@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
@@ -19,6 +20,9 @@ const OWN_FONTS = [
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
 
+/** Taken by takeThumbnails.mjs. */
+const THUMBNAIL = 'thumbnail.webp';
+
 /** Writes the finished template folders, each whole by itself, below `outDir`. */
 export async function buildGraphics(outDir) {
   const folders = (await readdir(sources, { withFileTypes: true })).filter((entry) => entry.isDirectory());
@@ -33,12 +37,15 @@ async function buildGraphic(name, target, fonts) {
   const source = join(sources, name);
   const manifestFile = (await readdir(source)).find((file) => file.endsWith('.ograf.json'));
   const manifest = JSON.parse(await readFile(join(source, manifestFile), 'utf8'));
+  const pictures = existsSync(join(source, THUMBNAIL)) ? [THUMBNAIL] : [];
+  manifest.thumbnails = pictures.map((file) => ({ file, resolution: { width: 320, height: 180 } }));
   const page = manifest.v_torva.legacyEntry ?? 'wrapper.html';
 
   await mkdir(target, { recursive: true });
   await Promise.all([
     bundle(join(source, 'graphic.ts')).then((code) => writeFile(join(target, manifest.main), code)),
-    copyFile(join(source, manifestFile), join(target, manifestFile)),
+    writeFile(join(target, manifestFile), `${JSON.stringify(manifest, null, 2)}\n`),
+    ...pictures.map((file) => copyFile(join(source, file), join(target, file))),
     writeFile(join(target, page), pageSource(name, manifest)),
     manifest.v_torva.legacyEntry && writeFile(join(target, 'template-placement.json'), placementSource(manifest)),
     writeFonts(fonts, 'fonts.css', target),

@@ -2,7 +2,7 @@ import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { type OnAir, outputsOf } from './air.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
-import { fieldsOf, readPlacement, type Template } from './templates.ts';
+import { fieldsOf, initialValues, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
 
 /** Settings of the account that every graphic is played with. */
@@ -29,8 +29,8 @@ export function commandFor(row: Row, template: Template | undefined, look: Look)
 }
 
 function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
-  const names = fieldsOf(template, row).map(({ name }) => name);
-  return Object.fromEntries(names.map((name) => [name, row[name] ?? template?.defaultValues[name] ?? '']));
+  const initial = template ? initialValues(template) : {};
+  return Object.fromEntries(fieldsOf(template, row).map(({ name }) => [name, row[name] ?? initial[name] ?? '']));
 }
 
 /** One thing that differs between the row and what is on the screen. */

@@ -2,7 +2,7 @@ import { outputsOf } from './air.ts';
 import { changesOf } from './command.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
 import { linesIn, rowIn, rowsInOrder, type Scene, titleIn } from './scene.ts';
-import { faultOf } from './templates.ts';
+import { faultOf, missingIn } from './templates.ts';
 
 /** What one key of the bottom row would do to the air. */
 export interface Act {
@@ -64,6 +64,8 @@ function rowInKey(scene: Scene): KeyCap {
   if (row.template === NOTE) return off('A note has no graphic');
   const fault = faultOf(row, templates.get(row.template));
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
+  const missing = missingIn(row, templates.get(row.template));
+  if (missing) return off(`${name} has no ${missing.label.toLowerCase()} yet`);
   return { state: 'go', says: `${name} on ${outputsOf(row.renderTarget).join(' and ')}`, act: { in: keyOf(row) } };
 }
 
@@ -94,8 +96,10 @@ function outKey(scene: Scene): KeyCap {
 /** The row below what is on air (or selected); or the one that was picked since, which is then prepared. */
 function nextOf(scene: Scene): string | null {
   const { rows, air, selected, picked, templates } = scene;
-  const ready = (row: Row) =>
-    row.template !== NOTE && !air.has(keyOf(row)) && !faultOf(row, templates.get(row.template));
+  const ready = (row: Row) => {
+    const template = templates.get(row.template);
+    return row.template !== NOTE && !air.has(keyOf(row)) && !faultOf(row, template) && !missingIn(row, template);
+  };
   const onAir = onAirNow(scene);
   const selectedRow = rowIn(scene, selected);
   if (picked && onAir && selectedRow && ready(selectedRow)) return selected;

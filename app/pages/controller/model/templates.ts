@@ -17,6 +17,7 @@ export interface Template {
 
 interface Descriptor {
   format: string;
+  name?: string;
   manifestUrl?: string | null;
   thumbnails?: { file?: string }[];
   schema?: { properties?: Record<string, FieldSchema> };
@@ -39,6 +40,8 @@ export interface Field {
   name: string;
   label: string;
   hint?: string;
+  /** What a text that only asks to be replaced says, such as "Name here". It never goes on air. */
+  prompt?: string;
   kind: 'text' | 'lines' | 'number' | 'switch' | 'choice' | 'colour';
   choices?: { value: unknown; label: string }[];
 }
@@ -46,7 +49,25 @@ export interface Field {
 /** The fields of a template in its own order, each with what is needed to edit it. */
 export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
-  return names.map((name) => describe(name, template?.templateDescriptor?.schema?.properties?.[name] ?? {}));
+  return names.map((name) => {
+    const field = describe(name, template?.templateDescriptor?.schema?.properties?.[name] ?? {});
+    const initial = template?.defaultValues[name];
+    return typeof initial === 'string' && / here$/i.test(initial) ? { ...field, prompt: initial } : field;
+  });
+}
+
+/** What a new row of the template starts with. */
+export function initialValues(template: Template): Record<string, unknown> {
+  const fields = fieldsOf(template);
+  return Object.fromEntries(
+    fields.map(({ name, prompt }) => [name, prompt ? '' : (template.defaultValues[name] ?? '')]),
+  );
+}
+
+/** The field that has to be filled before the graphic shows anything. */
+export function missingIn(row: Row, template: Template | undefined): Field | null {
+  const asked = fieldsOf(template, row).filter(({ prompt }) => prompt);
+  return asked.length && asked.every(({ name }) => !String(row[name] ?? '').trim()) ? asked[0]! : null;
 }
 
 const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };

@@ -78,7 +78,17 @@ function Input({ id, field, value, set }: InputProps) {
     );
   }
   if (kind === 'lines')
-    return <textarea id={id} className="input" dir="auto" rows={3} value={String(value)} onChange={typed} />;
+    return (
+      <textarea
+        id={id}
+        className="input"
+        dir="auto"
+        rows={3}
+        placeholder={field.prompt}
+        value={String(value)}
+        onChange={typed}
+      />
+    );
   if (kind === 'number') {
     return (
       <input
@@ -97,6 +107,7 @@ function Input({ id, field, value, set }: InputProps) {
       type={kind === 'colour' ? 'color' : 'text'}
       dir="auto"
       autoComplete="off"
+      placeholder={field.prompt}
       value={String(value)}
       onChange={typed}
     />

@@ -3,7 +3,7 @@ import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../model/air.ts';
 import { type Change, changesOf } from '../model/command.ts';
 import { type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
-import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
+import { fieldsOf, initialValues, nameOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { edit, nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
 import { FieldLine } from './FieldLine.tsx';
@@ -47,6 +47,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
   const changeOf = (name: string) => changes.find((change) => change.name === name);
   const set = (patch: Record<string, unknown>) => edit(row.id, patch);
   const note = row.template === NOTE;
+  const initial = template ? initialValues(template) : {};
   return (
     <section className="form" aria-label="Fields">
       <h2>
@@ -67,7 +68,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
           <FieldLine
             key={field.name}
             field={field}
-            value={row[field.name] ?? template?.defaultValues[field.name]}
+            value={row[field.name] ?? initial[field.name]}
             change={changeOf(field.name)}
             set={(value) => set({ [field.name]: value })}
           />

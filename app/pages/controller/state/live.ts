@@ -61,7 +61,9 @@ async function readEverything(): Promise<void> {
 
 export async function loadTemplates(): Promise<void> {
   const list = await attempt('The templates could not be read', () => get<Template[]>('/api/templates'));
-  if (list) desk.set({ templates: new Map(list.map((template) => [template.filename, template])) });
+  // The list names an HTML template after its file; its manifest knows better.
+  const named = list?.map((template) => ({ ...template, name: template.templateDescriptor?.name ?? template.name }));
+  if (named) desk.set({ templates: new Map(named.map((template) => [template.filename, template])) });
 }
 
 /** One key of a Stream Deck plays the selected row in, and takes it out. */

@@ -1,7 +1,7 @@
 import { get, post } from '../../shared/api.ts';
 import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
-import type { Template } from '../model/templates.ts';
+import { initialValues, type Template } from '../model/templates.ts';
 import { attempt, desk, note } from './desk.ts';
 import { saveSoon } from './files.ts';
 import { select, selectedRows } from './selection.ts';
@@ -94,9 +94,9 @@ function tellOthersSoon(): void {
 // ---- rows and groups
 
 export async function addGraphic(template: Template): Promise<void> {
-  const { defaultValues, filename, fields, defaultPlacement, defaultDuration } = template;
+  const { filename, fields, defaultPlacement, defaultDuration } = template;
   const row = {
-    ...defaultValues,
+    ...initialValues(template),
     template: filename,
     fields: fields.join(','),
     placement: defaultPlacement,

@@ -1,0 +1,103 @@
+// Takes a picture of every shipped graphic for the template browser: node scripts/takeThumbnails.mjs
+import { createReadStream, existsSync } from 'node:fs';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { dirname, extname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { chromium } from 'playwright-core';
+import sharp from 'sharp';
+import { buildGraphics } from './buildGraphics.mjs';
+
+const sources = resolve(dirname(fileURLToPath(import.meta.url)), '../app/Templates');
+const TYPES = { '.html': 'text/html', '.mjs': 'text/javascript', '.css': 'text/css', '.json': 'application/json' };
+const SIZE = { width: 320, height: 180 };
+
+/** What the fields that only ask for a text show instead. */
+const SAMPLES = {
+  'Name here': 'Name Surname',
+  'Title here': 'What they do',
+  'Headline here': 'What happened',
+  'Text here': 'And what it means for everybody who was there',
+  'Quotation here': 'Something worth repeating',
+  'Place here': 'Harbour',
+};
+
+const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
+const server = createServer(({ url }, answer) => {
+  const file = join(built, decodeURIComponent(new URL(url, 'http://localhost').pathname));
+  if (!existsSync(file)) return answer.writeHead(404).end();
+  answer.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
+  createReadStream(file).pipe(answer);
+}).listen(0, '127.0.0.1');
+const browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+try {
+  await buildGraphics(built);
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  for (const folder of await readdir(sources)) await take(page, folder);
+} finally {
+  await browser.close();
+  server.close();
+  await rm(built, { recursive: true });
+}
+
+async function take(page, folder) {
+  const files = await readdir(join(built, folder));
+  const entry = files.find((file) => file.endsWith('.html'));
+  const manifest = JSON.parse(
+    await readFile(
+      join(
+        built,
+        folder,
+        files.find((file) => file.endsWith('.ograf.json')),
+      ),
+      'utf8',
+    ),
+  );
+  const fields = Object.entries(manifest.schema.properties).filter(([name]) => name !== 'placement');
+  const data = Object.fromEntries(fields.map(([name, field]) => [name, SAMPLES[field.default] ?? field.default]));
+  if (folder === 'Bumper') data.f0 = 'Tonight';
+
+  await page.goto(`http://127.0.0.1:${server.address().port}/${encodeURIComponent(folder)}/${entry}`);
+  await page.evaluate(async (values) => {
+    await window.ografReady;
+    await window.ografComponent.updateAction({ data: values });
+    await window.ografComponent.playAction();
+  }, data);
+  const picture = await page.screenshot({ omitBackground: true });
+  await writeFile(join(sources, folder, 'thumbnail.webp'), await closeUp(picture));
+  console.log(folder);
+}
+
+/** The part of the frame in which something stands, in the frame's shape. */
+async function closeUp(picture) {
+  const { data, info } = await sharp(picture)
+    .ensureAlpha()
+    .extractChannel('alpha')
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  let [left, right, top, bottom] = [info.width, 0, info.height, 0];
+  for (let at = 0; at < data.length; at++) {
+    if (data[at] < 16) continue;
+    const [x, y] = [at % info.width, Math.floor(at / info.width)];
+    left = Math.min(left, x);
+    right = Math.max(right, x);
+    top = Math.min(top, y);
+    bottom = Math.max(bottom, y);
+  }
+  // A long graphic is recognised by its beginning; whole it would be a thin line.
+  const whole = right - left > 1800 && bottom - top > 1000;
+  const width = whole
+    ? info.width
+    : Math.min(1000, Math.round(Math.max(right - left, ((bottom - top) * 16) / 9, 300) * 1.16));
+  const height = Math.round((width * 9) / 16);
+  const middle = Math.min((left + right) / 2, left + width * 0.46);
+  const within = (at, length, all) => Math.round(Math.min(Math.max(at - length / 2, 0), all - length));
+  const part = {
+    left: within(middle, width, info.width),
+    top: within((top + bottom) / 2, height, info.height),
+    width,
+    height,
+  };
+  return sharp(picture).extract(part).resize(SIZE).webp({ quality: 82 }).toBuffer();
+}
