@@ -1,0 +1,104 @@
+import './src/config/environmentFile.ts';
+import { createServer, type Server as HttpServer } from 'node:http';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import express from 'express';
+import { Server as SocketServer } from 'socket.io';
+import { config } from './src/config/index.ts';
+import { Container } from './src/container.ts';
+import { openDoors, portOf } from './src/listening.ts';
+import { useMiddlewareChain } from './src/middleware/chain.ts';
+import { type AppContainer, registerServices, type Services } from './src/register.ts';
+import { registerRoutes } from './src/routes/index.ts';
+import { SocketHandler } from './src/socket/SocketHandler.ts';
+import { messageOf } from './src/utils/errors.ts';
+import { getAssetPath, refreshAssetManifest } from './src/website/assetManifest.ts';
+import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
+
+/** How long open connections may finish what they do when the server closes. */
+const CLOSING_GRACE_MS = 1500;
+
+export const container: AppContainer = new Container<Services>();
+registerServices(container);
+container.resolve('database');
+
+export const app = express();
+app.set('trust proxy', 'loopback');
+app.set('view engine', 'ejs');
+app.set('views', join(config.paths.base, 'web/templates'));
+refreshAssetManifest(true);
+Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefined });
+
+export const server = createServer(app);
+export const io = new SocketServer(server, config.socketio);
+
+const hub = new SocketHandler(io, container);
+hub.setupHandlers();
+container.register('socketHandler', () => hub);
+container.resolve('teamService').setSocketHandler(hub);
+
+useMiddlewareChain(app, container);
+registerRoutes({ app, io, container, hub, auth: container.resolve('authMiddleware') });
+
+/** Starts listening; after a failure (a busy port) it may be called again with another port. */
+export async function startServer(options: { port?: number; host?: string } = {}): Promise<HttpServer> {
+  if (server.listening) return server;
+  const port = options.port || config.server.port;
+  const host = options.host || config.server.host;
+  await openDoors(server, port, host);
+  logServerStarted(portOf(server), host);
+  return server;
+}
+
+export function logServerStarted(port: number, host: string): void {
+  const rule = '='.repeat(60);
+  console.log(`
+${rule}
+🎬 TORVA GRAPHICS SERVER
+${rule}
+
+🌐 Server: http://localhost:${port}
+🔌 Bind host: ${host}
+📱 App domain: ${config.domains.app}
+🌍 Website domain: ${config.domains.website}
+🎥 Render domain: ${config.domains.render}
+
+${rule}
+`);
+}
+
+let isClosing = false;
+
+/** Ends the server for good: connections first, the database last. */
+export async function closeServer(): Promise<void> {
+  if (isClosing) return;
+  isClosing = true;
+  if (server.listening) await endConnections();
+  try {
+    container.resolve('database').close();
+  } catch (error) {
+    console.warn(`[Server] Database close skipped: ${messageOf(error)}`);
+  }
+}
+
+async function endConnections(): Promise<void> {
+  const closed = new Promise((resolve) => server.close(resolve));
+  io.disconnectSockets(true);
+  server.closeIdleConnections();
+  const impatience = setTimeout(() => server.closeAllConnections(), CLOSING_GRACE_MS);
+  await closed;
+  clearTimeout(impatience);
+}
+
+process.on('SIGTERM', async () => {
+  console.log('[Server] Shutting down gracefully...');
+  await closeServer();
+  process.exit(0);
+});
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  startServer().catch((error) => {
+    console.error('[Server] Failed to start:', error);
+    process.exit(1);
+  });
+}

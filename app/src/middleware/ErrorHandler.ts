@@ -1,0 +1,23 @@
+import type { ErrorRequestHandler, RequestHandler } from 'express';
+
+/** The answers of last resort, the same for every route. */
+export const ErrorHandler = {
+  handle(): ErrorRequestHandler {
+    return (error, _request, response, _next) => {
+      console.error('[Error]', error);
+      if (response.headersSent) {
+        response.destroy();
+        return;
+      }
+      const body: { error: string; stack?: string } = { error: error?.message || 'Internal server error' };
+      if (process.env.NODE_ENV === 'development') body.stack = error?.stack;
+      response.status(error?.statusCode || 500).json(body);
+    };
+  },
+
+  notFound(): RequestHandler {
+    return (_request, response) => {
+      response.status(404).json({ error: 'Not found' });
+    };
+  },
+};

@@ -1,0 +1,19 @@
+import cookieParser from 'cookie-parser';
+import express, { type Express } from 'express';
+import session from 'express-session';
+import { config } from '../config/index.ts';
+import type { AppContainer } from '../register.ts';
+import { registerEarlyPages } from '../routes/operatorPages.ts';
+import { cachePolicy } from './cachePolicy.ts';
+
+/** What every request passes, in this order, before the routes. */
+export function useMiddlewareChain(app: Express, container: AppContainer): void {
+  app.use(express.json({ limit: '35mb' }));
+  app.use(express.urlencoded({ extended: true }));
+  app.use(cookieParser());
+  app.use(session({ ...config.session, name: 'torva.session' }));
+  registerEarlyPages(app);
+  app.use(container.resolve('domainMiddleware').route());
+  app.use(container.resolve('authMiddleware').authenticate());
+  app.use(cachePolicy);
+}

@@ -1,0 +1,47 @@
+import { config } from './config/index.ts';
+import type { Container } from './container.ts';
+import { DatabaseService } from './database/DatabaseService.ts';
+import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
+import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
+import { TeamRepository } from './repositories/TeamRepository.ts';
+import { UserRepository } from './repositories/UserRepository.ts';
+import { AuthService } from './services/AuthService.ts';
+import { ConfigService } from './services/ConfigService.ts';
+import { TeamService } from './services/TeamService.ts';
+import { UserService } from './services/UserService.ts';
+import type { SocketHandler } from './socket/SocketHandler.ts';
+
+/** Every service of the server by its name. */
+export interface Services {
+  database: DatabaseService;
+  userRepository: UserRepository;
+  teamRepository: TeamRepository;
+  configService: ConfigService;
+  authService: AuthService;
+  userService: UserService;
+  teamService: TeamService;
+  authMiddleware: AuthMiddleware;
+  domainMiddleware: DomainMiddleware;
+  /** Joins last, when the server has built its hub. */
+  socketHandler: SocketHandler;
+}
+
+export type AppContainer = Container<Services>;
+
+export function registerServices(container: AppContainer): void {
+  container.register('database', openDatabase);
+  container.register('userRepository', (c) => new UserRepository(c.resolve('database')));
+  container.register('teamRepository', (c) => new TeamRepository(c.resolve('database')));
+  container.register('configService', () => new ConfigService());
+  container.register('authService', (c) => new AuthService(c.resolve('userRepository')));
+  container.register('userService', (c) => new UserService(c.resolve('userRepository')));
+  container.register('teamService', (c) => new TeamService(c.resolve('teamRepository'), c.resolve('userRepository')));
+  container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
+  container.register('domainMiddleware', () => new DomainMiddleware(config));
+}
+
+function openDatabase(): DatabaseService {
+  const database = new DatabaseService();
+  database.initialize();
+  return database;
+}

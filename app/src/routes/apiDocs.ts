@@ -1,0 +1,37 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { Express } from 'express';
+import { parse } from 'yaml';
+import { config } from '../config/index.ts';
+
+const PAGE = `<!doctype html>
+<html lang="en">
+<head><meta charset="utf-8"><title>Torva Graphics API Documentation</title>
+<script type="module" src="/api-docs/viewer.js"></script></head>
+<body><rapi-doc spec-url="/api-docs/openapi.json" show-header="false" allow-try="true" allow-authentication="true"
+persist-auth="true" allow-search="true" render-style="read"
+theme="dark" bg-color="#0f172a" primary-color="#6366f1" load-fonts="false"></rapi-doc></body>
+</html>
+`;
+
+/** The interactive documentation of the HTTP API, when its document can be read. */
+export function registerApiDocs(app: Express): void {
+  let document: unknown;
+  try {
+    document = parse(readFileSync(join(config.paths.base, 'swagger.yaml'), 'utf8'));
+  } catch (error) {
+    console.error('[Server] Failed to load Swagger documentation:', error);
+    console.warn('[Server] API documentation will not be available at /api-docs');
+    return;
+  }
+  const viewer = createRequire(import.meta.url).resolve('rapidoc');
+  app.get('/api-docs', (_request, response) => {
+    response.type('html').send(PAGE);
+  });
+  app.get('/api-docs/openapi.json', (_request, response) => {
+    response.json(document);
+  });
+  app.get('/api-docs/viewer.js', (_request, response) => response.sendFile(viewer));
+  console.log('[Server] Swagger API documentation loaded successfully');
+}

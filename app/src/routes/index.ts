@@ -1,0 +1,43 @@
+import type { Express } from 'express';
+import type { Server as SocketServer } from 'socket.io';
+import { type AuthMiddleware, requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import { ErrorHandler } from '../middleware/ErrorHandler.ts';
+import type { AppContainer } from '../register.ts';
+import type { SocketHandler } from '../socket/SocketHandler.ts';
+import { registerApiDocs } from './apiDocs.ts';
+import { registerState, registerVersion } from './fixedAnswers.ts';
+import { registerMusicNetwork } from './musicNetwork.ts';
+import { registerPageRoutes } from './operatorPages.ts';
+import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
+import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
+
+/** What the routes of an area are built from. */
+export interface ServerContext {
+  app: Express;
+  io: SocketServer;
+  container: AppContainer;
+  hub: SocketHandler;
+  auth: AuthMiddleware;
+}
+
+/** Every area in the order in which requests try them: what stands earlier hides what comes later. */
+const AREAS: ((server: ServerContext) => void)[] = [
+  registerMusicNetwork,
+  ({ app }) => registerApiDocs(app),
+  ({ app }) => registerVersion(app),
+  registerTeamRelay,
+  ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
+  ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
+  ({ app }) => registerExportFiles(app),
+  ({ app }) => registerState(app),
+  ({ app }) => registerPageRoutes(app),
+  ({ app }) => registerStaticRoots(app),
+  registerGraphicsUpdate,
+  registerClearAll,
+];
+
+export function registerRoutes(server: ServerContext): void {
+  for (const register of AREAS) register(server);
+  server.app.use(ErrorHandler.handle());
+  server.app.use(ErrorHandler.notFound());
+}

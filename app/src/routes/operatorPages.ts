@@ -1,0 +1,63 @@
+import { createRequire } from 'node:module';
+import { dirname, join } from 'node:path';
+import express, { type Express, type RequestHandler } from 'express';
+import { config, isDesktopRuntime } from '../config/index.ts';
+
+const PAGE_FILES = [
+  'OgrafRuntime.html',
+  'Prompter.html',
+  'Render1.html',
+  'Render2.html',
+  'StageTimer.html',
+  'audio-mixer.html',
+  'export-render.html',
+  'music-player.html',
+  'ograf-designer.html',
+  'scheduler.html',
+  'studio-planner.html',
+  'controller-design.css',
+];
+
+const { base } = config.paths;
+
+/** Answers a file of the application folder; one that isn't there goes on to the 404 answer. */
+const appFile =
+  (name: string): RequestHandler =>
+  (_request, response, next) =>
+    response.sendFile(name, { root: base }, (error) => {
+      if (error && !response.headersSent) next(isMissing(error) ? undefined : error);
+    });
+
+const isMissing = (error: Error) => (error as { statusCode?: number }).statusCode === 404;
+
+const neverStored: RequestHandler = (_request, response, next) => {
+  response.set({ 'Cache-Control': 'no-store, no-cache, must-revalidate', Pragma: 'no-cache', Expires: '0' });
+  next();
+};
+
+function threeFolder(): string {
+  return dirname(dirname(createRequire(import.meta.url).resolve('three')));
+}
+
+/** What answers before domain routing and authentication: the controller's gate and the page files. */
+export function registerEarlyPages(app: Express): void {
+  app.get(['/controller', '/controller.html'], (request, response, next) => {
+    if (isDesktopRuntime()) appFile('controller.html')(request, response, next);
+    else response.redirect(302, `https://${config.domains.website}/dashboard#downloads`);
+  });
+  app.get('/studioclock', appFile('studioclock/index.html'));
+  app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));
+  app.use('/templates/RU3-Solid/', neverStored);
+  for (const file of PAGE_FILES) app.get(`/${file}`, appFile(file));
+  app.use('/studioclock', express.static(join(base, 'studioclock'), { redirect: false }));
+}
+
+/** The pages that displays, browsers and the hidden output windows open by address. */
+export function registerPageRoutes(app: Express): void {
+  app.get(['/stage-timer{/:token}', '/stagetimer{/:token}'], appFile('StageTimer.html'));
+  app.get('/prompter{/:token}', appFile('Prompter.html'));
+  app.get(['/1{/:name}', '/render1'], appFile('Render1.html'));
+  app.get(['/2{/:name}', '/render2'], appFile('Render2.html'));
+  app.get('/manifest.json', appFile('manifest.json'));
+  app.get('/service-worker.js', appFile('service-worker.js'));
+}

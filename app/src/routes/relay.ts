@@ -1,0 +1,99 @@
+import type { Request, Response } from 'express';
+import { isDesktopRuntime } from '../config/index.ts';
+import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
+import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
+import { GUEST, teamRoom, userRoom } from '../socket/rooms.ts';
+import { messageOf } from '../utils/errors.ts';
+import { isRecord } from '../utils/looseValues.ts';
+import type { ServerContext } from './index.ts';
+
+const bodyOf = (request: Request): Record<string, unknown> => (isRecord(request.body) ? request.body : {});
+
+function senderOf(request: Request, { container }: ServerContext): Sender | undefined {
+  if (request.user) return request.user;
+  const renderToken = request.get('X-Render-Token');
+  return renderToken ? container.resolve('userRepository').findByRenderToken(renderToken) : undefined;
+}
+
+export function registerGraphicsUpdate(server: ServerContext): void {
+  const relay = new GraphicsRelay(server.app, server.io, server.container);
+  server.app.post('/api/update', (request, response) => {
+    const body = bodyOf(request);
+    const command = commandOf(body);
+    if (command.ndiVideo) {
+      if (!isDesktopRuntime()) {
+        response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
+        return;
+      }
+      relay.raiseVideoCommand(body);
+    }
+    const sender = senderOf(request, server);
+    relay.send(command, body, sender);
+    response.json({ status: 'success', state: command });
+  });
+}
+
+export function registerClearAll(server: ServerContext): void {
+  const { app, io, hub, container } = server;
+  const clear = (room: string) => io.to(room).emit('clear:all', {});
+  app.post('/api/clear-all', (request, response) => {
+    const sender = senderOf(request, server);
+    const userId = sender?.id ?? 0;
+    console.log(`[Server] Clear all channels requested by user ${userId}`);
+    hub.emitToUser('clear:all', {}, userId);
+    if (sender?.email) clear(userRoom(sender.email));
+    try {
+      const token = sender && container.resolve('teamService').getActiveTeam(userId)?.broadcast_token;
+      if (token) clear(teamRoom(token));
+    } catch (error) {
+      console.warn(`[Server] The team's outputs were not cleared: ${messageOf(error)}`);
+    }
+    clear(GUEST);
+    response.json({ status: 'ok' });
+  });
+}
+
+/** The relay's routes among the team routes: a team's stage timer, and the team of a render token. */
+export function registerTeamRelay(server: ServerContext): void {
+  const { app, auth, hub, container } = server;
+
+  app.post('/api/stage-timer/update', auth.requireAuthOrRenderToken, (request: Request, response: Response) => {
+    const { teamBroadcastToken, active, state } = bodyOf(request);
+    const token = broadcastTokenOf(teamBroadcastToken);
+    if (!token) {
+      response.status(400).json({ error: 'Invalid team broadcast token' });
+      return;
+    }
+    const teams = container.resolve('teamService').getUserTeams(auth.getUserId(request));
+    if (!teams.some((team) => team.broadcast_token === token)) {
+      response.status(403).json({ error: 'Broadcast token does not belong to this user' });
+      return;
+    }
+    hub.setBroadcastTokenActive(token, active === true);
+    if (active !== true) {
+      response.json({ status: 'inactive' });
+    } else if (!isRecord(state)) {
+      response.status(400).json({ error: 'StageTimer state is required while broadcast is active' });
+    } else {
+      hub.publishStageTimerForToken(token, state);
+      response.json({ status: 'active' });
+    }
+  });
+
+  const relay = new GraphicsRelay(server.app, server.io, container);
+  app.get('/api/teams/active-by-token', (request, response) => {
+    const renderToken = request.get('X-Render-Token');
+    if (!renderToken) {
+      response.status(401).json({ error: 'Missing X-Render-Token header' });
+      return;
+    }
+    const account = container.resolve('userRepository').findByRenderToken(renderToken);
+    if (!account) {
+      response.status(401).json({ error: 'Invalid render token' });
+      return;
+    }
+    const team = relay.broadcastingTeam(account.id);
+    if (team) response.json({ team });
+    else response.status(404).json({ error: 'No active team found' });
+  });
+}

@@ -1,0 +1,106 @@
+import type { Express } from 'express';
+import type { Server } from 'socket.io';
+import type { AppContainer } from '../../register.ts';
+import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
+import type { UserRecord } from '../../repositories/UserRepository.ts';
+import { GUEST, teamRoom, userRoom } from '../../socket/rooms.ts';
+
+export type GraphicUpdateCommand = Record<string, unknown>;
+export type Sender = Pick<UserRecord, 'id' | 'email'>;
+
+const RESERVED_KEYS = new Set([
+  'renderTarget',
+  'duration',
+  'broadcast',
+  'teamBroadcastToken',
+  'broadcastToken',
+  'teamToken',
+]);
+const BROADCAST_TOKEN = /^[A-Za-z0-9_-]{8,128}$/;
+
+/** A team's broadcast token as a caller sent it, or undefined when it can't be one. */
+export function broadcastTokenOf(value: unknown): string | undefined {
+  const token = typeof value === 'string' ? value.trim() : '';
+  return BROADCAST_TOKEN.test(token) ? token : undefined;
+}
+
+export function commandOf(body: Record<string, unknown>): GraphicUpdateCommand {
+  return Object.fromEntries(Object.entries(body).filter(([key]) => !RESERVED_KEYS.has(key)));
+}
+
+/** Carries a controller's decisions to every render page that should play them, each exactly once. */
+export class GraphicsRelay {
+  constructor(
+    private readonly app: Express,
+    private readonly io: Server,
+    private readonly container: AppContainer,
+  ) {}
+
+  /** Clips also play from the desktop's own engine, which listens on the application. */
+  raiseVideoCommand(body: Record<string, unknown>): void {
+    this.app.emit('torva:ndi-video-command', {
+      renderTarget: body.renderTarget || 'both',
+      itemId: body.itemId,
+      command: body.ndiVideo,
+    });
+  }
+
+  /** One emission to the union of the rooms: a page that got an out command twice could stop a graphic played anew. */
+  send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): void {
+    const rooms = this.roomsOf(body, sender);
+    console.log(`[UpdateAPI] Final target rooms: ${rooms.map(withoutSecret).join(', ')}`);
+    const event = eventOf(body.renderTarget || 'both');
+    if (event) this.io.to(rooms).emit(event, command);
+  }
+
+  private roomsOf(body: Record<string, unknown>, sender: Sender | undefined): string[] {
+    if (!sender) return [GUEST];
+    const rooms = [userRoom(sender.id)];
+    if (sender.email) rooms.push(userRoom(sender.email));
+    const team = body.broadcast ? this.teamRoomOf(body, sender) : undefined;
+    return team ? [...rooms, team] : rooms;
+  }
+
+  private teamRoomOf(body: Record<string, unknown>, sender: Sender): string | undefined {
+    try {
+      const token = this.broadcastingTeam(sender.id, requestedToken(body))?.broadcast_token;
+      if (!token) {
+        console.log('[UpdateAPI] Broadcast requested but no active team/token found');
+        return undefined;
+      }
+      const room = teamRoom(token);
+      console.log(`[UpdateAPI] Broadcast ENABLED - also sending to team room: ${withoutSecret(room)}`);
+      return room;
+    } catch (error) {
+      console.error('[UpdateAPI] Error getting team for broadcast:', error);
+      return undefined;
+    }
+  }
+
+  /** The team that an account broadcasts for: the one asked for, else the active one, else any that can. */
+  broadcastingTeam(userId: number, requested?: string): TeamWithRole | UserTeamEntry | undefined {
+    const teams = this.container.resolve('teamService');
+    const own = requested ? teams.getUserTeams(userId) : undefined;
+    const asked = own?.find((team) => team.broadcast_token === requested);
+    if (asked) return asked;
+    if (requested) {
+      console.warn('[UpdateAPI] Broadcast token was provided but does not belong to the authenticated user');
+    }
+    const active = teams.getActiveTeam(userId) ?? undefined;
+    if (active?.broadcast_token) return active;
+    return (own ?? teams.getUserTeams(userId)).find((team) => team.broadcast_token) ?? active;
+  }
+}
+
+function requestedToken(body: Record<string, unknown>): string | undefined {
+  const sent = [body.teamBroadcastToken, body.broadcastToken, body.teamToken];
+  return broadcastTokenOf(sent.find((token) => typeof token === 'string' && token.trim() !== ''));
+}
+
+function eventOf(renderTarget: unknown): string | undefined {
+  if (renderTarget === 'both') return 'update';
+  const output = Number(renderTarget);
+  return output === 1 || output === 2 ? `update:render${output}` : undefined;
+}
+
+const withoutSecret = (room: string) => room.replace(/^(team_.{8}).+/, '$1…');

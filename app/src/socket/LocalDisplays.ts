@@ -1,0 +1,51 @@
+import type { Server } from 'socket.io';
+import { isRecord } from '../utils/looseValues.ts';
+import {
+  type PrompterState,
+  prompterState,
+  type StageTimerLayout,
+  type StageTimerState,
+  stageTimerLayout,
+  stageTimerState,
+} from './displayStates.ts';
+import { accountOf, type HubSocket } from './hubState.ts';
+import { LOCAL_DISPLAY_ROOM } from './rooms.ts';
+
+/** The studio's own stage timers and prompters: what they show, kept for those that connect later. */
+export class LocalDisplays {
+  private stageTimer?: StageTimerState;
+  private layout?: StageTimerLayout;
+  private prompter?: PrompterState;
+
+  constructor(private readonly io: Server) {}
+
+  updateStageTimer(sender: HubSocket, payload: unknown): void {
+    const known = accountOf(sender) !== undefined || sender.data.isTeamBroadcast;
+    if (!payload || !known) return;
+    this.stageTimer = stageTimerState(Object(payload), { transport: 'local' });
+    this.show('stage-timer:update', this.stageTimer);
+  }
+
+  updateLayout(sender: HubSocket, payload: unknown): void {
+    const layout = sender.data.isLocalDisplay ? stageTimerLayout(payload) : undefined;
+    if (!layout) return;
+    this.layout = layout;
+    this.show('stage-timer:layout', layout);
+  }
+
+  updatePrompter(sender: HubSocket, payload: unknown): void {
+    if (!sender.data.isLocalDisplay || !isRecord(payload)) return;
+    this.prompter = prompterState(payload, { transport: 'local' });
+    this.show('prompter:update', this.prompter);
+  }
+
+  replay(socket: HubSocket): void {
+    if (this.stageTimer) socket.emit('stage-timer:update', this.stageTimer);
+    if (this.layout) socket.emit('stage-timer:layout', this.layout);
+    if (this.prompter) socket.emit('prompter:update', this.prompter);
+  }
+
+  private show(event: string, state: object): void {
+    this.io.to(LOCAL_DISPLAY_ROOM).emit(event, state);
+  }
+}

@@ -1,0 +1,119 @@
+import type { Server } from 'socket.io';
+import type { AppContainer } from '../register.ts';
+import type { TeamWithRole } from '../repositories/TeamRepository.ts';
+import { messageOf } from '../utils/errors.ts';
+import { ControllerRelays } from './ControllerRelays.ts';
+import { accountOf, type HubSocket, isGuest } from './hubState.ts';
+import { identify } from './identify.ts';
+import { LocalDisplays } from './LocalDisplays.ts';
+import { GUEST, teamRoom, userRoom } from './rooms.ts';
+import { TeamBroadcasts } from './TeamBroadcasts.ts';
+
+/** The real-time hub: every page that shows or drives graphics is connected to it. */
+export class SocketHandler {
+  private readonly relays: ControllerRelays;
+  private readonly teams: TeamBroadcasts;
+  private readonly displays: LocalDisplays;
+
+  constructor(
+    private readonly io: Server,
+    private readonly container: AppContainer,
+  ) {
+    this.relays = new ControllerRelays(io);
+    this.teams = new TeamBroadcasts(io);
+    this.displays = new LocalDisplays(io);
+  }
+
+  setupHandlers(): void {
+    this.io.on('connection', (socket) => this.handleConnection(socket));
+  }
+
+  handleConnection(socket: HubSocket): void {
+    const { rooms, ...state } = identify(socket.handshake, this.container);
+    socket.data = state;
+    socket.join(rooms);
+    console.log(`[Socket] ${socket.id} joined ${rooms.join(', ')}`);
+    this.listen(socket);
+    if (state.broadcastToken) this.teams.replay(socket, state.broadcastToken);
+    if (state.isLocalDisplay) this.displays.replay(socket);
+  }
+
+  private listen(socket: HubSocket): void {
+    socket.on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
+    socket.on('clear:all', () => this.handleClearAll(socket));
+    socket.on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
+    socket.on('item:auto-stop', (payload) => this.relays.handleRenderAutoStop(socket, payload));
+    socket.on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
+    socket.on('broadcast:status', (payload) => this.handleBroadcastStatus(socket, payload));
+    socket.on('stage-timer:update', (payload) => this.handleStageTimerUpdate(socket, payload));
+    socket.on('stage-timer:local-update', (payload) => this.displays.updateStageTimer(socket, payload));
+    socket.on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
+    socket.on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
+    socket.on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
+    socket.on('disconnect', () => this.handleDisconnect(socket));
+  }
+
+  handleDisconnect(socket: HubSocket): void {
+    console.log(`[Socket] ${socket.id} left ${socket.data.roomName}`);
+  }
+
+  /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */
+  emitToUser(event: string, payload: unknown, userId: number | string): void {
+    const room = userId === GUEST ? GUEST : userRoom(userId);
+    console.log(`[Socket] ${event} to ${room}`);
+    this.io.to(room).emit(event, payload);
+    const account = Number(userId);
+    const email = account ? this.container.resolve('userRepository').findById(account)?.email : undefined;
+    if (email && userRoom(email) !== room) this.io.to(userRoom(email)).emit(event, payload);
+  }
+
+  setBroadcastTokenActive(broadcastToken: string, active: boolean): void {
+    this.teams.setActive(broadcastToken, active);
+  }
+
+  publishStageTimerForToken(broadcastToken: string, payload: unknown): boolean {
+    return this.teams.publishStageTimer(broadcastToken, payload);
+  }
+
+  private handleClearAll(socket: HubSocket): void {
+    console.log(`[Socket] clear:all received from user ${socket.data.userId}`);
+    const account = accountOf(socket);
+    const email = account && this.container.resolve('userRepository').findById(account)?.email;
+    const team = this.activeTeamOf(socket, 'clear:all');
+    const rooms = [
+      socket.data.roomName,
+      email && userRoom(email),
+      team?.broadcast_token && teamRoom(team.broadcast_token),
+      !isGuest(socket) && GUEST,
+    ];
+    for (const room of rooms) if (room) this.io.to(room).emit('clear:all', {});
+  }
+
+  private handleBroadcastStatus(socket: HubSocket, payload: { active?: unknown; token?: unknown } | undefined): void {
+    const token = this.activeTeamOf(socket, 'broadcast:status')?.broadcast_token;
+    if (!token) return;
+    const meansThisTeam = !payload?.token || payload.token === token;
+    this.teams.setActive(token, payload?.active === true && meansThisTeam);
+  }
+
+  private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {
+    const team = payload ? this.activeTeamOf(socket, 'stage-timer:update') : undefined;
+    this.teams.publishStageTimer(team?.broadcast_token ?? undefined, payload);
+  }
+
+  private handlePrompterUpdate(socket: HubSocket, payload: unknown): void {
+    const token = socket.data.broadcastToken ?? this.activeTeamOf(socket, 'prompter:update')?.broadcast_token;
+    this.teams.publishPrompter(token ?? undefined, payload);
+  }
+
+  private activeTeamOf(socket: HubSocket, event: string): TeamWithRole | undefined {
+    const account = accountOf(socket);
+    if (account === undefined) return undefined;
+    try {
+      return this.container.resolve('teamService').getActiveTeam(account) ?? undefined;
+    } catch (error) {
+      console.warn(`[Socket] ${event} failed: ${messageOf(error)}`);
+      return undefined;
+    }
+  }
+}

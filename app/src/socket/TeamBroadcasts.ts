@@ -1,0 +1,51 @@
+import type { Server } from 'socket.io';
+import { isRecord } from '../utils/looseValues.ts';
+import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
+import type { HubSocket } from './hubState.ts';
+import { teamRoom } from './rooms.ts';
+
+/** Which teams are live, and what their displays last showed. */
+export class TeamBroadcasts {
+  private readonly live = new Set<string>();
+  private readonly stageTimers = new Map<string, StageTimerState>();
+  private readonly prompters = new Map<string, PrompterState>();
+
+  constructor(private readonly io: Server) {}
+
+  setActive(token: string, active: boolean): void {
+    if (!token) return;
+    const wasActive = this.live.has(token);
+    if (active) {
+      this.live.add(token);
+    } else {
+      this.live.delete(token);
+      this.stageTimers.delete(token);
+      this.prompters.delete(token);
+    }
+    if (active !== wasActive) this.io.to(teamRoom(token)).emit('broadcast:status', { active });
+  }
+
+  publishStageTimer(token: string | undefined, payload: unknown): boolean {
+    if (!token || !payload || !this.live.has(token)) return false;
+    const state = stageTimerState(Object(payload), { teamToken: token });
+    this.stageTimers.set(token, state);
+    this.io.to(teamRoom(token)).emit('stage-timer:update', state);
+    return true;
+  }
+
+  publishPrompter(token: string | undefined, payload: unknown): void {
+    if (!token || !isRecord(payload) || !this.live.has(token)) return;
+    const state = prompterState(payload, { teamToken: token });
+    this.prompters.set(token, state);
+    this.io.to(teamRoom(token)).emit('prompter:update', state);
+  }
+
+  /** What a team's render page must know as soon as it connects. */
+  replay(socket: HubSocket, token: string): void {
+    socket.emit('broadcast:status', { active: this.live.has(token) });
+    const stageTimer = this.stageTimers.get(token);
+    const prompter = this.prompters.get(token);
+    if (stageTimer) socket.emit('stage-timer:update', stageTimer);
+    if (prompter) socket.emit('prompter:update', prompter);
+  }
+}

@@ -1,0 +1,26 @@
+import type { DefaultEventsMap, Socket } from 'socket.io';
+import type { GUEST } from './rooms.ts';
+
+/** What the hub found out about a socket when it connected; its handlers read nothing else. */
+export interface HubSocketState {
+  isRenderClient: boolean;
+  /** The account's id (controller), its e-mail (render page), `guest`, or unset (a team's render page). */
+  userId?: number | string;
+  /** The account's id, `guest` (a controller nobody signed in), or unset. */
+  userIdNum?: number | typeof GUEST;
+  roomName: string;
+  isTeamBroadcast: boolean;
+  broadcastToken?: string;
+  teamRoomName?: string;
+  isLocalDisplay: boolean;
+}
+
+export type HubSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, HubSocketState>;
+
+export const isGuest = (socket: HubSocket) => socket.data.userId === 'guest';
+
+/** The account behind a socket, or undefined. */
+export function accountOf(socket: HubSocket): number | undefined {
+  const { userIdNum } = socket.data;
+  return typeof userIdNum === 'number' && userIdNum !== 0 ? userIdNum : undefined;
+}

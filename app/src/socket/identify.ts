@@ -1,0 +1,90 @@
+import { isDesktopRuntime } from '../config/index.ts';
+import { findLocalOperator } from '../middleware/localOperator.ts';
+import type { AppContainer } from '../register.ts';
+import type { UserRecord } from '../repositories/UserRepository.ts';
+import { messageOf } from '../utils/errors.ts';
+import { asText } from '../utils/looseValues.ts';
+import type { HubSocket, HubSocketState } from './hubState.ts';
+import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom } from './rooms.ts';
+
+type Handshake = HubSocket['handshake'];
+type Identified = HubSocketState & { rooms: string[] };
+type Belonging = Omit<Identified, 'isLocalDisplay'>;
+
+/** Finds out whom a new connection belongs to, and with that the rooms it is in for as long as it lasts. */
+export function identify(handshake: Handshake, container: AppContainer): Identified {
+  const { renderToken, localDisplay } = handshake.auth;
+  const isRenderClient = renderToken !== undefined && renderToken !== null && renderToken !== '';
+  const belonging = isRenderClient
+    ? ownerOfRenderPage(asText(renderToken), container)
+    : ownerOfController(handshake, container);
+  const isLocalDisplay = Boolean(localDisplay) && (isDesktopRuntime() || isLocalDisplayHost(handshake.headers.host));
+  const rooms = isLocalDisplay ? [...belonging.rooms, LOCAL_DISPLAY_ROOM] : belonging.rooms;
+  return { ...belonging, isLocalDisplay, rooms };
+}
+
+function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
+  const page = { isRenderClient: true, isTeamBroadcast: false };
+  const account = container.resolve('userRepository').findByRenderToken(token);
+  if (account) {
+    const roomName = userRoom(account.email);
+    return { ...page, userId: account.email, userIdNum: account.id, roomName, rooms: [roomName, userRoom(account.id)] };
+  }
+  const broadcastToken = container.resolve('teamRepository').findByBroadcastToken(token)?.broadcast_token;
+  if (broadcastToken) {
+    const roomName = teamRoom(broadcastToken);
+    return { ...page, isTeamBroadcast: true, broadcastToken, roomName, rooms: [roomName] };
+  }
+  console.warn(`[Socket] Invalid or unknown render token ${token.slice(0, 8)}…`);
+  return { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] };
+}
+
+function ownerOfController(handshake: Handshake, container: AppContainer): Belonging {
+  const page = { isRenderClient: false, isTeamBroadcast: false };
+  const user = signedInUser(handshake, container);
+  if (!user) return { ...page, userId: GUEST, userIdNum: GUEST, roomName: GUEST, rooms: [GUEST] };
+  const roomName = userRoom(user.id);
+  const belonging = { ...page, userId: user.id, userIdNum: user.id, roomName };
+  const teamRoomName = activeTeamRoom(user.id, container);
+  return teamRoomName
+    ? { ...belonging, teamRoomName, rooms: [roomName, teamRoomName] }
+    : { ...belonging, rooms: [roomName] };
+}
+
+function signedInUser(handshake: Handshake, container: AppContainer): UserRecord | null {
+  const token = handshake.auth.token ?? cookieNamed('token', handshake.headers.cookie);
+  const account = token ? container.resolve('authService').verifyToken(asText(token)) : null;
+  if (account) return account;
+  const { host, origin, 'sec-fetch-site': secFetchSite } = handshake.headers;
+  const caller = { peerAddress: handshake.address, host, origin, secFetchSite: secFetchSite?.toString() };
+  try {
+    return findLocalOperator(caller, container.resolve('userRepository'));
+  } catch (error) {
+    console.warn(`[Socket] Desktop account not found: ${messageOf(error)}`);
+    return null;
+  }
+}
+
+function cookieNamed(name: string, header = ''): string | undefined {
+  const value = header
+    .split(';')
+    .map((cookie) => cookie.trim())
+    .find((cookie) => cookie.startsWith(`${name}=`))
+    ?.slice(name.length + 1);
+  if (!value) return undefined;
+  try {
+    return decodeURIComponent(value);
+  } catch {
+    return value;
+  }
+}
+
+function activeTeamRoom(userId: number, container: AppContainer): string | undefined {
+  try {
+    const token = container.resolve('teamService').getActiveTeam(userId)?.broadcast_token;
+    return token ? teamRoom(token) : undefined;
+  } catch (error) {
+    console.warn('[Socket] Failed joining active team room:', messageOf(error));
+    return undefined;
+  }
+}

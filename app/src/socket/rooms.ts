@@ -1,0 +1,28 @@
+/** Callers and pages that nobody signed in. */
+export const GUEST = 'guest';
+/** Stage timers and prompters of this studio, shown without a team. */
+export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
+
+export const userRoom = (user: number | string) => `user_${user}`;
+export const teamRoom = (broadcastToken: string) => `team_${broadcastToken}`;
+
+const LOCAL_NAME = /^(localhost|0\.0\.0\.0|::1)$|\.local$/;
+const PRIVATE_ADDRESS = /^(127\.|10\.|192\.168\.|172\.(\d{1,3})\.)/;
+
+/** Whether a `Host` names this computer or one of the studio's network. */
+export function isLocalDisplayHost(host: unknown): boolean {
+  const name = hostName(
+    String(host ?? '')
+      .trim()
+      .toLowerCase(),
+  );
+  if (LOCAL_NAME.test(name)) return true;
+  const address = PRIVATE_ADDRESS.exec(name);
+  if (!address) return false;
+  return address[2] === undefined || (Number(address[2]) >= 16 && Number(address[2]) <= 31);
+}
+
+function hostName(host: string): string {
+  const bracketed = /^\[(.*?)\]/.exec(host);
+  return bracketed ? bracketed[1]! : host.split(':')[0]!;
+}

@@ -1,0 +1,29 @@
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+/** One figure, beside what it is measured against in the same run. */
+export interface Row {
+  what: string;
+  measured: string;
+  baseline: string;
+  target: string;
+  reached: boolean;
+}
+
+/** What every other file of this folder exports. */
+export interface Bench {
+  name: string;
+  run(): Promise<Row[]>;
+}
+
+export function percentile(values: number[], share: number): number {
+  const sorted = values.toSorted((a, b) => a - b);
+  return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
+}
+
+if (process.argv[1] === import.meta.filename && process.argv[2]) {
+  const bench = (await import(pathToFileURL(resolve(process.argv[2])).href)) as Bench;
+  console.log(`\n${bench.name}`);
+  console.table(await bench.run());
+  process.exit(0);
+}

@@ -1,0 +1,54 @@
+// What a fresh machine needs: the packages before the first build, two programs of the system after it.
+import { execFileSync, spawnSync } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const root = join(import.meta.dirname, '..');
+const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
+
+export function run(command, args, options = {}) {
+  execFileSync(command, args, { cwd: root, stdio: 'inherit', shell: command.endsWith('.cmd'), ...options });
+}
+
+export function installPackages() {
+  const mark = join(root, 'node_modules/.installed-lock');
+  const lock = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex');
+  if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
+  console.log('Installing packages (once)...');
+  run(npm, ['ci', '--no-audit', '--no-fund']);
+  writeFileSync(mark, lock);
+}
+
+/** Asks the compiled system what it finds, and installs the rest where apt can. */
+export function installPrograms() {
+  const missing = missingPrograms();
+  if (missing.length === 0) return;
+  if (!canUseApt()) {
+    console.error(`Please install ${missing.join(' and ')} so that they are on PATH, then start again.`);
+    process.exit(1);
+  }
+  console.log(`Installing ${missing.join(' and ')} (once)...`);
+  for (const args of [
+    ['update', '-qq'],
+    ['install', '-y', '-qq', ...missing],
+  ]) {
+    run(...asRoot('apt-get', args), { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
+  }
+}
+
+function missingPrograms() {
+  const question = `
+    const { ffmpegExecutable } = await import('./dist/app/src/utils/ffmpegExecutable.js');
+    const { findBrowser } = await import('./dist/app/src/platform/browser/findBrowser.js');
+    console.log(JSON.stringify([!ffmpegExecutable && 'ffmpeg', !findBrowser() && 'chromium'].filter(Boolean)));`;
+  const answer = execFileSync(process.execPath, ['--input-type=module', '-e', question], { cwd: root });
+  return JSON.parse(answer.toString());
+}
+
+const isRoot = () => process.getuid?.() === 0;
+const works = (command, args) => spawnSync(command, args, { stdio: 'ignore' }).status === 0;
+const canUseApt = () => works('apt-get', ['--version']) && (isRoot() || works('sudo', ['-n', 'true']));
+const asRoot = (command, args) => (isRoot() ? [command, args] : ['sudo', ['-n', command, ...args]]);

@@ -1,0 +1,21 @@
+// Everything that must hold: types, style, and every test, on the finished build.
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { installPackages, installPrograms, run } from './setUp.mjs';
+
+const node = process.execPath;
+
+function testsBelow(folder) {
+  const files = readdirSync(folder, { recursive: true }).map((file) => join(folder, file));
+  return files.filter((file) => /\.test\.tsx?$/.test(file)).sort();
+}
+
+installPackages();
+run(node, ['node_modules/typescript/bin/tsc', '--noEmit']);
+run(node, ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.pages.json']);
+run(node, ['node_modules/@biomejs/biome/bin/biome', 'check']);
+run(node, ['scripts/build.mjs']);
+installPrograms();
+run(node, ['--import', 'tsx', '--test', ...testsBelow('app')]);
+// The started system and its browsers need the machine to themselves.
+run(node, ['--import', 'tsx', '--test', '--test-concurrency=2', ...testsBelow('tests')]);

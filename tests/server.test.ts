@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { after, before, test } from 'node:test';
+import { connectPage, postJson, registerAccount } from './support/accounts.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+before(async () => {
+  server = await startTestServer();
+});
+after(() => server.stop());
+
+test('what can not be answered gets its fixed answer, and the server goes on', async () => {
+  const send = (path: string, init?: RequestInit) => fetch(server.url + path, init);
+  const json = { 'Content-Type': 'application/json' };
+  const cases: [string, Promise<Response>, number, RegExp][] = [
+    ['unknown route', send('/api/nothing'), 404, /^\{"error":"Not found"\}$/],
+    ['wrong method', send('/api/version', { method: 'POST' }), 404, /^\{"error":"Not found"\}$/],
+    [
+      'malformed body',
+      send('/api/update', { method: 'POST', headers: json, body: '{"a":' }),
+      400,
+      /^\{"error":".+"\}$/,
+    ],
+    ['body over the limit', postJson(`${server.url}/api/update`, 'x'.repeat(36_700_160)), 413, /too large/],
+    [
+      'forged token',
+      send('/api/auth/me', { headers: { Cookie: 'token=abc.def.ghi' } }),
+      401,
+      /Authentication required/,
+    ],
+    ['broken percent code', send('/templates/%E0%A4%A'), 400, /error/],
+    ['local storage on the hosted service', send('/api/media-server/pool'), 403, /DESKTOP_MEDIA_CONNECTIONS_ONLY/],
+    ['music of the LAN on the hosted service', send('/api/music-network/info'), 404, /requires Torva Desktop/],
+    ['missing built asset', send('/dist/assets/missing.js'), 404, /Not found/],
+  ];
+  for (const [what, answer, status, body] of cases) {
+    assert.equal((await answer).status, status, what);
+    assert.match(await (await answer).text(), body, what);
+  }
+  assert.equal((await send('/api/version')).status, 200);
+});
+
+test('only pages and assets leave the application folder', async () => {
+  const hidden = ['database.sqlite', 'config.json', 'package.json', 'server.js', 'swagger.yaml', 'src/register.js'];
+  const ways = [
+    ...hidden,
+    '../package.json',
+    '%2e%2e/package.json',
+    'templates/%2e%2e/server.js',
+    'dist/..%2f..%2f..%2fserver.js',
+  ];
+  for (const path of ways) assert.equal((await fetch(`${server.url}/${path}`)).status, 404, path);
+});
+
+test('each kind of file carries its own caching rule', async () => {
+  const rule = async (path: string) => (await fetch(server.url + path)).headers.get('cache-control');
+  assert.equal(await rule('/api/version'), 'no-cache, must-revalidate');
+  assert.equal(await rule('/manifest.json'), 'no-cache, must-revalidate');
+  assert.equal(await rule('/config/menuLinks.json'), 'no-cache, must-revalidate');
+  assert.equal(await rule('/js/missing.js'), 'public, max-age=0');
+  assert.equal(await rule('/dist/missing.js'), 'no-store');
+  assert.equal(await rule('/TEMPLATES/ru3-solid/x.js'), 'no-store, no-cache, must-revalidate');
+  assert.match((await rule('/downloads/missing.dmg')) ?? '', /proxy-revalidate/);
+});
+
+test('the hosted controller sends its visitors to the downloads', async () => {
+  const answer = await fetch(`${server.url}/controller.html`, { redirect: 'manual' });
+  assert.equal(answer.status, 302);
+  assert.equal(answer.headers.get('location'), 'https://localhost/dashboard#downloads');
+});
+
+test('killed in the middle of writing, it keeps all that it confirmed', async () => {
+  const first = await startTestServer({ env: { JWT_SECRET: 'the same for both' } });
+  const account = await registerAccount(first.url, 'writer@example.com');
+  const confirmed: string[] = [];
+  const writer = async (lane: number) => {
+    for (let turn = 0; ; turn += 1) {
+      const name = `team ${lane}-${turn}`;
+      const answer = await postJson(`${first.url}/api/teams`, { name }, account.headers);
+      if (answer.ok) confirmed.push(name);
+    }
+  };
+  const writers = [1, 2, 3, 4].map((lane) => writer(lane).catch(() => {}));
+  while (confirmed.length < 40) await new Promise((soon) => setImmediate(soon));
+  await first.kill();
+  await Promise.all(writers);
+
+  const second = await startTestServer({ folder: first.folder, env: { JWT_SECRET: 'the same for both' } });
+  const answer = await fetch(`${second.url}/api/teams`, { headers: account.headers });
+  const { teams } = (await answer.json()) as { teams: { name: string }[] };
+  const kept = new Set(teams.map((team) => team.name));
+  assert.deepEqual(
+    confirmed.filter((name) => !kept.has(name)),
+    [],
+  );
+  await second.stop();
+});
+
+test('a termination signal ends it although pages are connected', async () => {
+  const other = await startTestServer();
+  const page = await connectPage(other.url);
+  const left = new Promise((done) => page.once('disconnect', done));
+  await other.stop();
+  await left;
+  assert.equal(other.process.exitCode, 0);
+});
+
+test('a busy port ends the start with its reason', async (t) => {
+  const taken = createServer().listen(0, '127.0.0.1');
+  await once(taken, 'listening');
+  t.after(() => taken.close());
+  const { port } = taken.address() as { port: number };
+  await assert.rejects(startTestServer({ env: { PORT: String(port) } }), /ended with 1:.*EADDRINUSE/s);
+});

@@ -1,0 +1,26 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import tailwindcss from '@tailwindcss/vite';
+import { defineConfig } from 'vite';
+
+const root = join(import.meta.dirname, 'app');
+const pages = readdirSync(root).filter((file) => file.endsWith('.html'));
+
+/** The operator's pages; their assets are served below `/dist/`. */
+export default defineConfig({
+  root,
+  base: '/dist/',
+  publicDir: false,
+  plugins: [tailwindcss()],
+  build: {
+    emptyOutDir: false,
+    target: 'chrome120',
+    modulePreload: { polyfill: false },
+    rolldownOptions: {
+      input: pages.map((page) => join(root, page)),
+      onwarn: (warning, warn) => {
+        if (warning.code !== 'MODULE_LEVEL_DIRECTIVE') warn(warning);
+      },
+    },
+  },
+});
