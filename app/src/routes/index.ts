@@ -5,8 +5,11 @@ import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import type { AppContainer } from '../register.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
 import { registerApiDocs } from './apiDocs.ts';
+import { registerChatRoutes } from './chat.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
+import { registerFriendRoutes } from './friends.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
+import { registerOAuthRoutes } from './oauth.ts';
 import { registerPageRoutes } from './operatorPages.ts';
 import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
 import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
@@ -25,13 +28,16 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerMusicNetwork,
   ({ app }) => registerApiDocs(app),
   ({ app }) => registerVersion(app),
+  registerOAuthRoutes,
   registerTeamRelay,
+  registerFriendRoutes,
   ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
   ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
   ({ app }) => registerExportFiles(app),
   ({ app }) => registerState(app),
   ({ app }) => registerPageRoutes(app),
   ({ app }) => registerStaticRoots(app),
+  registerChatRoutes,
   registerGraphicsUpdate,
   registerClearAll,
 ];
