@@ -4,15 +4,14 @@ import { type AuthMiddleware, requireDesktopMediaConnections } from '../middlewa
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import type { AppContainer } from '../register.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
+import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
-import { registerChatRoutes } from './chat.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
-import { registerFriendRoutes } from './friends.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
-import { registerOAuthRoutes } from './oauth.ts';
 import { registerPageRoutes } from './operatorPages.ts';
 import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
 import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
+import { registerTeamRoutes } from './teams.ts';
 
 /** What the routes of an area are built from. */
 export interface ServerContext {
@@ -27,17 +26,17 @@ export interface ServerContext {
 const AREAS: ((server: ServerContext) => void)[] = [
   registerMusicNetwork,
   ({ app }) => registerApiDocs(app),
+  registerAccountRoutes,
   ({ app }) => registerVersion(app),
-  registerOAuthRoutes,
   registerTeamRelay,
-  registerFriendRoutes,
+  registerTeamRoutes,
   ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
   ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
   ({ app }) => registerExportFiles(app),
   ({ app }) => registerState(app),
+  registerAccountAdminRoutes,
   ({ app }) => registerPageRoutes(app),
   ({ app }) => registerStaticRoots(app),
-  registerChatRoutes,
   registerGraphicsUpdate,
   registerClearAll,
 ];

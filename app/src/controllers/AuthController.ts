@@ -1,0 +1,123 @@
+import type { Request, RequestHandler, Response } from 'express';
+import { refuse, refusing } from '../middleware/refusals.ts';
+import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
+import type { UserService } from '../services/UserService.ts';
+import { asText, leadingInteger } from '../utils/looseValues.ts';
+import { kalvoOrigin } from '../website/kalvoOrigin.ts';
+import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
+
+const MIN_PASSWORD_LENGTH = 6;
+
+/** Registration, sign-in and recovery over HTTP. */
+export class AuthController {
+  constructor(
+    private readonly auth: AuthService,
+    private readonly users: UserService,
+  ) {}
+
+  readonly register = refusing([['Email already registered', 400]], async (request, response) => {
+    neverStored(response);
+    const { email, password, name } = request.body ?? {};
+    // An account named "7" would sit in the event room of account 7.
+    if (!asText(email).includes('@') || !password) return refuse(response, 400, 'Email and password required');
+    const user = await this.auth.register(asText(email), password, asText(name));
+    replaceSessionCookie(request, response, this.auth.generateToken(user));
+    response.json({ success: true, message: 'Registration successful', user });
+  });
+
+  readonly login = refusing([['Invalid credentials', 401]], async (request, response) => {
+    neverStored(response);
+    const { email, password } = request.body ?? {};
+    if (!email || !password) return refuse(response, 400, 'Email and password required');
+    const { token, user } = await this.auth.login(asText(email), password);
+    replaceSessionCookie(request, response, token);
+    response.json({ success: true, user });
+  });
+
+  readonly logout: RequestHandler = (request, response) => {
+    neverStored(response);
+    clearSessionCookies(request, response);
+    response.json({ success: true });
+  };
+
+  readonly me: RequestHandler = (request, response) => {
+    neverStored(response);
+    const { password_hash: _hash, render_token: _token, ...user } = request.user!;
+    if (this.users.getUserById(user.id)) response.json({ user });
+    else refuse(response, 404, 'User not found');
+  };
+
+  /** Tells the sibling web product whether its visitor is signed in here. */
+  readonly kalvoSession: RequestHandler = (request, response) => {
+    response.set('Cache-Control', 'no-store');
+    const user = kalvoOrigin && this.auth.getCurrentUser(request.cookies?.token);
+    if (user) response.json({ id: user.id });
+    else response.sendStatus(kalvoOrigin ? 401 : 404);
+  };
+
+  readonly changePassword = refusing(
+    [
+      ['Current password is incorrect', 400],
+      ['Cannot change password for OAuth-only accounts', 400],
+    ],
+    async (request, response) => {
+      const { old_password, new_password, confirm_password } = request.body ?? {};
+      if (!old_password || !new_password || !confirm_password) {
+        return refuse(response, 400, 'All password fields are required');
+      }
+      const fault = faultOf(new_password, confirm_password);
+      if (fault) return refuse(response, 400, fault);
+      await this.auth.changePassword(request.user!.id, old_password, new_password);
+      response.json({ success: true, message: 'Password changed successfully' });
+    },
+  );
+
+  readonly generateRecoveryCode = refusing([['User not found', 404]], async (request, response) => {
+    response.json(granted(await this.auth.generateRecoveryCodeForUser(request.user!.id)));
+  });
+
+  readonly generateRecoveryCodeForUser = refusing([['User not found', 404]], async (request, response) => {
+    const userId = leadingInteger(request.params.id);
+    if (!userId) return refuse(response, 400, 'Invalid user ID');
+    response.json(granted(await this.auth.generateRecoveryCodeForUser(userId)));
+  });
+
+  readonly resetPasswordWithRecoveryCode = refusing([['Invalid recovery code', 400]], async (request, response) => {
+    const { email, recovery_code, new_password, confirm_password } = request.body ?? {};
+    if (!email || !recovery_code || !new_password || !confirm_password) {
+      return refuse(response, 400, 'Email, recovery code and new password are required');
+    }
+    const fault = faultOf(new_password, confirm_password);
+    if (fault) return refuse(response, 400, fault);
+    await this.auth.resetPasswordWithRecoveryCode(...recoveryOf(request), new_password);
+    response.json({ success: true, message: 'Password reset successfully' });
+  });
+
+  readonly recoveryLogin = refusing([['Invalid recovery code', 401]], async (request, response) => {
+    neverStored(response);
+    const { email, recovery_code } = request.body ?? {};
+    if (!email || !recovery_code) return refuse(response, 400, 'Email and recovery code are required');
+    const { token, user } = await this.auth.loginWithRecoveryCode(...recoveryOf(request));
+    replaceSessionCookie(request, response, token);
+    response.json({ success: true, user });
+  });
+}
+
+function neverStored(response: Response): void {
+  response.set('Cache-Control', 'no-store, no-cache, must-revalidate, private');
+}
+
+function faultOf(password: string, confirmation: string): string | null {
+  if (password !== confirmation) return 'New passwords do not match';
+  return password.length < MIN_PASSWORD_LENGTH ? 'Password must be at least 6 characters' : null;
+}
+
+/** E-mail and code as people type them at recovery. */
+function recoveryOf(request: Request): [email: string, code: string] {
+  const { email, recovery_code } = request.body;
+  return [asText(email).trim().toLowerCase(), asText(recovery_code).trim()];
+}
+
+function granted({ code, expires_at }: RecoveryCodeGrant) {
+  return { success: true, recovery_code: code, recovery_code_expires_at: expires_at };
+}

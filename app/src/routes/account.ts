@@ -1,0 +1,26 @@
+import { AuthController } from '../controllers/AuthController.ts';
+import type { ServerContext } from './index.ts';
+
+const controllerOf = ({ container }: ServerContext) =>
+  new AuthController(container.resolve('authService'), container.resolve('userService'));
+
+export function registerAccountRoutes(server: ServerContext): void {
+  const { app, auth } = server;
+  const account = controllerOf(server);
+  app.post('/api/auth/register', account.register);
+  app.post('/api/auth/login', account.login);
+  app.post('/api/auth/logout', account.logout);
+  app.get('/api/auth/me', auth.requireAuth(), account.me);
+  app.get('/api/auth/kalvo-session', account.kalvoSession);
+  app.post('/api/auth/change-password', auth.requireAuth(), account.changePassword);
+  app.post('/api/auth/recovery-code', auth.requireAuth(), account.generateRecoveryCode);
+  app.post('/api/auth/reset-password', account.resetPasswordWithRecoveryCode);
+  app.post('/api/auth/recovery-login', account.recoveryLogin);
+}
+
+/** Stands among the routes of the admin workspace. */
+export function registerAccountAdminRoutes(server: ServerContext): void {
+  const { app, auth } = server;
+  const { generateRecoveryCodeForUser } = controllerOf(server);
+  app.post('/api/admin/users/:id/recovery-code', auth.requireAuth(), auth.requireAdmin(), generateRecoveryCodeForUser);
+}

@@ -1,0 +1,153 @@
+import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let hosted: TestServer;
+let desktop: TestServer;
+before(async () => {
+  [hosted, desktop] = await Promise.all([
+    startTestServer({ env: { COOKIE_DOMAIN: '.torva.test' } }),
+    startTestServer({ desktop: true }),
+  ]);
+});
+after(() => Promise.all([hosted.stop(), desktop.stop()]));
+
+interface Answer {
+  status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+  body: any;
+  cookies: string[];
+}
+interface Question {
+  headers?: Record<string, string>;
+  body?: object | undefined;
+}
+
+/** Unlike `fetch`, names any `Host`. */
+function ask(server: TestServer, route: string, { headers = {}, body }: Question = {}): Promise<Answer> {
+  const [method, path] = route.split(' ');
+  return new Promise((resolve, reject) => {
+    const json = body && { 'Content-Type': 'application/json' };
+    const asked = request(`${server.url}${path}`, { method, headers: { ...json, ...headers } }, async (response) => {
+      const text = (await response.toArray()).join('');
+      const cookies = response.headers['set-cookie'] ?? [];
+      resolve({ status: response.statusCode ?? 0, body: JSON.parse(text), cookies });
+    });
+    asked.on('error', reject);
+    asked.end(body && JSON.stringify(body));
+  });
+}
+
+async function register(email: string) {
+  const answer = await ask(hosted, 'POST /api/auth/register', { body: { email, password: 'secret' } });
+  assert.equal(answer.status, 200);
+  return { ...answer.body.user, headers: { Cookie: answer.cookies.at(-1)!.split(';')[0]! } };
+}
+
+test('signs a browser in with a cookie for its host, or for the configured domain', async () => {
+  const { headers, id } = await register('ann@example.com');
+  const { user } = (await ask(hosted, 'GET /api/auth/me', { headers })).body;
+  assert.equal(user.id, id);
+  assert.ok(!('password_hash' in user) && !('render_token' in user));
+
+  const body = { email: 'ann@example.com', password: 'secret' };
+  const local = await ask(hosted, 'POST /api/auth/login', { body });
+  assert.match(local.cookies.at(-1)!, /^token=[^;]+; Max-Age=604800; Path=\/; Expires=[^;]+; HttpOnly; SameSite=Lax$/);
+  const atDomain = { Host: 'app.torva.test' };
+  const domain = await ask(hosted, 'POST /api/auth/login', { headers: atDomain, body });
+  assert.match(domain.cookies.at(-1)!, /^token=[^;]+; Max-Age=604800; Domain=torva\.test;/);
+  const { cookies } = await ask(hosted, 'POST /api/auth/logout', { headers: atDomain });
+  const expired = cookies.map((cookie) => /^token=;(?: Domain=([^;]+);)?/.exec(cookie)?.[1]);
+  assert.deepEqual(expired, [undefined, 'torva.test', '.torva.test']);
+});
+
+test('refuses what is missing, wrong or taken, also without a body', async () => {
+  const email = 'taken@example.com';
+  await register(email);
+  const reset = { email, recovery_code: 'wrong', new_password: 'secret', confirm_password: 'secret' };
+  const cases: [string, object | undefined, number, string][] = [
+    ['register', undefined, 400, 'Email and password required'],
+    ['register', { email: '7', password: 'secret' }, 400, 'Email and password required'],
+    ['register', { email, password: 'secret' }, 400, 'Email already registered'],
+    ['login', undefined, 400, 'Email and password required'],
+    ['login', { email, password: 'wrong' }, 401, 'Invalid credentials'],
+    ['login', { email, password: 123456 }, 401, 'Invalid credentials'],
+    ['recovery-login', undefined, 400, 'Email and recovery code are required'],
+    ['recovery-login', { email, recovery_code: 'wrong' }, 401, 'Invalid recovery code'],
+    ['reset-password', undefined, 400, 'Email, recovery code and new password are required'],
+    [
+      'reset-password',
+      { ...reset, new_password: 'short', confirm_password: 'other' },
+      400,
+      'New passwords do not match',
+    ],
+    ['reset-password', reset, 400, 'Invalid recovery code'],
+    ['change-password', undefined, 401, 'Authentication required'],
+  ];
+  for (const [route, body, status, error] of cases) {
+    const answer = await ask(hosted, `POST /api/auth/${route}`, { body });
+    assert.deepEqual([answer.status, answer.body], [status, { error }], `${route} ${JSON.stringify(body)}`);
+  }
+});
+
+test('recovers an account with its code, typed as people type', async () => {
+  const { recovery_code } = await register('lost@example.com');
+  const typed = { email: ' Lost@Example.com ', recovery_code: ` ${recovery_code} ` };
+  const changed = { ...typed, new_password: 'found again', confirm_password: 'found again' };
+  assert.equal((await ask(hosted, 'POST /api/auth/reset-password', { body: changed })).status, 200);
+  assert.equal((await ask(hosted, 'POST /api/auth/recovery-login', { body: typed })).status, 401);
+  const body = { email: 'lost@example.com', password: 'found again' };
+  assert.equal((await ask(hosted, 'POST /api/auth/login', { body })).status, 200);
+});
+
+test('opens a team to its members only, and to a render token only to read and to join', async () => {
+  const owner = await register('owner@example.com');
+  const guest = await register('guest@example.com');
+  const { team } = (await ask(hosted, 'POST /api/teams', { headers: owner.headers, body: { name: 'Studio' } })).body;
+  const path = `/api/teams/${team.id}`;
+  const guessed: [string, number][] = [
+    [`GET ${path}`, 403],
+    [`PUT ${path}`, 403],
+    [`DELETE ${path}`, 403],
+    [`GET ${path}/members`, 403],
+    [`GET ${path}/invitations`, 403],
+    [`POST /api/teams/switch/${team.id}`, 403],
+    ['GET /api/teams/abc', 404],
+    ['DELETE /api/teams/abc', 403],
+    ['DELETE /api/teams/invitations/999', 404],
+  ];
+  for (const [route, status] of guessed) {
+    assert.equal((await ask(hosted, route, { headers: guest.headers })).status, status, route);
+  }
+
+  const invitee = { email: 'guest@example.com' };
+  const invited = await ask(hosted, `POST ${path}/members/invite`, { headers: owner.headers, body: invitee });
+  const signedIn = await ask(hosted, 'POST /api/auth/login', { body: { ...invitee, password: 'secret' } });
+  const headers = { 'X-Render-Token': signedIn.body.user.render_token };
+  const { token } = invited.body.invitation;
+  assert.equal((await ask(hosted, 'POST /api/teams/invitations/accept', { headers, body: { token } })).status, 200);
+  assert.equal((await ask(hosted, `GET ${path}/members`, { headers })).body.members.length, 2);
+  assert.equal((await ask(hosted, `GET ${path}`, { headers })).status, 401);
+});
+
+test('works on the desktop for its signed-in operator, and never for another site', async () => {
+  const me = 'GET /api/auth/me';
+  assert.equal((await ask(desktop, me)).status, 401);
+  const session = { user_id: 41, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
+  writeFileSync(join(desktop.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+
+  assert.equal((await ask(desktop, me)).body.user.email, 'operator@example.com');
+  assert.equal((await ask(desktop, me, { headers: { Origin: desktop.url } })).status, 200);
+  const foreign: Record<string, string>[] = [
+    { Host: 'studio.example' },
+    { Host: 'studio.example', 'X-Forwarded-Host': 'localhost' },
+    { Origin: 'https://example.com' },
+    { 'Sec-Fetch-Site': 'cross-site' },
+  ];
+  for (const headers of foreign) {
+    assert.equal((await ask(desktop, me, { headers })).status, 401, JSON.stringify(headers));
+  }
+});
