@@ -43,15 +43,20 @@ export function isNothing(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
-/** An object from JSON text; everything else, also what doesn't parse, gives an empty one. */
-export function recordFromJson(text: unknown): Record<string, unknown> {
-  if (typeof text !== 'string' || !text) return {};
+/** The value of a JSON text; the fallback for no text and for what doesn't parse. */
+export function parseJson(text: unknown, fallback: unknown): unknown {
+  if (typeof text !== 'string' || !text) return fallback;
   try {
-    const value: unknown = JSON.parse(text);
-    return isRecord(value) ? value : {};
+    return JSON.parse(text);
   } catch {
-    return {};
+    return fallback;
   }
+}
+
+/** An object from JSON text; everything else gives an empty one. */
+export function recordFromJson(text: unknown): Record<string, unknown> {
+  const value = parseJson(text, {});
+  return isRecord(value) ? value : {};
 }
 
 /** A copy without the named keys. */

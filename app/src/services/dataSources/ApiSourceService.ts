@@ -2,7 +2,7 @@ import type { Connection } from '../../database/DatabaseService.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { CredentialVault } from '../../utils/credentialVault.ts';
 import { messageOf, ServiceError } from '../../utils/errors.ts';
-import { asText, isNothing } from '../../utils/looseValues.ts';
+import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
 
 export type ListedSource = Omit<ApiSource, 'team_id' | 'user_id' | 'auth' | 'config'> & { config: unknown };
 
@@ -43,12 +43,7 @@ export class ApiSourceService {
   }
 
   safeParseConfig(stored: unknown): unknown {
-    if (!stored || typeof stored !== 'string') return stored || null;
-    try {
-      return JSON.parse(stored);
-    } catch {
-      return null;
-    }
+    return typeof stored === 'string' ? parseJson(stored, null) : (stored ?? null);
   }
 
   /** Keeps the stored key when none is given; a blank one clears it. */

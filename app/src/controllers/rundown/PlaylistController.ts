@@ -1,0 +1,166 @@
+import type { Request, RequestHandler } from 'express';
+import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
+import type { PlaylistItem } from '../../../shared/rundown.ts';
+import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
+import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
+import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
+import type { ProjectService } from '../../services/rundown/ProjectService.ts';
+import type { SocketHandler } from '../../socket/SocketHandler.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { leadingNumber } from '../../utils/looseValues.ts';
+import {
+  answering,
+  type Body,
+  bodyOf,
+  needFilled,
+  needList,
+  needPresent,
+  Refusal,
+  refusing,
+  rundownIdOf,
+  rundownIdOfOrder,
+} from './requests.ts';
+
+type Change = (userId: number, body: Body) => { playlist: PlaylistItem[]; [key: string]: unknown };
+
+/** The rundown over HTTP. What changes it is pushed to all of the account's pages, except the update of one row. */
+export class PlaylistController {
+  constructor(
+    private readonly playlistService: PlaylistService,
+    private readonly authMiddleware: AuthMiddleware,
+    private readonly socketHandler: SocketHandler,
+    private readonly projectService: ProjectService,
+    private readonly publishNewsSuitePalette: (colours: NewsSuitePalette, userId: number) => void,
+  ) {}
+
+  readonly get = answering((request, response) => {
+    const userId = this.authMiddleware.getUserId(request);
+    const rundown = rundownIdOf(request.query.playlistId);
+    try {
+      response.json(
+        rundown ? this.playlistService.getPlaylistById(userId, rundown) : this.playlistService.getUserPlaylist(userId),
+      );
+    } catch (error) {
+      throw messageOf(error) === PLAYLIST_NOT_FOUND ? new Refusal('Playlist not found', 404) : error;
+    }
+  });
+
+  readonly add = this.pushed((userId, body) =>
+    this.playlistService.addItem(userId, body, rundownIdOf(body.playlistId)),
+  );
+
+  readonly addReferenceBucket = this.pushed((userId, body) =>
+    this.playlistService.addReferenceBucket(userId, body.rows, rundownIdOf(body.playlistId)),
+  );
+
+  readonly update = refusing((request, response) => {
+    const userId = this.authMiddleware.getUserId(request);
+    const body = bodyOf(request);
+    needPresent('missing id', body.id);
+    const rundown = rundownIdOf(body.playlistId);
+    const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
+    const filename = openFileOf(request);
+    if (filename && !rundown) this.projectService.savePlaylist(userId, filename, playlist);
+    response.json({ status: 'ok', playlist });
+  });
+
+  readonly delete = this.pushed((userId, body) => {
+    needPresent('missing id', body.id);
+    return { playlist: this.playlistService.deleteItem(userId, body.id, rundownIdOf(body.playlistId)) };
+  });
+
+  readonly pool = this.pushed((userId, { draggedId, targetId, playlistId }) => {
+    needPresent('missing draggedId or targetId', draggedId, targetId);
+    return this.playlistService.createOrJoinPool(userId, draggedId, targetId, rundownIdOf(playlistId));
+  });
+
+  readonly couple = this.pushed((userId, { itemIds, bucketId, playlistId }) => {
+    const ids = needList('missing itemIds or bucketId', itemIds);
+    needFilled('missing itemIds or bucketId', bucketId);
+    const rundown = rundownIdOf(playlistId);
+    return { bucketId, playlist: this.playlistService.coupleItems(userId, ids, String(bucketId), rundown) };
+  });
+
+  readonly uncouple = this.pushed((userId, { bucketId, itemIds, playlistId }) => {
+    needFilled('missing bucketId', bucketId);
+    const rundown = rundownIdOf(playlistId);
+    const ids = itemIds === undefined ? undefined : needList('itemIds must be a non-empty array', itemIds);
+    if (ids?.length === 0) throw new Refusal('itemIds must be a non-empty array');
+    const playlist = this.playlistService.uncoupleItems(userId, String(bucketId), rundown, ids);
+    return { bucketId, itemIds: ids ?? null, playlist };
+  });
+
+  readonly setBucketDuration = this.pushed((userId, { bucketId, duration, playlistId }) => {
+    needFilled('missing bucketId or duration', bucketId);
+    needPresent('missing bucketId or duration', duration);
+    const rundown = rundownIdOf(playlistId);
+    const seconds = leadingNumber(duration);
+    const playlist = this.playlistService.updateBucketDuration(userId, String(bucketId), seconds, rundown);
+    return { bucketId, duration: seconds, playlist };
+  });
+
+  readonly setBucketMeta = this.pushed((userId, { bucketId, name, collapsed, playlistId }) => {
+    needFilled('missing bucketId', bucketId);
+    if (name === undefined && collapsed === undefined) throw new Refusal('missing name or collapsed');
+    const rundown = rundownIdOf(playlistId);
+    const meta = { ...(name !== undefined && { name }), ...(collapsed !== undefined && { collapsed }) };
+    const playlist = this.playlistService.updateBucketMeta(userId, String(bucketId), meta, rundown);
+    return { bucketId, ...meta, playlist };
+  });
+
+  readonly reorder = this.pushed((userId, { order, playlistId }) => {
+    const ids = needList('missing order array', order);
+    return { playlist: this.playlistService.reorderPlaylist(userId, ids, rundownIdOfOrder(playlistId)) };
+  });
+
+  readonly duplicate = this.pushed((userId, body) => {
+    const { sourceId, insertAfterId, insertBeforeId, sourceSnapshot } = body;
+    needPresent('missing sourceId', sourceId);
+    const rundown = rundownIdOf(body.playlistId);
+    return this.playlistService.duplicateItem(userId, sourceId, insertAfterId, rundown, insertBeforeId, sourceSnapshot);
+  });
+
+  readonly import = refusing((request, response) => {
+    const userId = this.authMiddleware.getUserId(request);
+    console.log(`[PlaylistImport] userId=${userId} ${callerOf(request)}`);
+    const { playlist: rows, newsSuitePalette } = bodyOf(request);
+    needFilled('missing playlist array', rows);
+    const playlist = this.playlistService.importPlaylist(userId, rows, newsSuitePalette);
+    this.socketHandler.emitToUser('playlist:update', playlist, userId);
+    this.publishNewsSuitePalette(this.playlistService.getWorkingPalette(userId), userId);
+    response.json({ status: 'ok', playlist });
+  });
+
+  /** The rundown reaches every page of the account before the request is answered. */
+  private pushed(change: Change): RequestHandler {
+    return refusing((request, response) => {
+      const userId = this.authMiddleware.getUserId(request);
+      const result = itemOr404(() => change(userId, bodyOf(request)));
+      this.socketHandler.emitToUser('playlist:update', result.playlist, userId);
+      response.json({ status: 'ok', ...result });
+    });
+  }
+}
+
+function itemOr404<Result>(work: () => Result): Result {
+  try {
+    return work();
+  } catch (error) {
+    throw messageOf(error) === ITEM_NOT_FOUND ? new Refusal(ITEM_NOT_FOUND, 404) : error;
+  }
+}
+
+/** The saved rundown that a controller keeps up to date while its operator edits rows. */
+function openFileOf(request: Request): string {
+  const name = (request.get('X-Torva-Rundown-Filename') ?? '').trim();
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}
+
+function callerOf(request: Request): string {
+  const address = request.get('X-Forwarded-For') || request.socket.remoteAddress || 'unknown';
+  return `ip=${address} ua=${request.get('User-Agent')?.slice(0, 80) || 'unknown'}`;
+}

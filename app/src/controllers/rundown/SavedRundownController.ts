@@ -1,0 +1,55 @@
+import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
+import type { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
+import { type ProjectService, SAVED_RUNDOWN_NOT_FOUND } from '../../services/rundown/ProjectService.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { answering, bodyOf, needFilled, Refusal, refusing } from './requests.ts';
+
+/** Saved rundowns over HTTP, where they are called files. */
+export class SavedRundownController {
+  constructor(
+    private readonly projectService: ProjectService,
+    private readonly palettes: NewsSuitePackageService,
+    private readonly authMiddleware: AuthMiddleware,
+  ) {}
+
+  readonly save = answering((request, response) => {
+    const { filename, playlist, newsSuitePalette } = bodyOf(request);
+    needFilled('missing filename', filename);
+    const userId = this.authMiddleware.getUserId(request);
+    const file = this.projectService.savePlaylist(userId, filename as string, playlist, newsSuitePalette);
+    response.json({ status: 'ok', file });
+  });
+
+  readonly list = answering((request, response) => {
+    response.json(this.projectService.listPlaylists(this.authMiddleware.getUserId(request)));
+  });
+
+  readonly load = refusing((request, response) => {
+    const { file } = request.query;
+    needFilled('missing file param', file);
+    const userId = this.authMiddleware.getUserId(request);
+    response.json({
+      status: 'ok',
+      playlist: this.projectService.loadPlaylist(userId, file as string),
+      newsSuitePalette: this.palettes.loadNamed(userId, file as string),
+    });
+  });
+
+  readonly delete = answering((request, response) => {
+    const { file } = bodyOf(request);
+    needFilled('missing file', file);
+    try {
+      this.projectService.deletePlaylist(this.authMiddleware.getUserId(request), file as string);
+    } catch (error) {
+      throw messageOf(error) === SAVED_RUNDOWN_NOT_FOUND ? new Refusal('not found', 404) : error;
+    }
+    response.json({ status: 'ok', message: 'deleted' });
+  });
+
+  readonly deleteEmpty = refusing((request, response) => {
+    const { file } = bodyOf(request);
+    if (typeof file !== 'string' || !file.trim()) throw new Refusal('missing file');
+    const userId = this.authMiddleware.getUserId(request);
+    response.json({ status: 'ok', deleted: this.projectService.deletePlaylist(userId, file, { onlyIfEmpty: true }) });
+  });
+}

@@ -1,0 +1,72 @@
+import type { Request, RequestHandler, Response } from 'express';
+import type { Server } from 'socket.io';
+import { resolveSchedulerDataScope, type SchedulerScope } from '../../services/scheduler/SchedulerScope.ts';
+import type { SchedulerService } from '../../services/scheduler/SchedulerService.ts';
+import type { TeamService } from '../../services/TeamService.ts';
+import { teamRoom } from '../../socket/rooms.ts';
+import type { SocketHandler } from '../../socket/SocketHandler.ts';
+import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { type Body, bodyOf } from '../rundown/requests.ts';
+
+type Change = (scope: SchedulerScope, body: Body, editor: number) => { update: Body; answer: Body };
+
+/** The calendars over HTTP. Every change is told to the pages of those who share the calendar. */
+export class SchedulerController {
+  constructor(
+    private readonly scheduler: SchedulerService,
+    private readonly teams: TeamService,
+    private readonly hub: SocketHandler,
+    private readonly io: Server,
+  ) {}
+
+  readonly read = answering('Failed to load scheduler:', (request, response) => {
+    const scope = this.resolveSchedulerScope(request);
+    response.json({ status: 'ok', ...this.scheduler.read(scope, request.query) });
+  });
+
+  readonly saveBlock = this.changing('Failed to save block:', (scope, body, editor) => {
+    const saved = this.scheduler.saveBlock(scope.owner, body, editor);
+    return { update: { type: 'block-saved', ...saved }, answer: { id: saved.id } };
+  });
+
+  readonly deleteBlock = this.changing('Failed to delete block:', (scope, body) => {
+    return { update: { type: 'block-deleted', ...this.scheduler.deleteBlock(scope.owner, body) }, answer: {} };
+  });
+
+  readonly saveFallback = this.changing('Failed to save fallback:', (scope, body, editor) => {
+    this.scheduler.saveFallback(scope.owner, body, editor);
+    return { update: { type: 'fallback-saved' }, answer: {} };
+  });
+
+  private changing(failure: string, change: Change): RequestHandler {
+    return answering(failure, (request, response) => {
+      const scope = this.resolveSchedulerScope(request);
+      const { update, answer } = change(scope, bodyOf(request), request.user!.id);
+      this.emitSchedulerUpdate(scope, { ...update, serverTime: new Date().toISOString() });
+      response.json({ status: 'ok', ...answer });
+    });
+  }
+
+  private resolveSchedulerScope(request: Request): SchedulerScope {
+    const asked = request.method === 'GET' ? undefined : bodyOf(request).scope;
+    return resolveSchedulerDataScope(request.user!.id, asked || request.query.scope, this.teams);
+  }
+
+  private emitSchedulerUpdate({ owner, team }: SchedulerScope, update: Body): void {
+    if (owner.scopeType === 'user') this.hub.emitToUser('playlist-scheduler:update', update, owner.userId);
+    else if (team?.broadcast_token)
+      this.io.to(teamRoom(team.broadcast_token)).emit('playlist-scheduler:update', update);
+  }
+}
+
+function answering(failure: string, handle: (request: Request, response: Response) => void): RequestHandler {
+  return (request, response) => {
+    try {
+      handle(request, response);
+    } catch (error) {
+      const status = (error instanceof ServiceError && error.statusCode) || 500;
+      if (status === 500) console.error('[PlaylistScheduler]', failure, error);
+      response.status(status).json({ status: 'error', message: messageOf(error) });
+    }
+  };
+}

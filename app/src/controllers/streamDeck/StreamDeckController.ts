@@ -1,0 +1,45 @@
+import type { Request, RequestHandler, Response } from 'express';
+import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
+import type { SocketHandler } from '../../socket/SocketHandler.ts';
+
+const CLOSING_PAGE = '<html><body><script>window.close();</script></body></html>';
+const FAILED_PAGE = '<html><body><h1>Error</h1></body></html>';
+
+/** Profiles for the operator's Stream Deck, and what its keys do. */
+export class StreamDeckController {
+  constructor(
+    private readonly profiles: StreamDeckService,
+    private readonly hub: SocketHandler,
+    private readonly boundPort: () => number | undefined,
+  ) {}
+
+  /** Its keys open the address from which the profile was downloaded. */
+  readonly satelliteProfile = (request: Request, response: Response): Promise<void> =>
+    this.sendProfile(request, response, 'satellite', `${request.protocol}://${request.get('Host')}`);
+
+  readonly localProfile = (request: Request, response: Response): Promise<void> => {
+    const port = this.boundPort();
+    if (port === undefined) throw new Error('Local Torva server is not listening on a TCP port');
+    return this.sendProfile(request, response, 'local', `http://127.0.0.1:${port}`);
+  };
+
+  private async sendProfile(request: Request, response: Response, mode: ProfileMode, baseUrl: string): Promise<void> {
+    const profile = await this.profiles.generateProfile(request.user!.id, baseUrl, { mode });
+    const name = mode === 'local' ? 'Torva Local' : 'Torva Satellite Control';
+    response.set('Content-Disposition', `attachment; filename="${name}.streamDeckProfile"`);
+    response.type('application/zip').send(profile);
+  }
+
+  /** The controller acts on the event; the browser that a key opened closes itself. */
+  control(event: string | null): RequestHandler {
+    return (request, response) => {
+      try {
+        if (event) this.hub.emitToUser(event, {}, request.streamDeckUser!.id);
+        response.type('html').send(CLOSING_PAGE);
+      } catch (error) {
+        console.error(`[StreamDeck] ${event} failed:`, error);
+        response.status(500).type('html').send(FAILED_PAGE);
+      }
+    };
+  }
+}

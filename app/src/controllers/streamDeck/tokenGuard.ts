@@ -1,0 +1,32 @@
+import type { RequestHandler } from 'express';
+import type { UserRecord, UserRepository } from '../../repositories/UserRepository.ts';
+import { messageOf } from '../../utils/errors.ts';
+
+declare global {
+  namespace Express {
+    interface Request {
+      /** The account whose render token a key or an outside system sent. */
+      streamDeckUser?: UserRecord;
+    }
+  }
+}
+
+/** Admits callers that have no session by an account's render token, in the query or the body. */
+export function validateStreamDeckToken(users: UserRepository): RequestHandler {
+  return (request, response, next) => {
+    const token = request.query.token || request.body?.token;
+    if (!token) {
+      response.status(401).json({ status: 'error', error: 'Token required' });
+      return;
+    }
+    try {
+      const user = users.findByRenderToken(String(token));
+      if (user) request.streamDeckUser = user;
+    } catch (error) {
+      response.status(500).json({ status: 'error', error: messageOf(error) });
+      return;
+    }
+    if (request.streamDeckUser) next();
+    else response.status(401).json({ status: 'error', error: 'Invalid token' });
+  };
+}

@@ -1,0 +1,44 @@
+import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
+import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
+import { teamRoom } from '../socket/rooms.ts';
+import type { ServerContext } from './index.ts';
+
+export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
+  /** Tells the account's pages and the outputs of the teams it owns. */
+  function publish(colours: NewsSuitePalette, userId: number, playlistId: number | null = null): void {
+    const change = { colours, playlistId };
+    hub.emitToUser('news-suite-package:change', change, userId);
+    for (const team of container.resolve('teamService').getUserTeams(userId)) {
+      if (team.role !== 'owner' || !team.broadcast_token) continue;
+      io.to(teamRoom(team.broadcast_token)).emit('news-suite-package:change', change);
+    }
+  }
+  return new NewsSuitePackageController(container.resolve('database'), publish);
+}
+
+export function registerNewsPaletteRoutes(server: ServerContext): void {
+  const { app, auth, container } = server;
+  const palettes = newsPaletteController(server);
+
+  app.get('/api/settings/news-suite-package', auth.requireAuth(), palettes.get);
+  app.post('/api/settings/news-suite-package', auth.requireAuth(), palettes.save);
+  app.get('/api/render-settings/news-suite-package/:token', (request, response) => {
+    try {
+      const userId = accountOfToken(request.params.token);
+      if (userId) palettes.answer(request, response, userId);
+      else response.status(404).json({ status: 'error', error: 'Invalid render token.' });
+    } catch (error) {
+      console.error('[NewsSuitePackage] Resolving render package failed:', error);
+      response.status(500).json({ status: 'error', error: 'Unable to load render package colours.' });
+    }
+  });
+
+  /** A team's outputs show the colours of the team's owner. */
+  function accountOfToken(token: string): number | null {
+    const account = container.resolve('userRepository').findByRenderToken(token);
+    if (account) return account.id;
+    const teams = container.resolve('teamRepository');
+    const team = teams.findByBroadcastToken(token);
+    return (team && teams.getOwner(team.id)?.user_id) ?? null;
+  }
+}

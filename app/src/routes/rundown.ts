@@ -1,0 +1,29 @@
+import { PlaylistController } from '../controllers/rundown/PlaylistController.ts';
+import type { ServerContext } from './index.ts';
+import { newsPaletteController } from './newsPalette.ts';
+
+export function registerRundownRoutes(server: ServerContext): void {
+  const { app, auth, hub, container } = server;
+  const rundowns = new PlaylistController(
+    container.resolve('playlistService'),
+    auth,
+    hub,
+    container.resolve('projectService'),
+    newsPaletteController(server).publish,
+  );
+  const signedIn = auth.requireAuth();
+
+  app.get('/api/playlist', signedIn, rundowns.get);
+  app.post('/api/playlist/add', signedIn, rundowns.add);
+  app.post('/api/playlist/reference-bucket', signedIn, rundowns.addReferenceBucket);
+  app.post('/api/playlist/update', signedIn, rundowns.update);
+  app.post('/api/playlist/delete', signedIn, rundowns.delete);
+  app.post('/api/playlist/pool', signedIn, rundowns.pool);
+  app.post('/api/playlist/couple', signedIn, rundowns.couple);
+  app.post('/api/playlist/uncouple', signedIn, rundowns.uncouple);
+  app.post('/api/playlist/bucket/duration', signedIn, rundowns.setBucketDuration);
+  app.post('/api/playlist/bucket/meta', signedIn, rundowns.setBucketMeta);
+  app.post('/api/playlist/reorder', signedIn, rundowns.reorder);
+  app.post('/api/playlist/import', signedIn, rundowns.import);
+  app.post('/api/playlist/duplicate', signedIn, rundowns.duplicate);
+}

@@ -1,0 +1,29 @@
+import type { Server } from 'node:http';
+import { StreamDeckController } from '../controllers/streamDeck/StreamDeckController.ts';
+import { TokenControlController } from '../controllers/streamDeck/TokenControlController.ts';
+import { validateStreamDeckToken } from '../controllers/streamDeck/tokenGuard.ts';
+import { StreamDeckService } from '../services/streamDeck/StreamDeckService.ts';
+import type { ServerContext } from './index.ts';
+
+const CONTROLS = ['play', 'stop', 'next', 'previous', 'move-up', 'move-down', 'toggle'];
+
+export function registerStreamDeckRoutes({ app, io, auth, container, hub }: ServerContext): void {
+  const users = container.resolve('userRepository');
+  const boundPort = () => {
+    const address = (io.httpServer as Server).address();
+    return address && typeof address === 'object' ? address.port : undefined;
+  };
+  const deck = new StreamDeckController(new StreamDeckService(users), hub, boundPort);
+  const byToken = validateStreamDeckToken(users);
+
+  app.get('/api/streamdeck/profile', auth.requireAuth(), deck.satelliteProfile);
+  app.get('/api/streamdeck/profile/local', auth.requireAuth(), deck.localProfile);
+  app.get('/api/streamdeck/brand', byToken, deck.control(null));
+  for (const action of CONTROLS) app.get(`/api/streamdeck/${action}`, byToken, deck.control(`control:${action}`));
+
+  const outside = new TokenControlController(container.resolve('playlistService'), hub);
+  app.get('/api/torvaconnect/playlists', byToken, outside.playlists);
+  app.get('/api/torvaconnect/values', byToken, outside.values);
+  app.post('/api/torvaconnect/load-playlist', byToken, outside.loadPlaylist);
+  app.post('/api/torvaconnect/play', byToken, outside.play);
+}

@@ -1,0 +1,35 @@
+import type { CalendarOwner } from '../../repositories/scheduler/SchedulerRepository.ts';
+import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
+import { asText } from '../../utils/looseValues.ts';
+import type { TeamService } from '../TeamService.ts';
+
+export const TEAM_SCOPE = 'team';
+export const PERSONAL_SCOPE = 'personal';
+type ScopeChoice = typeof TEAM_SCOPE | typeof PERSONAL_SCOPE;
+
+/** The calendar that a request works on, and which ones its user could have. */
+export interface SchedulerScope {
+  requestedScope: ScopeChoice;
+  calendarScope: ScopeChoice;
+  availableScopes: { team: boolean; personal: true };
+  owner: CalendarOwner;
+  team: TeamWithRole | UserTeamEntry | null;
+}
+
+export function normalizeSchedulerScopeChoice(value: unknown): ScopeChoice {
+  return asText(value).trim().toLowerCase() === PERSONAL_SCOPE ? PERSONAL_SCOPE : TEAM_SCOPE;
+}
+
+/** A user without a team who asks for the team's calendar gets the personal one. */
+export function resolveSchedulerDataScope(
+  userId: number,
+  requestedScope: unknown,
+  teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams'>,
+): SchedulerScope {
+  const choice = normalizeSchedulerScopeChoice(requestedScope);
+  const team = teams.getActiveTeam(userId) ?? teams.getUserTeams(userId)[0] ?? null;
+  const shared = { requestedScope: choice, availableScopes: { team: team !== null, personal: true as const } };
+  return choice === TEAM_SCOPE && team
+    ? { ...shared, calendarScope: TEAM_SCOPE, owner: { scopeType: 'team', teamId: team.id }, team }
+    : { ...shared, calendarScope: PERSONAL_SCOPE, owner: { scopeType: 'user', userId }, team: null };
+}

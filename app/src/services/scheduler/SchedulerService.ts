@@ -1,0 +1,161 @@
+import type { Connection } from '../../database/DatabaseService.ts';
+import {
+  type BlockColumns,
+  type BlockRow,
+  type CalendarOwner,
+  SchedulerRepository,
+} from '../../repositories/scheduler/SchedulerRepository.ts';
+import { ServiceError } from '../../utils/errors.ts';
+import { leadingInteger, limited, parseJson } from '../../utils/looseValues.ts';
+import {
+  addDaysToDateKey,
+  formatDateKeyFromDate,
+  normalizeDateKey,
+  parseHourValue,
+  parseTimeString,
+  resolveSchedulerEndDateKey,
+} from './calendarDays.ts';
+import type { SchedulerScope } from './SchedulerScope.ts';
+import { parseLoopFlag, serializeSchedulerJsonPayload } from './schedulerPayload.ts';
+
+const EVENT_STATUSES = ['new', 'todo', 'postponed', 'requested', 'playout', 'cancelled', 'done'];
+const DAYS = { shown: 7, most: 14 };
+
+type Request = Record<string, unknown>;
+
+/** Plans rundowns on calendars; what a rundown, a role or a studio plan contains is the page's business. */
+export class SchedulerService {
+  private readonly calendars: SchedulerRepository;
+
+  constructor(db: Connection) {
+    this.calendars = new SchedulerRepository(db);
+  }
+
+  read({ owner, team, ...scope }: SchedulerScope, request: Request) {
+    const days = limited(leadingInteger(request.days), 1, DAYS.most, DAYS.shown);
+    const startDate = normalizeDateKey(request.startDate) ?? formatDateKeyFromDate(new Date());
+    const endDate = addDaysToDateKey(startDate, days - 1);
+    return {
+      scopeType: owner.scopeType,
+      ...scope,
+      teamId: team?.id ?? null,
+      teamName: team && this.calendars.teamName(team.id),
+      days,
+      startDate,
+      endDate,
+      serverTime: new Date().toISOString(),
+      blocks: this.calendars.blocksBetween(owner, startDate, endDate).map(scheduledBlock),
+      fallback: this.fallback(owner),
+    };
+  }
+
+  saveBlock(owner: CalendarOwner, request: Request, editor: number) {
+    const { dateKey, slot } = placeOf(request);
+    const block = blockColumns(request, dateKey, slot);
+    const asked = leadingInteger(request.id);
+    if (asked > 0 && !this.calendars.updateBlock(owner, asked, block, editor)) {
+      throw new ServiceError('Scheduled block not found', { statusCode: 404 });
+    }
+    const id = asked > 0 ? asked : this.calendars.addBlock(owner, block, editor);
+    return { id, dateKey, slot, endDateKey: block.end_date_key };
+  }
+
+  /** Deletes one booking, or without an id all that start in that half hour. */
+  deleteBlock(owner: CalendarOwner, request: Request) {
+    const { dateKey, slot } = placeOf(request);
+    const asked = leadingInteger(request.id);
+    if (asked > 0) this.calendars.deleteBlock(owner, asked);
+    else this.calendars.deleteSlot(owner, dateKey, slot);
+    return { id: asked > 0 ? asked : null, dateKey, slot };
+  }
+
+  saveFallback(owner: CalendarOwner, request: Request, editor: number): void {
+    const fallback = {
+      fallback_name: trimmed(request.name, 'Fallback'),
+      fallback_content_type: trimmed(request.contentType, 'fallback'),
+      fallback_color: trimmed(request.color, ''),
+      fallback_playlist_json: rowsOf(request),
+    };
+    this.calendars.saveFallback(owner, fallback, editor);
+  }
+
+  private fallback(owner: CalendarOwner) {
+    const stored = this.calendars.fallback(owner);
+    if (!stored?.fallback_playlist_json) return null;
+    return {
+      name: stored.fallback_name || 'Fallback',
+      contentType: stored.fallback_content_type || 'fallback',
+      color: stored.fallback_color || '',
+      playlist: listFrom(stored.fallback_playlist_json),
+      updatedAt: stored.updated_at,
+    };
+  }
+}
+
+function placeOf(request: Request): { dateKey: string; slot: number } {
+  const dateKey = normalizeDateKey(request.dateKey);
+  const slot = parseHourValue(request.slot);
+  if (dateKey === null || slot === null) throw new ServiceError('Invalid dateKey or slot', { statusCode: 400 });
+  return { dateKey, slot };
+}
+
+function rowsOf({ playlist }: Request): string {
+  if (!Array.isArray(playlist)) throw new ServiceError('playlist must be an array', { statusCode: 400 });
+  return JSON.stringify(playlist);
+}
+
+function trimmed(value: unknown, otherwise: string): string {
+  return typeof value === 'string' ? value.trim() : otherwise;
+}
+
+function blockColumns(request: Request, dateKey: string, slot: number): BlockColumns {
+  const playlist = rowsOf(request);
+  const start = parseTimeString(request.startTime);
+  const end = parseTimeString(request.endTime);
+  const status = trimmed(request.eventStatus, '').toLowerCase();
+  return {
+    date_key: dateKey,
+    slot,
+    start_time: start,
+    end_date_key: resolveSchedulerEndDateKey(dateKey, start, end, request.endDateKey),
+    end_time: end,
+    name: trimmed(request.name, ''),
+    content_type: trimmed(request.contentType, 'general'),
+    event_status: EVENT_STATUSES.includes(status) ? status : 'new',
+    color: trimmed(request.color, ''),
+    loop: parseLoopFlag(request.loop) ? 1 : 0,
+    playlist_json: playlist,
+    notes: typeof request.notes === 'string' ? request.notes : '',
+    production_info_json: serializeSchedulerJsonPayload(request.productionInfo, {}, 50_000),
+    team_roles_json: serializeSchedulerJsonPayload(request.teamRoles, {}, 50_000),
+    studio_plan_json: serializeSchedulerJsonPayload(request.studioPlan, null, 150_000),
+  };
+}
+
+function scheduledBlock(row: BlockRow) {
+  return {
+    id: row.id,
+    dateKey: row.date_key,
+    slot: row.slot,
+    startTime: row.start_time || null,
+    endDateKey: row.end_date_key || row.date_key,
+    endTime: row.end_time || null,
+    name: row.name || '',
+    contentType: row.content_type || 'general',
+    eventStatus: row.event_status || 'new',
+    color: row.color || '',
+    loop: Boolean(row.loop),
+    notes: row.notes || '',
+    productionInfo: parseJson(row.production_info_json, {}) || {},
+    teamRoles: parseJson(row.team_roles_json, {}) || {},
+    studioPlan: parseJson(row.studio_plan_json, null),
+    playlist: listFrom(row.playlist_json),
+    updatedAt: row.updated_at,
+    updatedByName: row.updated_by_name || 'Unknown',
+  };
+}
+
+function listFrom(text: string): unknown[] {
+  const value = parseJson(text, []);
+  return Array.isArray(value) ? value : [];
+}

@@ -1,0 +1,26 @@
+import { parseJson } from '../../utils/looseValues.ts';
+
+const LONGEST_JSON = 75_000;
+
+/** A JSON value that a page sent as itself or as text; what is neither object nor list gives the fallback. */
+export function parseSchedulerJsonPayload(value: unknown, fallback: unknown): unknown {
+  if (value === undefined) return undefined;
+  if (typeof value === 'string') return value.trim() ? parseJson(value, fallback) : fallback;
+  return typeof value === 'object' && value !== null ? value : fallback;
+}
+
+/** The text to store: nothing for an absent value, the fallback's for one that is too long. */
+export function serializeSchedulerJsonPayload(
+  value: unknown,
+  fallback: unknown,
+  maxLength = LONGEST_JSON,
+): string | undefined {
+  const parsed = parseSchedulerJsonPayload(value, fallback);
+  if (parsed === undefined) return undefined;
+  const text = JSON.stringify(parsed ?? fallback);
+  return text.length > maxLength ? JSON.stringify(fallback) : text;
+}
+
+export function parseLoopFlag(value: unknown): boolean {
+  return value === true || value === 1 || value === '1' || value === 'true';
+}
