@@ -21,9 +21,12 @@ export function percentile(values: number[], share: number): number {
   return sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * share))] ?? Number.NaN;
 }
 
-if (process.argv[1] === import.meta.filename && process.argv[2]) {
-  const bench = (await import(pathToFileURL(resolve(process.argv[2])).href)) as Bench;
+async function report(file: string): Promise<void> {
+  const bench = (await import(pathToFileURL(resolve(file)).href)) as Bench;
   console.log(`\n${bench.name}`);
   console.table(await bench.run());
   process.exit(0);
 }
+
+// Not awaited: the measured files import this one and would wait for its end.
+if (process.argv[1] === import.meta.filename && process.argv[2]) void report(process.argv[2]);

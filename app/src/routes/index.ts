@@ -6,11 +6,17 @@ import type { AppContainer } from '../register.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
+import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
+import { registerNewsPaletteRoutes } from './newsPalette.ts';
 import { registerPageRoutes } from './operatorPages.ts';
 import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
+import { registerRundownRoutes } from './rundown.ts';
+import { registerSavedRundownRoutes } from './savedRundowns.ts';
+import { registerSchedulerRoutes } from './scheduler.ts';
 import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
+import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
 
 /** What the routes of an area are built from. */
@@ -30,10 +36,16 @@ const AREAS: ((server: ServerContext) => void)[] = [
   ({ app }) => registerVersion(app),
   registerTeamRelay,
   registerTeamRoutes,
+  registerDataSourceRoutes,
   ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
   ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
+  registerSchedulerRoutes,
+  registerRundownRoutes,
   ({ app }) => registerExportFiles(app),
+  registerSavedRundownRoutes,
+  registerNewsPaletteRoutes,
   ({ app }) => registerState(app),
+  registerStreamDeckRoutes,
   registerAccountAdminRoutes,
   ({ app }) => registerPageRoutes(app),
   ({ app }) => registerStaticRoots(app),

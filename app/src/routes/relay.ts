@@ -6,6 +6,7 @@ import { GUEST, teamRoom, userRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './index.ts';
+import { newsPaletteController } from './newsPalette.ts';
 
 const bodyOf = (request: Request): Record<string, unknown> => (isRecord(request.body) ? request.body : {});
 
@@ -15,8 +16,12 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
   return renderToken ? container.resolve('userRepository').findByRenderToken(renderToken) : undefined;
 }
 
+const isNewsGraphic = ({ template }: Record<string, unknown>) =>
+  /^News(Headline|Spotlight|Ticker|Badge)\//.test(String(template));
+
 export function registerGraphicsUpdate(server: ServerContext): void {
   const relay = new GraphicsRelay(server.app, server.io, server.container);
+  const palettes = newsPaletteController(server);
   server.app.post('/api/update', (request, response) => {
     const body = bodyOf(request);
     const command = commandOf(body);
@@ -28,6 +33,13 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       relay.raiseVideoCommand(body);
     }
     const sender = senderOf(request, server);
+    try {
+      if (sender && isNewsGraphic(command)) Object.assign(command, palettes.forPlayback(command, sender.id));
+    } catch (error) {
+      console.error('[NewsSuitePackage] Resolving playback colours failed:', error);
+      response.status(400).json({ status: 'error', error: 'Unable to load rundown colours.' });
+      return;
+    }
     relay.send(command, body, sender);
     response.json({ status: 'success', state: command });
   });

@@ -29,6 +29,12 @@ export class NewsSuitePackageController {
     return id;
   }
 
+  /** What an update of a news graphic carries to the render pages. */
+  forPlayback({ newsSuitePlaylistId }: Body, userId: number): Body {
+    const playlistId = this.playlistId({ body: { playlistId: newsSuitePlaylistId } });
+    return { newsSuitePalette: this.load(userId, playlistId), newsSuitePlaylistId: playlistId };
+  }
+
   readonly get = (request: Request, response: Response): void => this.answer(request, response, request.user!.id);
 
   /** Answers with the palette of an account's rundown: to its controller, and by token to render pages. */

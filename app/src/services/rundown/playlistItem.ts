@@ -9,7 +9,12 @@ const AUDIO_FILE = /\.(wav|mp3|aif|aiff|m4a|aac|flac|ogg|opus|wma)$/i;
 
 /** A row with the keys of its data laid over, except that nothing hides its id: pages name the row by it. */
 export function toPlaylistItem(row: RundownRow, data: RowData): PlaylistItem {
-  return { ...storedItem(row), placement: placementToString(row.placement), ...data, id: row.item_id };
+  const item = storedItem(row);
+  item.placement = placementToString(row.placement);
+  // Spreading would take four times as long, and a rundown has a thousand rows.
+  Object.assign(item, data);
+  item.id = row.item_id;
+  return item;
 }
 
 /** A row as it stands in its columns. */
