@@ -26,3 +26,25 @@ export function find(templates: Iterable<Template>, text: string): Template[] {
     return words.every((word) => about.includes(word));
   });
 }
+
+/** What a show reaches for most; it leads until the operator puts the templates into an order of their own. */
+const EVERYDAY = [
+  'RU3/RU3.html',
+  'Headline/Headline.html',
+  'Ticker/Ticker.html',
+  'Clock/clock.html',
+  'Bug/bug.html',
+  'Start/Start.html',
+];
+
+export function everydayFirst(templates: readonly Template[]): Template[] {
+  const place = ({ filename }: Template) =>
+    EVERYDAY.includes(filename) ? EVERYDAY.indexOf(filename) : EVERYDAY.length;
+  return templates.toSorted((a, b) => place(a) - place(b));
+}
+
+/** File names after one template was put in front of another. */
+export function orderAfterDrop(templates: Iterable<Template>, moved: string, target: string): string[] {
+  const rest = [...templates].map(({ filename }) => filename).filter((filename) => filename !== moved);
+  return rest.toSpliced(rest.indexOf(target), 0, moved);
+}

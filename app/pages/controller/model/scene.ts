@@ -1,6 +1,6 @@
 import type { Air } from './air.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
-import { nameOf, type Template } from './templates.ts';
+import { nameOf, type Template, wordsOn } from './templates.ts';
 import type { Run } from './timeline.ts';
 
 /** Everything the operator's next action depends on. */
@@ -32,9 +32,11 @@ export const rowsInOrder = (rows: Row[]): Row[] =>
 
 export const rowIn = ({ rows }: Pick<Scene, 'rows'>, key: string | null) => rows.find((row) => keyOf(row) === key);
 
-export function titleIn({ rows, templates, air }: Scene, key: string): string {
-  const row = rowIn({ rows }, key);
-  if (row) return nameOf(row, templates.get(row.template));
-  const file = air.get(key)?.command.template ?? '';
-  return nameOf({ template: file } as Row, templates.get(file));
+/** What an operator calls a graphic: the name it was given, else what it says, else its kind. */
+export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
+  const values = air.get(key)?.command;
+  const row = rowIn({ rows }, key) ?? ({ template: values?.template ?? '', fields: '' } as Row);
+  const template = templates.get(row.template);
+  if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
+  return wordsOn(row, template, values)[0] || nameOf(row, template);
 }

@@ -21,7 +21,7 @@ interface Descriptor {
   manifestUrl?: string | null;
   thumbnails?: { file?: string }[];
   schema?: { properties?: Record<string, FieldSchema> };
-  position?: { mode: string };
+  position?: { mode: string; property: string | null };
 }
 
 interface FieldSchema {
@@ -115,6 +115,12 @@ export function faultOf(row: Row, template: Template | undefined): string | null
   if (row.template === NOTE) return null;
   if (row.template === CLIP) return 'No player for clips';
   return template ? null : 'No template';
+}
+
+/** A graphic that fills the picture, or places itself, stands where it stands. */
+export function isPlaced(template: Template | undefined): boolean {
+  const position = template?.templateDescriptor?.position;
+  return !template?.isLivinghold && !(position?.mode === 'graphic-data' && !position.property);
 }
 
 export function readPlacement(text: string): Placement {

@@ -4,6 +4,7 @@ import type { Template } from '../model/templates.ts';
 import { Thumb } from '../parts/Thumb.tsx';
 import { desk } from '../state/desk.ts';
 import { addGraphic } from '../state/rundown.ts';
+import { moveTemplate } from '../state/templates.ts';
 
 /** The template browser: a click, or Enter on a found one, puts a graphic below the selected row. */
 export function Templates() {
@@ -63,6 +64,10 @@ export function Templates() {
             className={text && place === at ? 'at' : ''}
             title={`Add ${template.name} below the selected row`}
             onClick={() => add(template)}
+            draggable
+            onDragStart={({ dataTransfer }) => dataTransfer.setData('text/torva-template', template.filename)}
+            onDragOver={(event) => event.dataTransfer.types.includes('text/torva-template') && event.preventDefault()}
+            onDrop={({ dataTransfer }) => moveTemplate(dataTransfer.getData('text/torva-template'), template.filename)}
           >
             <Thumb template={template} />
             <small>{template.name}</small>

@@ -1,5 +1,5 @@
-import { linesIn } from '../model/scene.ts';
-import { faultOf, nameOf } from '../model/templates.ts';
+import { linesIn, titleIn } from '../model/scene.ts';
+import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { select } from '../state/selection.ts';
 
@@ -17,7 +17,8 @@ export function Foot() {
 }
 
 function Message() {
-  const { connected, loaded, notice, rows, templates } = desk.use((all) => all);
+  const state = desk.use((all) => all);
+  const { connected, loaded, notice, rows, templates } = state;
   if (!connected && loaded) return <span className="warn">▲ The server is away. Trying again.</span>;
   if (notice) {
     const { text, problem, action } = notice;
@@ -48,7 +49,7 @@ function Message() {
     <>
       <span className="warn">▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}</span>
       <span>
-        {first.number} {nameOf(first.row, template)}: {faultOf(first.row, template)?.toLowerCase()}
+        {first.number} {titleIn(state, first.key)}: {faultOf(first.row, template)?.toLowerCase()}
       </span>
       <button type="button" className="link" onClick={() => select(first.key)}>
         Go to row

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { readPlacement, type Template } from '../model/templates.ts';
+import { isPlaced, readPlacement, type Template } from '../model/templates.ts';
 
 interface Props {
   placement: string;
@@ -8,7 +8,7 @@ interface Props {
 
 /** A tiny frame with the spot where a graphic stands in the picture. */
 export function Place({ placement, template }: Props) {
-  if (template?.isLivinghold) return <i className="place full" />;
+  if (!isPlaced(template)) return <i className="place full" />;
   const { x, y, origin } = readPlacement(placement);
   const [down, across] = [origin.split('-')[0], origin.split('-').at(-1)];
   const left = share(x / 1920, across === 'right', across === 'center');

@@ -1,6 +1,6 @@
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
-import { readPlacement, type Template } from '../model/templates.ts';
+import { isPlaced, readPlacement, type Template } from '../model/templates.ts';
 
 const ORIGINS: Record<string, string> = {
   'top-left': 'From top left',
@@ -19,7 +19,7 @@ interface Props {
 
 /** Where the graphic stands, in pixels of the 1920 × 1080 picture. */
 export function PlaceField({ row, template, change, set }: Props) {
-  if (template?.isLivinghold) return null;
+  if (!isPlaced(template)) return null;
   const { x, y, origin } = readPlacement(row.placement);
   const put = (next: { x?: number; y?: number; origin?: string }) => {
     const place = { x, y, origin, ...next };

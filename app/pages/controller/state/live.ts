@@ -1,18 +1,17 @@
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import { get } from '../../shared/api.ts';
 import { onDeskRequest } from '../../shared/deskChannel.ts';
 import { openSocket } from '../../shared/socket.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
-import type { Template } from '../model/templates.ts';
-import { attempt, type Desk, desk, note } from './desk.ts';
+import { type Desk, desk, note } from './desk.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
 import { onCleared, onCommand, onEndedItself, perform, press, putIn, setAlarm } from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
+import { loadTemplates } from './templates.ts';
 
 const socket = openSocket();
 
@@ -57,13 +56,6 @@ async function readEverything(): Promise<void> {
   await Promise.all([loadTemplates(), loadOpenFile(), loadLook(), loadRundown()]);
   const { rows, selected, air } = desk.get();
   if (rows[0] && !rowIn({ rows }, selected) && !air.has(selected ?? '')) select(keyOf(rows[0]));
-}
-
-export async function loadTemplates(): Promise<void> {
-  const list = await attempt('The templates could not be read', () => get<Template[]>('/api/templates'));
-  // The list names an HTML template after its file; its manifest knows better.
-  const named = list?.map((template) => ({ ...template, name: template.templateDescriptor?.name ?? template.name }));
-  if (named) desk.set({ templates: new Map(named.map((template) => [template.filename, template])) });
 }
 
 /** One key of a Stream Deck plays the selected row in, and takes it out. */

@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import { post, put, remove } from '../../../shared/api.ts';
 import { TextField } from '../../parts/TextField.tsx';
 import { attempt, desk } from '../../state/desk.ts';
-import { loadTemplates } from '../../state/live.ts';
+import { loadTemplates } from '../../state/templates.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 interface OwnBucket {

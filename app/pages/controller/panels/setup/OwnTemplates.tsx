@@ -3,7 +3,7 @@ import { get, post, upload } from '../../../shared/api.ts';
 import type { Template } from '../../model/templates.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
-import { loadTemplates } from '../../state/live.ts';
+import { loadTemplates } from '../../state/templates.ts';
 
 /** The folder that holds an uploaded template; the server names it by that. */
 const folderOf = ({ filename }: Template) => filename.split('/')[2] ?? filename;
