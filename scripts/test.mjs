@@ -16,6 +16,7 @@ run(node, ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.pages.
 run(node, ['node_modules/@biomejs/biome/bin/biome', 'check']);
 run(node, ['scripts/build.mjs']);
 installPrograms();
-run(node, ['--import', 'tsx', '--test', ...testsBelow('app')]);
+const tests = ['--import', 'tsx', '--test', '--test-timeout=180000'];
+run(node, [...tests, ...testsBelow('app')]);
 // The started system and its browsers need the machine to themselves.
-run(node, ['--import', 'tsx', '--test', '--test-concurrency=2', ...testsBelow('tests')]);
+run(node, [...tests, '--test-concurrency=2', ...testsBelow('tests')]);

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -32,6 +33,7 @@ export async function startTestServer({
   env = {},
 }: Options = {}): Promise<TestServer> {
   const child = spawn(process.execPath, [join(folder, 'dist/app/server.js')], {
+    stdio: ['ignore', 'pipe', 'pipe'],
     cwd: folder,
     env: { ...process.env, HOME: folder, HOST: '127.0.0.1', PORT: '0', TORVA_DESKTOP: String(desktop), ...env },
   });
@@ -43,12 +45,15 @@ export async function startTestServer({
   child.stderr.on('data', read);
   const end = async (signal: NodeJS.Signals) => {
     if (child.exitCode !== null || child.signalCode !== null) return;
+    child.ref();
     const exited = once(child, 'exit');
     child.kill(signal);
     await exited;
   };
+  const url = await announcedUrl(child, () => printed);
+  letTestEnd(child);
   return {
-    url: await announcedUrl(child, () => printed),
+    url,
     folder,
     process: child,
     output: () => printed,
@@ -58,6 +63,13 @@ export async function startTestServer({
       rmSync(folder, { recursive: true, force: true });
     },
   };
+}
+
+/** A test that failed before it could stop its server must not wait for it, nor leave it behind. */
+function letTestEnd(child: ChildProcess): void {
+  child.unref();
+  for (const stream of [child.stdout, child.stderr]) (stream as Socket).unref();
+  process.once('exit', () => child.kill('SIGKILL'));
 }
 
 /** The hosted server keeps its data beside its code, so each gets a copy of both. */
