@@ -15,20 +15,22 @@ export function unpremultiplyBgra<T extends Uint8Array>(bitmap: T): T {
     if (alpha === 0 || alpha === 255) continue;
     const row = alpha << 8;
     words[index] =
-      ((alpha << 24) |
-        (STRAIGHT[row | ((pixel >>> 16) & 255)]! << 16) |
-        (STRAIGHT[row | ((pixel >>> 8) & 255)]! << 8) |
-        STRAIGHT[row | (pixel & 255)]!) >>>
-      0;
+      (alpha << 24) |
+      (STRAIGHT[row | ((pixel >>> 16) & 255)]! << 16) |
+      (STRAIGHT[row | ((pixel >>> 8) & 255)]! << 8) |
+      STRAIGHT[row | (pixel & 255)]!;
   }
   return bitmap;
 }
 
-/** One 32-bit word a pixel: four times fewer steps than bytes. Only aligned memory can be seen that way. */
-export function wordsOf(bytes: Uint8Array): Uint32Array {
+/**
+ * One 32-bit word a pixel: four times fewer steps than bytes. Signed, since the engine counts those faster. Only
+ * aligned memory can be seen that way.
+ */
+export function wordsOf(bytes: Uint8Array): Int32Array {
   const count = bytes.byteLength >>> 2;
   if (bytes.byteOffset % 4 !== 0) throw new RangeError('Pixels must begin at a multiple of four bytes');
-  return new Uint32Array(bytes.buffer, bytes.byteOffset, count);
+  return new Int32Array(bytes.buffer, bytes.byteOffset, count);
 }
 
 interface Size {
@@ -49,16 +51,14 @@ export function scaleBgra(bgra: Buffer, from: Size, to: Size): Buffer {
     for (let x = 0; x < to.width; x += 1) {
       const left = columns[x * 2]!;
       const right = columns[x * 2 + 1]!;
-      const [a, b, c, d] = [
-        source[upper + left]!,
-        source[upper + right]!,
-        source[lower + left]!,
-        source[lower + right]!,
-      ];
+      const a = source[upper + left]!;
+      const b = source[upper + right]!;
+      const c = source[lower + left]!;
+      const d = source[lower + right]!;
       // blue and red, then green and alpha, two at a time with room between them for the sum
       const blueRed = (a & EVEN) + (b & EVEN) + (c & EVEN) + (d & EVEN);
       const greenAlpha = ((a >>> 8) & EVEN) + ((b >>> 8) & EVEN) + ((c >>> 8) & EVEN) + ((d >>> 8) & EVEN);
-      target[y * to.width + x] = (((blueRed >>> 2) & EVEN) | (((greenAlpha >>> 2) & EVEN) << 8)) >>> 0;
+      target[y * to.width + x] = ((blueRed >>> 2) & EVEN) | (((greenAlpha >>> 2) & EVEN) << 8);
     }
   }
   return scaled;

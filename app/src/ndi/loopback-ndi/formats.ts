@@ -41,39 +41,53 @@ function swapRedAndBlue(pixels: Buffer): Buffer {
   const words = wordsOf(pixels);
   for (let index = 0; index < words.length; index += 1) {
     const pixel = words[index]!;
-    words[index] = ((pixel & 0xff00ff00) | ((pixel & 0xff) << 16) | ((pixel >>> 16) & 0xff)) >>> 0;
+    words[index] = (pixel & 0xff00ff00) | ((pixel & 0xff) << 16) | ((pixel >>> 16) & 0xff);
   }
   return pixels;
 }
 
-/** 4:2:2 in the colours of HD television (BT.709), 8 bits, two pixels in four bytes. It has no alpha: black shows through. */
+/**
+ * 4:2:2 in the colours of HD television (BT.709), 8 bits, two pixels in four bytes. It has no alpha: black shows
+ * through. Graphics are mostly flat, so a pair like the one before it is not worked out again.
+ */
 function uyvyOverBlack(bgra: Buffer): Buffer {
   const pixels = wordsOf(bgra);
   const pairs = pixels.length >>> 1;
   const data = Buffer.allocUnsafeSlow(pairs * 4);
   const out = wordsOf(data);
+  let [first, second, uyvy] = [0, 0, pairOf(0, 0)];
   for (let pair = 0; pair < pairs; pair += 1) {
-    const first = pixels[pair * 2]!;
-    const second = pixels[pair * 2 + 1]!;
-    if (first >>> 24 === 0 && second >>> 24 === 0) {
-      out[pair] = BLACK;
-      continue;
+    const left = pixels[pair * 2]!;
+    const right = pixels[pair * 2 + 1]!;
+    if (left !== first || right !== second) {
+      first = left;
+      second = right;
+      uyvy = pairOf(left, right);
     }
-    const a = first >>> 24;
-    const b = second >>> 24;
-    const r1 = ((first >>> 16) & 255) * a;
-    const g1 = ((first >>> 8) & 255) * a;
-    const b1 = (first & 255) * a;
-    const r2 = ((second >>> 16) & 255) * b;
-    const g2 = ((second >>> 8) & 255) * b;
-    const b2 = (second & 255) * b;
-    const y1 = 16.5 + (0.1826 * r1 + 0.6142 * g1 + 0.062 * b1) / 255;
-    const y2 = 16.5 + (0.1826 * r2 + 0.6142 * g2 + 0.062 * b2) / 255;
-    const [r, g, bl] = [r1 + r2, g1 + g2, b1 + b2];
-    const u = 128.5 + (-0.1006 * r - 0.3386 * g + 0.4392 * bl) / 510;
-    const v = 128.5 + (0.4392 * r - 0.3989 * g - 0.0403 * bl) / 510;
-    out[pair] = (u | (y1 << 8) | (v << 16) | (y2 << 24)) >>> 0;
+    out[pair] = uyvy;
   }
   return data;
 }
-const BLACK = (128 | (16 << 8) | (128 << 16) | (16 << 24)) >>> 0;
+
+/** In 1/256 steps, so that whole numbers do. This runs for every pair that changes: it makes no objects. */
+function pairOf(left: number, right: number): number {
+  const a = overBlack(left);
+  const b = overBlack(right);
+  const y1 = (47 * ((a >>> 16) & 255) + 157 * ((a >>> 8) & 255) + 16 * (a & 255) + 4224) >> 8;
+  const y2 = (47 * ((b >>> 16) & 255) + 157 * ((b >>> 8) & 255) + 16 * (b & 255) + 4224) >> 8;
+  const red = ((a >>> 16) & 255) + ((b >>> 16) & 255);
+  const green = ((a >>> 8) & 255) + ((b >>> 8) & 255);
+  const blue = (a & 255) + (b & 255);
+  const u = (-26 * red - 86 * green + 112 * blue + 65_792) >> 9;
+  const v = (112 * red - 102 * green - 10 * blue + 65_792) >> 9;
+  return u | (y1 << 8) | (v << 16) | (y2 << 24);
+}
+
+function overBlack(pixel: number): number {
+  const alpha = pixel >>> 24;
+  if (alpha === 255) return pixel;
+  const red = (((pixel >>> 16) & 255) * alpha * 257 + 32_896) >>> 16;
+  const green = (((pixel >>> 8) & 255) * alpha * 257 + 32_896) >>> 16;
+  const blue = ((pixel & 255) * alpha * 257 + 32_896) >>> 16;
+  return (red << 16) | (green << 8) | blue;
+}

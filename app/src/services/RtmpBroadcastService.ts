@@ -1,0 +1,248 @@
+import { EventEmitter } from 'node:events';
+import type { NdiService } from '../ndi/NdiService.ts';
+import type { NdiLogger } from '../ndi/settings.ts';
+import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
+import { ffmpegExecutable } from '../utils/ffmpegExecutable.ts';
+import { type HelperLauncher, startBridgeEncoder } from './rtmp/bridgeEncoder.ts';
+import { DEFAULT_RTMP_CONFIG, draftRtmpConfig, normalizeRtmpConfig, type RtmpConfig } from './rtmp/config.ts';
+import type { Encoder, EncoderEvents } from './rtmp/encoderProcess.ts';
+import { encoderFailure, encoderLog, mediaTimeOf, ProgressLines } from './rtmp/encoderText.ts';
+import { buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
+import { startPipeEncoder } from './rtmp/pipeEncoder.ts';
+import { resolveOutputSource } from './rtmp/source.ts';
+import { DeliveredRate, firstStatus, type RtmpStatus } from './rtmp/status.ts';
+import { TlsTunnel } from './rtmp/TlsTunnel.ts';
+
+const DIAGNOSTIC_TAIL = 6000;
+
+export interface RtmpBroadcastOptions {
+  ndiService: NdiService;
+  logger?: NdiLogger;
+  ffmpegPath?: string;
+  platform?: NodeJS.Platform;
+  /** With it every broadcast runs in a process of its own; without it this process feeds ffmpeg. */
+  helperLauncher?: HelperLauncher;
+  ndiModulePath?: string;
+  loadConfig?: () => unknown;
+  saveConfig?: (config: RtmpConfig) => unknown;
+}
+
+type Draft = Partial<Record<keyof RtmpConfig, unknown>>;
+
+/** One broadcast from its start to its end. Once it has ended, nothing that it still says counts. */
+interface Broadcast {
+  config: RtmpConfig;
+  ended: boolean;
+  encoder?: Encoder;
+  tunnel?: TlsTunnel;
+  tail: string;
+  lines: ProgressLines;
+  rate: DeliveredRate;
+}
+
+/** Streams Render 1 or Render 2 to an RTMP or RTMPS server. */
+export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }> {
+  private readonly platform: NodeJS.Platform;
+  private readonly logger: NdiLogger;
+  private status: RtmpStatus;
+  private config: RtmpConfig | null = null;
+  private broadcast: Broadcast | null = null;
+
+  constructor(private readonly options: RtmpBroadcastOptions) {
+    super();
+    if (!options?.ndiService) throw new TypeError('ndiService is required');
+    this.platform = options.platform ?? process.platform;
+    this.logger = options.logger ?? console;
+    this.status = firstStatus(this.platform);
+  }
+
+  getStatus(): RtmpStatus {
+    return { ...this.status };
+  }
+
+  async getConfig(): Promise<RtmpConfig> {
+    this.config ??= await this.loadConfig();
+    return { ...this.config };
+  }
+
+  private async loadConfig(): Promise<RtmpConfig> {
+    try {
+      const loaded = await this.options.loadConfig?.();
+      return normalizeRtmpConfig(loaded ?? DEFAULT_RTMP_CONFIG, { requireKey: false });
+    } catch {
+      return { ...DEFAULT_RTMP_CONFIG };
+    }
+  }
+
+  /** Follows a stream that was chosen, complete or not. Nothing is stored. */
+  useConfig(input: Draft): RtmpConfig {
+    const config = draftRtmpConfig(input);
+    this.config = config;
+    const { streamName, server, outputId } = config;
+    Object.assign(this.status, { streamName, server, outputId, hasStreamKey: config.streamKey !== '' });
+    return { ...config };
+  }
+
+  async saveConfig(input: Draft): Promise<RtmpConfig> {
+    const config = this.useConfig({ ...(await this.getConfig()), ...given(input) });
+    await this.options.saveConfig?.({ ...config });
+    return config;
+  }
+
+  async start(input: Draft = {}): Promise<RtmpStatus> {
+    if (this.broadcast) throw coded('RTMP broadcast is already connected.', 'RTMP_ALREADY_CONNECTED');
+    const broadcast: Broadcast = {
+      config: DEFAULT_RTMP_CONFIG,
+      ended: false,
+      tail: '',
+      lines: new ProgressLines(),
+      rate: new DeliveredRate(),
+    };
+    this.broadcast = broadcast;
+    try {
+      broadcast.config = normalizeRtmpConfig({ ...(await this.getConfig()), ...given(input) });
+      this.config = broadcast.config;
+      await this.options.saveConfig?.({ ...broadcast.config });
+    } catch (error) {
+      this.release(broadcast);
+      throw error;
+    }
+    if (broadcast.ended) return this.getStatus();
+    this.tellConnecting(broadcast.config);
+    try {
+      await this.connect(broadcast);
+    } catch (error) {
+      // who stopped a start wants no error for it
+      if (broadcast.ended) return this.getStatus();
+      throw this.startFailed(broadcast, error);
+    }
+    return this.getStatus();
+  }
+
+  private tellConnecting({ streamName, server, outputId }: RtmpConfig): void {
+    this.change({
+      ...firstStatus(this.platform),
+      ...{ state: 'connecting', streamName, server, outputId, hasStreamKey: true, message: 'Connecting…' },
+    });
+    this.logger.info?.('[RTMP] Connecting broadcast', { outputId });
+  }
+
+  private async connect(broadcast: Broadcast): Promise<void> {
+    const { config } = broadcast;
+    const { ndiService, helperLauncher, ndiModulePath = '' } = this.options;
+    const ffmpegPath = this.options.ffmpegPath ?? ffmpegExecutable ?? 'ffmpeg';
+    const source = helperLauncher && (await resolveOutputSource(ndiService, config.outputId));
+    if (!broadcast.ended && new URL(config.server).protocol === 'rtmps:') {
+      broadcast.tunnel = await TlsTunnel.open(config, this.logger);
+    }
+    if (broadcast.ended) {
+      broadcast.tunnel?.close();
+      return;
+    }
+    const transport = broadcast.tunnel?.transport ?? null;
+    const { platform } = this;
+    const { outputId } = config;
+    const events = this.eventsOf(broadcast);
+    if (helperLauncher && source) {
+      const ffmpegArgs = buildFfmpegArgs(config, transport, { platform, inputPixelFormat: 'uyvy422' });
+      const bridge = { source, outputId, ndiModulePath, ffmpegPath, ffmpegArgs };
+      broadcast.encoder = startBridgeEncoder(helperLauncher, bridge, events, this.logger);
+    } else {
+      const ffmpegArgs = buildFfmpegArgs(config, transport, { platform, premultiplied: true });
+      const isLive = () => this.status.state === 'live';
+      broadcast.encoder = startPipeEncoder({ ndi: ndiService, outputId, ffmpegPath, ffmpegArgs, isLive }, events);
+    }
+    await broadcast.encoder.ready;
+  }
+
+  private startFailed(broadcast: Broadcast, error: unknown): ServiceError {
+    const bridged = this.options.helperLauncher !== undefined;
+    const message =
+      messageOf(error) || (bridged ? 'Could not start the direct NDI bridge.' : 'Could not start the RTMP encoder.');
+    const code = codeOf(error) ?? (bridged ? 'RTMP_NDI_START_FAILED' : 'RTMP_ENCODER_START_FAILED');
+    this.fail(broadcast, message, code);
+    return coded(message, code);
+  }
+
+  /** What the encoder says, as long as its broadcast is the one that runs. */
+  private eventsOf(broadcast: Broadcast): EncoderEvents {
+    const ifRunning =
+      <Values extends unknown[]>(react: (...values: Values) => void) =>
+      (...values: Values) => {
+        if (!broadcast.ended) react(...values);
+      };
+    return {
+      text: ifRunning((chunk) => {
+        broadcast.tail = (broadcast.tail + chunk).slice(-DIAGNOSTIC_TAIL);
+      }),
+      progress: ifRunning((chunk) => {
+        for (const line of broadcast.lines.take(chunk)) this.takeProgress(broadcast, line);
+      }),
+      counted: ifRunning((counts, tell) => {
+        Object.assign(this.status, counts);
+        if (tell) this.change({});
+      }),
+      exited: ifRunning((code, signal) => this.encoderExited(broadcast, code, signal)),
+      failed: ifRunning((message, error) => this.fail(broadcast, message, codeOf(error) ?? 'RTMP_ERROR')),
+    };
+  }
+
+  private takeProgress(broadcast: Broadcast, line: string): void {
+    const fps = /^fps=\s*(\d+(?:\.\d+)?)$/.exec(line)?.[1];
+    if (fps) this.status.encodedFps = Number(fps);
+    const mediaTime = mediaTimeOf(line);
+    const delivered = broadcast.rate.take(mediaTime, performance.now());
+    if (delivered !== null) this.status.encodedFps = delivered;
+    if (mediaTime > 0 && this.status.state === 'connecting') {
+      this.change({ state: 'live', startedAt: new Date().toISOString(), message: 'Live' });
+      this.logger.info?.('[RTMP] Server is receiving the broadcast', { outputId: broadcast.config.outputId });
+    } else if (line.startsWith('progress=') && this.status.state === 'live') this.change({});
+  }
+
+  private encoderExited(broadcast: Broadcast, code: number | null, signal: string | null): void {
+    const message = encoderFailure(broadcast.config, broadcast.tail, code);
+    const diagnostic = encoderLog(broadcast.config, broadcast.tail);
+    this.logger.warn?.('[RTMP] Encoder stopped before or during broadcast', { code, signal, message, diagnostic });
+    this.fail(broadcast, message, 'RTMP_ENCODER_EXITED');
+  }
+
+  private fail(broadcast: Broadcast, message: string, code: string): void {
+    this.release(broadcast);
+    broadcast.encoder?.kill();
+    this.change({ state: 'error', startedAt: null, message, error: { code, message } });
+  }
+
+  private release(broadcast: Broadcast): void {
+    broadcast.ended = true;
+    broadcast.tunnel?.close();
+    if (this.broadcast === broadcast) this.broadcast = null;
+  }
+
+  /** Ends the broadcast, or the start of one. */
+  async stop(): Promise<RtmpStatus> {
+    const { broadcast } = this;
+    if (!broadcast) {
+      this.change({ state: 'disconnected', message: 'Not connected' });
+      return this.getStatus();
+    }
+    broadcast.ended = true;
+    this.change({ state: 'stopping', message: 'Disconnecting…' });
+    await broadcast.encoder?.stop();
+    this.release(broadcast);
+    this.change({ state: 'disconnected', startedAt: null, message: 'Not connected', error: null });
+    return this.getStatus();
+  }
+
+  private change(change: Partial<RtmpStatus>): void {
+    Object.assign(this.status, change);
+    this.emit('status', this.getStatus());
+  }
+}
+
+const coded = (message: string, code: string) => new ServiceError(message, { code });
+/** The fields that a caller gave; the others keep their stored value. */
+const given = (input: Draft): Draft =>
+  Object.fromEntries(Object.entries(input ?? {}).filter(([, value]) => value !== undefined));
+
+export { buildEndpoint, buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
+export { normalizeRtmpConfig };

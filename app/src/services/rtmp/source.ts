@@ -1,0 +1,29 @@
+import type { NdiSource } from '../../ndi/binding.ts';
+import type { NdiService } from '../../ndi/NdiService.ts';
+import { ServiceError } from '../../utils/errors.ts';
+
+export type OutputSources = Pick<NdiService, 'getStatus' | 'getOutputSource' | 'listSources' | 'refresh'>;
+
+const isLocal = ({ urlAddress = '' }: NdiSource) => /^(127\.0\.0\.1|localhost):/i.test(urlAddress);
+
+/** The NDI source that an output is seen as, with its address. Looks again once before it gives up. */
+export async function resolveOutputSource(ndi: OutputSources, outputId: string): Promise<Required<NdiSource>> {
+  const name = ndi.getStatus().outputs[outputId as 'render1']?.sourceName ?? '';
+  let source = search(ndi, outputId, name);
+  if (!source) {
+    await ndi.refresh().catch(() => {});
+    source = search(ndi, outputId, name);
+  }
+  if (source?.name && source.urlAddress) return { name: source.name, urlAddress: source.urlAddress };
+  throw new ServiceError(`The direct NDI source for ${name || outputId} is not available.`, {
+    code: 'RTMP_NDI_SOURCE_UNAVAILABLE',
+  });
+}
+
+function search(ndi: OutputSources, outputId: string, name: string): NdiSource | undefined {
+  const own = ndi.getOutputSource(outputId);
+  if (own?.name && own.urlAddress) return own;
+  const sources = ndi.listSources();
+  const named = sources.filter((source) => source.name === name);
+  return named.find(isLocal) ?? named[0] ?? sources.find((source) => name && source.name.endsWith(`(${name})`));
+}
