@@ -7,12 +7,21 @@ import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import { TeamMiddleware } from './middleware/TeamMiddleware.ts';
 import { TeamRepository } from './repositories/TeamRepository.ts';
 import { UserRepository } from './repositories/UserRepository.ts';
+import type { GraphicAuthoring } from './routes/ografRoutes.ts';
 import { AuthService } from './services/AuthService.ts';
 import { ConfigService } from './services/ConfigService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
+import { LookSettings } from './services/settings/LookSettings.ts';
 import { TeamService } from './services/TeamService.ts';
+import { BucketService } from './services/templates/BucketService.ts';
+import { FileUploadService } from './services/templates/FileUploadService.ts';
+import { OgrafCatalogService } from './services/templates/OgrafCatalogService.ts';
+import { OgrafPackageService } from './services/templates/OgrafPackageService.ts';
+import { OgrafValidationService } from './services/templates/OgrafValidationService.ts';
+import { TemplateScopes } from './services/templates/TemplateScopes.ts';
+import { TemplateService } from './services/templates/TemplateService.ts';
 import { UserService } from './services/UserService.ts';
 import type { SocketHandler } from './socket/SocketHandler.ts';
 import { CredentialVault } from './utils/credentialVault.ts';
@@ -29,6 +38,16 @@ export interface Services {
   projectService: ProjectService;
   teamService: TeamService;
   apiSourceService: ApiSourceService;
+  bucketService: BucketService;
+  ografValidationService: OgrafValidationService;
+  ografCatalogService: OgrafCatalogService;
+  ografPackageService: OgrafPackageService;
+  /** Its routes answer once it is registered. */
+  ografCreateService: GraphicAuthoring;
+  templateService: TemplateService;
+  templateScopes: TemplateScopes;
+  fileUploadService: FileUploadService;
+  lookSettings: LookSettings;
   authMiddleware: AuthMiddleware;
   domainMiddleware: DomainMiddleware;
   teamMiddleware: TeamMiddleware;
@@ -54,12 +73,37 @@ export function registerServices(container: AppContainer): void {
     'apiSourceService',
     (c) => new ApiSourceService(c.resolve('database').getDb(), c.resolve('credentialVault')),
   );
+  registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));
   container.register('teamMiddleware', (c) => new TeamMiddleware(c.resolve('teamService')));
   container.register(
     'credentialVault',
     () => new CredentialVault(join(dirname(config.database.path), 'credentials.key')),
+  );
+}
+
+function registerTemplateServices(container: AppContainer): void {
+  const connection = () => container.resolve('database').getDb();
+  container.register('bucketService', () => new BucketService(connection()));
+  container.register('ografValidationService', () => new OgrafValidationService());
+  container.register('ografCatalogService', (c) => new OgrafCatalogService(c.resolve('ografValidationService')));
+  container.register('ografPackageService', (c) => new OgrafPackageService(c.resolve('ografValidationService')));
+  container.register('templateScopes', (c) => new TemplateScopes(c.resolve('teamService')));
+  container.register('lookSettings', (c) => new LookSettings(c.resolve('configService'), connection()));
+  container.register(
+    'templateService',
+    (c) =>
+      new TemplateService(
+        c.resolve('configService'),
+        connection(),
+        c.resolve('bucketService'),
+        c.resolve('ografCatalogService'),
+      ),
+  );
+  container.register(
+    'fileUploadService',
+    (c) => new FileUploadService(connection(), c.resolve('ografPackageService'), c.resolve('ografCatalogService')),
   );
 }
 

@@ -63,6 +63,12 @@ function buildConfig() {
       cookieDomain: setting('COOKIE_DOMAIN') ?? null,
     },
     paths,
+    /** Services that asset proxies fetch from. Without a host no 3D model is allowed. */
+    assetServices: {
+      fontStyles: setting('TORVA_FONT_STYLES_ORIGIN') ?? 'https://fonts.googleapis.com',
+      fontFiles: setting('TORVA_FONT_FILES_ORIGIN') ?? 'https://fonts.gstatic.com',
+      modelHost: setting('TORVA_MODEL_HOST'),
+    },
     cache: { staticMaxAge: 0 },
     messages: { maxHistory: 100 },
     session: {

@@ -6,18 +6,24 @@ import type { AppContainer } from '../register.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
+import { registerAssets } from './assets.ts';
+import { registerBuckets } from './buckets.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
 import { registerNewsPaletteRoutes } from './newsPalette.ts';
+import { registerOgraf } from './ografRoutes.ts';
 import { registerPageRoutes } from './operatorPages.ts';
 import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
 import { registerRundownRoutes } from './rundown.ts';
 import { registerSavedRundownRoutes } from './savedRundowns.ts';
 import { registerSchedulerRoutes } from './scheduler.ts';
+import { registerLookSettings, registerNamedSettings } from './settings.ts';
 import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
 import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
+import { registerTemplatePackages } from './templatePackages.ts';
+import { registerTemplateList } from './templates.ts';
 
 /** What the routes of an area are built from. */
 export interface ServerContext {
@@ -42,8 +48,15 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerSchedulerRoutes,
   registerRundownRoutes,
   ({ app }) => registerExportFiles(app),
+  registerTemplateList,
+  registerBuckets,
   registerSavedRundownRoutes,
   registerNewsPaletteRoutes,
+  registerLookSettings,
+  registerNamedSettings,
+  registerAssets,
+  registerTemplatePackages,
+  registerOgraf,
   ({ app }) => registerState(app),
   registerStreamDeckRoutes,
   registerAccountAdminRoutes,

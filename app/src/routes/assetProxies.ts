@@ -1,0 +1,116 @@
+import { createHash } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Request, RequestHandler, Response } from 'express';
+import { config } from '../config/index.ts';
+import { messageOf, ServiceError } from '../utils/errors.ts';
+import { replaceFile } from '../utils/files.ts';
+import { type OutsideAnswer, outsideGet, TooLargeError } from '../utils/outsideGet.ts';
+import type { ServerContext } from './index.ts';
+
+const { fontStyles, fontFiles, modelHost } = config.assetServices;
+const FAMILY = /^[\w\s+,:-]{1,200}$/;
+const MODEL_PATH = /^\/dimma\/assets\/.*\.(glb|gltf)$/i;
+const CACHE_FOLDER = join(config.paths.fonts, 'google-cache');
+// The services choose the format by the browser they see.
+const FONT_BROWSER = browser('X11; Linux x86_64', '120');
+const MODEL_BROWSER = browser('Macintosh; Intel Mac OS X 10_15_7', '126');
+
+function browser(system: string, version: string): string {
+  return `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${version}.0.0.0 Safari/537.36`;
+}
+
+/** Brings fonts and models of outside services to pages that can't reach them. */
+export function registerAssetProxies({ app }: ServerContext): void {
+  mkdirSync(CACHE_FOLDER, { recursive: true });
+  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, 'GoogleFontsProxy', 'Font proxy error'));
+  app.get('/api/fonts/google-file', relaying(sendFontFile, 'GoogleFontsProxy', 'Font file proxy error'));
+  app.get('/api/studio/model-proxy', relaying(sendModel, 'StudioModelProxy', 'Model proxy error'));
+}
+
+const refusal = (statusCode: number, message: string) => new ServiceError(message, { statusCode });
+
+function relaying(
+  send: (request: Request, response: Response) => Promise<void>,
+  tag: string,
+  failure: string,
+): RequestHandler {
+  return async (request, response) => {
+    try {
+      await send(request, response);
+    } catch (error) {
+      const refused = error instanceof ServiceError;
+      if (!refused) console.error(`[${tag}] Error: ${messageOf(error)}`);
+      response
+        .status((refused && error.statusCode) || 502)
+        .type('text/plain')
+        .send(refused ? error.message : failure);
+    }
+  };
+}
+
+async function sendStylesheet(request: Request, response: Response): Promise<void> {
+  const { family, weights = '400;700;900' } = request.query;
+  if (typeof family !== 'string' || !FAMILY.test(family)) throw refusal(400, 'Invalid family');
+  const address = `${fontStyles}/css2?family=${encodeURIComponent(family)}:wght@${weights}&display=swap`;
+  const answer = await outsideGet(address, { 'User-Agent': FONT_BROWSER });
+  requireOk(answer, 'Google Fonts unavailable');
+  const base = `${request.protocol}://${request.host}/api/fonts/google-file?url=`;
+  const stylesheet = answer.body
+    .toString('utf8')
+    .replace(/url\(([^)]*)\)/g, (whole, url: string) =>
+      url.startsWith(fontFiles) ? `url(${base}${encodeURIComponent(url)})` : whole,
+    );
+  response.set('Cache-Control', 'public, max-age=86400').type('text/css').send(stylesheet);
+}
+
+async function sendFontFile(request: Request, response: Response): Promise<void> {
+  const { url } = request.query;
+  if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal(400, 'Invalid font URL');
+  const extension = /\.(\w+)(\?[^.]*)?$/.exec(url)?.[1] ?? 'woff2';
+  const cached = join(CACHE_FOLDER, `${createHash('sha256').update(url).digest('hex')}.${extension}`);
+  const font = (await readFile(cached).catch(() => null)) ?? (await fetchFont(url, cached));
+  response.set('Cache-Control', 'public, max-age=604800');
+  response.type(extension === 'woff2' ? 'font/woff2' : 'font/woff').send(font);
+}
+
+async function fetchFont(url: string, cached: string): Promise<Buffer> {
+  const answer = await outsideGet(url);
+  requireOk(answer, 'Font file unavailable');
+  await replaceFile(cached, answer.body);
+  return answer.body;
+}
+
+async function sendModel(request: Request, response: Response): Promise<void> {
+  const { url } = request.query;
+  if (typeof url !== 'string' || !url) throw refusal(400, 'Missing model URL');
+  const address = new URL(url);
+  const { protocol, hostname, pathname } = address;
+  if (protocol !== 'https:' || hostname !== modelHost || !MODEL_PATH.test(pathname)) {
+    throw refusal(400, 'Model URL is not allowed');
+  }
+  const answer = await fetchModel(address.href);
+  requireOk(answer, 'Model unavailable');
+  const plainType = /\.gltf$/i.test(pathname) ? 'model/gltf+json' : 'model/gltf-binary';
+  response.set({
+    'Content-Type': String(answer.headers['content-type'] ?? plainType),
+    'Cache-Control': 'public, max-age=3600',
+    'X-Content-Type-Options': 'nosniff',
+  });
+  response.send(answer.body);
+}
+
+async function fetchModel(address: string): Promise<OutsideAnswer> {
+  const accepted = 'model/gltf-binary,model/gltf+json,application/octet-stream,*/*';
+  try {
+    return await outsideGet(address, { 'User-Agent': MODEL_BROWSER, Accept: accepted });
+  } catch (error) {
+    if (error instanceof TooLargeError) throw refusal(413, 'Model is too large');
+    throw error;
+  }
+}
+
+function requireOk({ statusCode }: OutsideAnswer, message: string): void {
+  if (statusCode !== 200) throw refusal(502, message);
+}

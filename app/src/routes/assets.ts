@@ -1,0 +1,92 @@
+import { upload } from '../middleware/uploads.ts';
+import { FieldSuggestionRepository } from '../repositories/settings/FieldSuggestionRepository.ts';
+import { asText } from '../utils/looseValues.ts';
+import { registerAssetProxies } from './assetProxies.ts';
+import type { ServerContext } from './index.ts';
+import { answeringRefusals, refusal } from './refusals.ts';
+
+/** Fonts, logos and remembered texts: each account's own, and one space that all guests share. */
+export function registerAssets(server: ServerContext): void {
+  registerFonts(server);
+  registerAssetProxies(server);
+  registerLogos(server);
+  registerFieldSuggestions(server);
+}
+
+function registerFonts({ app, auth, container }: ServerContext): void {
+  const uploads = container.resolve('fileUploadService');
+
+  app.get('/api/fonts', async (request, response) => {
+    response.json({ status: 'ok', fonts: await uploads.listFonts(auth.getUserId(request)) });
+  });
+
+  const save = answeringRefusals(async (request, response) => {
+    const { file } = request;
+    if (!file) throw refusal(400, 'No font file provided');
+    const font = await uploads.saveFont(auth.getUserId(request), file.originalname, file.buffer);
+    response.json({ status: 'ok', message: `Font "${font.name}" uploaded successfully`, font });
+  });
+  app.post('/api/fonts/upload', upload.single('font'), save);
+
+  const remove = answeringRefusals(async (request, response) => {
+    const { name } = request.body ?? {};
+    if (!name) throw refusal(400, 'Font name required');
+    await uploads.deleteFont(auth.getUserId(request), name);
+    response.json({ status: 'ok', message: `Font "${name}" deleted` });
+  });
+  app.post('/api/fonts/delete', remove);
+}
+
+function registerLogos({ app, auth, container }: ServerContext): void {
+  const uploads = container.resolve('fileUploadService');
+
+  app.get('/api/logos/:logoType', async (request, response) => {
+    response.json(await uploads.checkLogo(auth.getUserId(request), request.params.logoType));
+  });
+
+  app.get('/api/logos/file/:logoType', async (request, response) => {
+    const logo = await uploads.getLogo(auth.getUserId(request), request.params.logoType);
+    if (logo) response.set('Cache-Control', 'no-store').type(logo.mimeType).send(logo.data);
+    else response.status(404).type('text/plain').send('Logo not found');
+  });
+
+  const save = answeringRefusals(async (request, response) => {
+    const { file } = request;
+    if (!file) throw refusal(400, 'No file uploaded');
+    if (!/\.png$/i.test(file.originalname)) throw refusal(400, 'Only PNG files allowed');
+    const url = await uploads.saveLogo(auth.getUserId(request), request.body.type ?? 'white', file.buffer);
+    response.json({ status: 'ok', url });
+  });
+  app.post('/api/logos/upload', upload.single('logo'), save);
+
+  const remove = answeringRefusals(async (request, response) => {
+    await uploads.deleteLogo(auth.getUserId(request), request.body?.type);
+    response.json({ status: 'ok' });
+  });
+  app.post('/api/logos/delete', remove);
+}
+
+function registerFieldSuggestions({ app, auth, container }: ServerContext): void {
+  const suggestions = new FieldSuggestionRepository(container.resolve('database').getDb());
+
+  app.get('/api/field-suggestions/:template', (request, response) => {
+    const found = suggestions.of(auth.getUserId(request), request.params.template);
+    response.json({ status: 'ok', suggestions: found });
+  });
+
+  const save = answeringRefusals((request, response) => {
+    const { template, field_name: field, suggestion_text: text } = request.body ?? {};
+    if (!template || !field) throw refusal(400, 'Template and field_name required');
+    suggestions.save(auth.getUserId(request), template, field, asText(text));
+    response.json({ status: 'ok', message: 'Suggestion saved' });
+  });
+  app.post('/api/field-suggestions', save);
+
+  const remove = answeringRefusals((request, response) => {
+    const { template, field_name: field } = request.body ?? {};
+    if (!template || !field) throw refusal(400, 'Template and field_name required');
+    suggestions.delete(auth.getUserId(request), template, field);
+    response.json({ status: 'ok', message: 'Suggestion deleted' });
+  });
+  app.delete('/api/field-suggestions', remove);
+}

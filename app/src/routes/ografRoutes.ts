@@ -1,0 +1,220 @@
+import { readFile, stat } from 'node:fs/promises';
+import { join, posix } from 'node:path';
+import type { Request, RequestHandler, Response } from 'express';
+import { config } from '../config/index.ts';
+import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
+import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
+import { codeOf, messageOf } from '../utils/errors.ts';
+import { entriesOf } from '../utils/filesBelow.ts';
+import { inside } from '../utils/paths.ts';
+import type { ServerContext } from './index.ts';
+import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
+
+/** Writes new graphics into a template scope. */
+export interface GraphicAuthoring {
+  create(scopeId: string, form: unknown): Promise<AuthoredGraphic>;
+  createDesigner(scopeId: string, design: unknown): Promise<AuthoredGraphic>;
+}
+
+interface AuthoredGraphic {
+  slug: string;
+  updated?: boolean;
+}
+
+const RENDERERS = [
+  { id: 'torva-render-1', name: 'Torva Render 1', description: 'Primary Torva realtime renderer' },
+  { id: 'torva-render-2', name: 'Torva Render 2', description: 'Secondary Torva realtime renderer' },
+];
+const TAKEN = /already exists|cannot be overwritten/i;
+const REFUSED = /required|must contain|unsupported|field name|at least one layer|invalid source template/i;
+
+export function registerOgraf(server: ServerContext): void {
+  registerCatalog(server);
+  registerAuthoring(server);
+  registerDiscovery(server);
+  registerManifests(server);
+}
+
+function registerCatalog(server: ServerContext): void {
+  const { app, container } = server;
+  const canCreate = container.has('ografCreateService');
+
+  app.get('/api/v1/ograf', (_request, response) => {
+    response.json({
+      apiVersion: 1,
+      descriptorVersion: 1,
+      specification: 'https://ograf.ebu.io/v1/specification/docs/Specification.html',
+      schema: OGRAF_V1_SCHEMA_URL,
+      capabilities: {
+        catalog: true,
+        importZip: true,
+        create: canCreate,
+        designer: canCreate,
+        designerLayerTypes: ['rect', 'ellipse', 'text', 'image', 'template', 'video'],
+        realTime: true,
+        nonRealTime: false,
+        legacyFallback: true,
+      },
+    });
+  });
+
+  app.get(['/api/v1/ograf/graphics', '/api/ograf/catalog'], async (request, response) => {
+    const graphics = await catalogOf(server, request);
+    response.json({ descriptorVersion: 1, graphics: graphics.map(toPublicTemplateDescriptor) });
+  });
+}
+
+async function catalogOf(server: ServerContext, request: Request) {
+  const { scopeId } = await scopeOfRequest(server, request);
+  return server.container.resolve('ografCatalogService').getCatalog(scopeId);
+}
+
+function registerAuthoring(server: ServerContext): void {
+  const { app, auth, container } = server;
+  const forms = ['/api/v1/ograf/graphics', '/api/ograf/create'];
+  const designs = ['/api/v1/ograf/designer', '/api/ograf/designer'];
+  app.post([...forms, ...designs], auth.requireAuth());
+  if (!container.has('ografCreateService')) return;
+  const authoring = container.resolve('ografCreateService');
+  app.post(
+    forms,
+    authored(server, (scopeId, body) => authoring.create(scopeId, body)),
+  );
+  app.post(
+    designs,
+    authored(server, (scopeId, body) => authoring.createDesigner(scopeId, body)),
+  );
+}
+
+function authored(
+  server: ServerContext,
+  write: (scopeId: string, body: unknown) => Promise<AuthoredGraphic>,
+): RequestHandler {
+  return async (request, response) => {
+    const { userId, scopeId } = await scopeOfRequest(server, request);
+    try {
+      const graphic = await write(scopeId!, request.body ?? {});
+      await server.container.resolve('templateService').reloadCache();
+      emitTemplateCatalogUpdated(server, userId!, graphic.updated ? 'update' : 'create', graphic.slug);
+      response.status(201).json({ status: 'ok', ...graphic });
+    } catch (error) {
+      const message = messageOf(error);
+      if (!TAKEN.test(message) && !REFUSED.test(message)) throw error;
+      response.status(TAKEN.test(message) ? 409 : 400).json({ status: 'error', error: message });
+    }
+  };
+}
+
+/** What an OGraf client reads of a server: its graphics and its renderers. */
+function registerDiscovery(server: ServerContext): void {
+  const { app } = server;
+  app.use('/ograf/v1', (_request, response, next) => {
+    response.set('X-Torva-OGraph-API-Status', 'draft-read-adapter');
+    next();
+  });
+
+  app.get('/ograf/v1', (_request, response) => {
+    response.json({
+      name: 'Torva OGRAPH Server Adapter',
+      description: 'OGRAPH v1 discovery backed by the Torva graphics catalog.',
+      author: { name: 'Torva Graphics', url: `https://${config.domains.website}` },
+      version: '1.0',
+    });
+  });
+
+  app.get('/ograf/v1/graphics', async (request, response) => {
+    const graphics = (await catalogOf(server, request)).flatMap((one) =>
+      one.format === 'ograf-v1' ? { id: one.id, name: one.name, description: one.description } : [],
+    );
+    response.json({ graphics });
+  });
+
+  app.get('/ograf/v1/graphics/:graphicId', async (request, response) => {
+    const catalog = await catalogOf(server, request);
+    const found = catalog.find((one) => one.format === 'ograf-v1' && one.id === request.params.graphicId);
+    if (!found) {
+      response.status(404).json({ title: 'Graphic not found', status: 404 });
+      return;
+    }
+    const [text, file] = await Promise.all([readFile(found.manifestPath, 'utf8'), stat(found.manifestPath)]);
+    response.json({
+      graphic: JSON.parse(text),
+      metadata: { createdAt: file.birthtime, createdBy: { name: 'Torva Graphics' }, updatedAt: file.mtime },
+    });
+  });
+
+  app.get('/ograf/v1/renderers', (_request, response) => {
+    response.json({ renderers: RENDERERS });
+  });
+
+  app.get('/ograf/v1/renderers/:rendererId', (request, response) => {
+    const found = RENDERERS.find(({ id }) => id === request.params.rendererId);
+    if (!found) {
+      response.status(404).json({ title: 'Renderer not found', status: 404 });
+      return;
+    }
+    response.json({
+      renderer: {
+        id: found.id,
+        name: found.name,
+        description: 'Torva 1920×1080 realtime HTML renderer',
+        customActions: [],
+        renderCharacteristics: { resolution: { width: 1920, height: 1080 } },
+        status: { status: 'OK', message: 'Renderer endpoint available' },
+        renderTargets: [],
+      },
+    });
+  });
+}
+
+/** The system's manifests as older clients read them. */
+function registerManifests({ app }: ServerContext): void {
+  app.get('/api/ograf/manifests', async (_request, response) => {
+    const folders = entriesOf(config.paths.templates).filter((entry) => entry.isDirectory());
+    const listed = folders.filter(({ name }) => !/^[._]/.test(name)).map(({ name }) => manifestsIn(name));
+    response.json((await Promise.all(listed)).flat());
+  });
+
+  app.get('/api/ograf/manifest/*path', async (request, response) => {
+    const path = posix.normalize([request.params.path].flat().join('/').replaceAll('\\', '/'));
+    const file = path.includes('..') || !path.endsWith('.ograf.json') ? null : manifestFile(path);
+    if (!file) {
+      response.status(400).json({ status: 'error', message: 'Invalid manifest filename' });
+      return;
+    }
+    try {
+      response.json(JSON.parse(await readFile(file, 'utf8')));
+    } catch (error) {
+      answerUnreadable(response, error);
+    }
+  });
+}
+
+const manifestFile = (path: string) => (path.startsWith('/') ? null : inside(config.paths.templates, path));
+
+async function manifestsIn(folder: string) {
+  const files = entriesOf(join(config.paths.templates, folder)).filter(({ name }) => name.endsWith('.ograf.json'));
+  const manifests = await Promise.all(files.map(({ name }) => summaryOf(folder, name)));
+  return manifests.filter((manifest) => manifest !== null);
+}
+
+async function summaryOf(folder: string, file: string) {
+  try {
+    const manifest = JSON.parse(await readFile(join(config.paths.templates, folder, file), 'utf8'));
+    return {
+      filename: `${folder}/${file}`,
+      name: manifest.name || file,
+      version: manifest.version || '1.0.0',
+      description: manifest.description || '',
+      main: manifest.main || '',
+    };
+  } catch (error) {
+    console.warn(`Error loading manifest ${file}: ${messageOf(error)}`);
+    return null;
+  }
+}
+
+function answerUnreadable(response: Response, error: unknown): void {
+  if (codeOf(error) === 'ENOENT') response.status(404).json({ status: 'error', message: 'Manifest not found' });
+  else response.status(500).json({ status: 'error', message: messageOf(error) });
+}

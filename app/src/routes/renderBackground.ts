@@ -1,0 +1,90 @@
+import type { Response } from 'express';
+import type { LookSettings } from '../services/settings/LookSettings.ts';
+import {
+  normalizeRenderBackgroundSetting,
+  type RenderBackgroundSetting,
+} from '../services/settings/renderBackground.ts';
+import { teamRoom } from '../socket/rooms.ts';
+import { messageOf } from '../utils/errors.ts';
+import type { ServerContext } from './index.ts';
+
+const refuse = (response: Response, status: number, error: string) =>
+  response.status(status).json({ status: 'error', error });
+
+/** What stands behind the graphics: one setting for an account's own outputs, one for its team's. */
+export function registerRenderBackground(server: ServerContext, look: LookSettings): void {
+  const { app, auth, hub, io, container } = server;
+  const activeTeamOf = (userId: number) => container.resolve('teamService').getActiveTeam(userId);
+
+  app.get('/api/settings/render-background', auth.requireAuth(), (request, response) => {
+    const userId = auth.getUserId(request);
+    const individualMode = look.loadRenderBackgroundForUser(userId);
+    const team = reachableTeam(userId);
+    response.json({
+      status: 'ok',
+      mode: individualMode,
+      individualMode,
+      teamMode: team ? look.loadRenderBackgroundForTeam(team.id) : normalizeRenderBackgroundSetting(null),
+      hasTeam: team !== null,
+      teamName: team?.name ?? null,
+    });
+  });
+
+  function reachableTeam(userId: number) {
+    try {
+      return activeTeamOf(userId);
+    } catch (error) {
+      console.warn(`[Settings] Could not load active team render_background: ${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  app.post('/api/settings/render-background', auth.requireAuth(), (request, response) => {
+    const setting = normalizeRenderBackgroundSetting(request.body);
+    const userId = auth.getUserId(request);
+    try {
+      const forTeam = request.body?.scope === 'team';
+      const mode = forTeam ? saveForTeam(userId, setting) : saveForUser(userId, setting);
+      if (mode) response.json({ status: 'ok', mode, scope: forTeam ? 'team' : 'individual' });
+      else refuse(response, 400, 'No active team found');
+    } catch (error) {
+      console.error(`[Settings] Error saving render_background to DB: ${messageOf(error)}`);
+      refuse(response, 500, 'Failed to save render background setting');
+    }
+  });
+
+  function saveForUser(userId: number, mode: RenderBackgroundSetting): RenderBackgroundSetting {
+    look.saveRenderBackgroundForUser(userId, mode);
+    hub.emitToUser('render-background:change', { mode, scope: 'individual' }, userId);
+    return look.loadRenderBackgroundForUser(userId);
+  }
+
+  function saveForTeam(userId: number, mode: RenderBackgroundSetting): RenderBackgroundSetting | null {
+    const team = activeTeamOf(userId);
+    if (!team) return null;
+    look.saveRenderBackgroundForTeam(team.id, mode);
+    if (team.broadcast_token) {
+      io.to(teamRoom(team.broadcast_token)).emit('render-background:change', { mode, scope: 'team' });
+    }
+    return look.loadRenderBackgroundForTeam(team.id);
+  }
+
+  app.get('/api/render-settings/render-background/:token', (request, response) => {
+    try {
+      const found = backgroundOfToken(request.params.token);
+      if (found) response.json({ status: 'ok', ...found });
+      else refuse(response, 404, 'Invalid token');
+    } catch (error) {
+      console.error(`[Settings] Error loading render_background: ${messageOf(error)}`);
+      refuse(response, 500, 'Failed to load render background setting');
+    }
+  });
+
+  /** A team's outputs have the team's setting, never that of its owner. */
+  function backgroundOfToken(token: string) {
+    const team = container.resolve('teamRepository').findByBroadcastToken(token);
+    if (team) return { mode: look.loadRenderBackgroundForTeam(team.id), scope: 'team' };
+    const user = container.resolve('userRepository').findByRenderToken(token);
+    return user ? { mode: look.loadRenderBackgroundForUser(user.id), scope: 'individual' } : null;
+  }
+}

@@ -1,0 +1,162 @@
+import type { Response } from 'express';
+import { SettingsRepository } from '../repositories/settings/SettingsRepository.ts';
+import type { LookSettings } from '../services/settings/LookSettings.ts';
+import { messageOf } from '../utils/errors.ts';
+import type { ServerContext } from './index.ts';
+import { registerRenderBackground } from './renderBackground.ts';
+import { accountOfToken } from './renderTokens.ts';
+
+const KEY = /^[\w-]{1,64}$/;
+const refuse = (response: Response, status: number, error: string) =>
+  response.status(status).json({ status: 'error', error });
+
+/** How graphics look: what the controller edits, and what render pages read with their token. */
+export function registerLookSettings(server: ServerContext): void {
+  const look = server.container.resolve('lookSettings');
+  registerColours(server, look);
+  registerSubtitleOffset(server, look);
+  registerFont(server, look);
+  registerRenderBackground(server, look);
+}
+
+function registerColours({ app, auth, hub }: ServerContext, look: LookSettings): void {
+  const signedIn = auth.requireAuth();
+
+  app.get('/api/settings/colors', signedIn, (request, response) => {
+    response.json({ status: 'ok', ...look.colours(auth.getUserId(request)) });
+  });
+  app.post('/api/settings/colors', signedIn, (request, response) => {
+    const { colors, profileName, enabled } = request.body ?? {};
+    const userId = auth.getUserId(request);
+    look.saveColours(userId, { colors, profileName, enabled });
+    hub.emitToUser('colors:change', { colors, enabled }, userId);
+    response.json({ status: 'ok' });
+  });
+
+  app.get('/api/color-profiles', signedIn, (request, response) => {
+    response.json({ status: 'ok', profiles: look.colourProfiles(auth.getUserId(request)) });
+  });
+  app.post('/api/color-profiles', signedIn, (request, response) => {
+    const { name, colors } = request.body ?? {};
+    if (!name) {
+      refuse(response, 400, 'Name required');
+      return;
+    }
+    look.saveColourProfile(auth.getUserId(request), { name, colors });
+    response.json({ status: 'ok' });
+  });
+  app.delete('/api/color-profiles/:name', signedIn, (request, response) => {
+    look.deleteColourProfile(auth.getUserId(request), String(request.params.name));
+    response.json({ status: 'ok' });
+  });
+
+  app.get('/api/settings/brand-colours', signedIn, (request, response) => {
+    response.json({ status: 'ok', colours: look.brandColours(auth.getUserId(request)) });
+  });
+  app.post('/api/settings/brand-colours', signedIn, (request, response) => {
+    const { colours } = request.body ?? {};
+    if (!Array.isArray(colours)) {
+      refuse(response, 400, 'Colours must be an array');
+      return;
+    }
+    look.saveBrandColours(auth.getUserId(request), colours);
+    response.json({ status: 'ok', colours });
+  });
+}
+
+function registerSubtitleOffset({ app, auth }: ServerContext, look: LookSettings): void {
+  app.get('/api/settings/subtitle-offset', auth.requireAuth(), (request, response) => {
+    response.json({ status: 'ok', offset: look.subtitleOffset(auth.getUserId(request)) });
+  });
+  app.post('/api/settings/subtitle-offset', auth.requireAuth(), (request, response) => {
+    const { offset } = request.body ?? {};
+    if (typeof offset !== 'number' || offset < 70 || offset > 300) {
+      refuse(response, 400, 'Offset must be a number between 70 and 300');
+      return;
+    }
+    try {
+      look.saveSubtitleOffset(auth.getUserId(request), offset);
+      response.json({ status: 'ok', offset });
+    } catch {
+      refuse(response, 500, 'Failed to save subtitle offset');
+    }
+  });
+}
+
+function registerFont(server: ServerContext, look: LookSettings): void {
+  const { app, auth, hub } = server;
+
+  app.get('/api/settings/font', auth.requireAuth(), (request, response) => {
+    response.json({ status: 'ok', font: look.loadGlobalFontForUser(auth.getUserId(request)) });
+  });
+  app.post('/api/settings/font', auth.requireAuth(), (request, response) => {
+    const { font } = request.body ?? {};
+    const userId = auth.getUserId(request);
+    look.saveGlobalFont(userId, font);
+    hub.emitToUser('font:change', font, userId);
+    response.json({ status: 'ok' });
+  });
+
+  app.get('/api/render-settings/font/:token', (request, response) => {
+    try {
+      const userId = accountOfToken(server, request.params.token);
+      if (userId === null) refuse(response, 404, 'Invalid token');
+      else response.json({ status: 'ok', font: look.loadGlobalFontForUser(userId) });
+    } catch (error) {
+      console.error(`[Settings] Error loading render global_font: ${messageOf(error)}`);
+      refuse(response, 500, 'Failed to load font setting');
+    }
+  });
+}
+
+/** Any other setting of an account by its name; stands after every route with a name of its own. */
+export function registerNamedSettings({ app, auth, container }: ServerContext): void {
+  const settings = new SettingsRepository(container.resolve('database').getDb());
+
+  app.get('/api/settings/:key', auth.requireAuth(), (request, response) => {
+    const key = String(request.params.key);
+    if (key === 'ograf_ai_key') {
+      response.status(403).json({ error: 'AI credentials are private.' });
+      return;
+    }
+    if (!KEY.test(key)) {
+      refuse(response, 400, 'Invalid setting key');
+      return;
+    }
+    try {
+      response.json({ status: 'ok', value: settingOf(settings.get('user', auth.getUserId(request), key)) });
+    } catch (error) {
+      console.error(`[Settings] Error getting setting: ${messageOf(error)}`);
+      response.json({ status: 'ok', value: null });
+    }
+  });
+
+  app.post('/api/settings/:key', auth.requireAuth(), (request, response) => {
+    const key = String(request.params.key);
+    if (key === 'ograf_ai_provider' || key === 'ograf_ai_key') {
+      response.status(403).json({ error: 'Use the local AI provider settings API.' });
+      return;
+    }
+    if (!KEY.test(key)) {
+      refuse(response, 400, 'Invalid setting key');
+      return;
+    }
+    try {
+      settings.set('user', auth.getUserId(request), key, JSON.stringify(request.body?.value ?? null));
+      response.json({ status: 'ok' });
+    } catch (error) {
+      console.error(`[Settings] Error saving setting: ${messageOf(error)}`);
+      refuse(response, 500, 'Failed to save setting');
+    }
+  });
+}
+
+/** Older values are plain text rather than JSON. */
+function settingOf(stored: string | null): unknown {
+  if (stored === null) return null;
+  try {
+    return JSON.parse(stored);
+  } catch {
+    return stored;
+  }
+}

@@ -1,0 +1,43 @@
+import type { Request } from 'express';
+import type { UserRecord } from '../repositories/UserRepository.ts';
+import type { TemplateScope } from '../services/templates/TemplateScopes.ts';
+import { teamRoom } from '../socket/rooms.ts';
+import type { ServerContext } from './index.ts';
+
+/** What pages are told when the templates of an account or its team changed. */
+export interface TemplateCatalogUpdate {
+  action: 'upload' | 'metadata' | 'delete' | 'create' | 'update';
+  templateName: string | null;
+  teamId: number | null;
+  updatedAt: string;
+}
+
+/** Who asks for templates: a signed-in account, or the one whose render token a render page carries. */
+export function resolveTemplateRequestUser({ container }: ServerContext, request: Request): UserRecord | null {
+  if (request.user) return request.user;
+  const renderToken = request.get('X-Render-Token');
+  return (renderToken && container.resolve('userRepository').findByRenderToken(renderToken)) || null;
+}
+
+export function scopeOfRequest(server: ServerContext, request: Request): Promise<TemplateScope> {
+  const userId = resolveTemplateRequestUser(server, request)?.id;
+  return server.container.resolve('templateScopes').resolveTemplateScope(userId);
+}
+
+/** Tells the team's outputs and the account's own pages. */
+export function emitTemplateCatalogUpdated(
+  { container, hub, io }: ServerContext,
+  userId: number,
+  action: TemplateCatalogUpdate['action'],
+  templateName: string | null = null,
+): void {
+  const team = container.resolve('templateScopes').teamOf(userId);
+  const update: TemplateCatalogUpdate = {
+    action,
+    templateName,
+    teamId: team?.id ?? null,
+    updatedAt: new Date().toISOString(),
+  };
+  if (team?.broadcast_token) io.to(teamRoom(team.broadcast_token)).emit('templates:updated', update);
+  hub.emitToUser('templates:updated', update, userId);
+}

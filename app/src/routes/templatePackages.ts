@@ -1,0 +1,150 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { Request, Response } from 'express';
+import { config } from '../config/index.ts';
+import { upload } from '../middleware/uploads.ts';
+import { type CustomTemplate, findCustomTemplate } from '../services/templates/customTemplates.ts';
+import {
+  TEMPLATE_SHARE_MAX_BYTES,
+  type TemplateShareMetadata,
+  TemplateShares,
+} from '../services/templates/TemplateShares.ts';
+import { readMetadata, updateMetadata } from '../services/templates/templateMetadata.ts';
+import { filesBelow } from '../utils/filesBelow.ts';
+import { zipFiles } from '../utils/zip.ts';
+import type { ServerContext } from './index.ts';
+import { answeringRefusals, refusal } from './refusals.ts';
+import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
+
+const NO_PACKAGE = 'No file provided. Please upload a ZIP file containing your template.';
+const NO_ZIP = 'Only ZIP files are allowed. Please upload your template as a .zip file (e.g., my-template.zip)';
+const TOO_LARGE = 'Template package is larger than 24 MB';
+
+/** The life of custom templates: they come as packages, are changed, shared and removed. */
+export function registerTemplatePackages(server: ServerContext): void {
+  registerInstallation(server);
+  registerMetadata(server);
+  registerSharing(server);
+}
+
+function registerInstallation(server: ServerContext): void {
+  const { app, auth, container } = server;
+  const uploads = container.resolve('fileUploadService');
+
+  const install = answeringRefusals(async (request, response) => {
+    const { file } = request;
+    if (!file) throw refusal(400, NO_PACKAGE);
+    if (!/\.zip$/i.test(file.originalname)) throw refusal(400, NO_ZIP);
+    const { userId, scopeId } = await scopeOfRequest(server, request);
+    const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer);
+    await container.resolve('templateService').reloadCache();
+    emitTemplateCatalogUpdated(server, userId!, 'upload', result.template_name);
+    response.json({ status: 'ok', ...result });
+  });
+  app.post('/api/templates/upload', auth.requireAuth(), upload.single('template'), install);
+
+  const remove = answeringRefusals(async (request, response) => {
+    const name = request.body?.name;
+    if (!name) throw refusal(400, 'Template name required');
+    const { userId, scopeId } = await scopeOfRequest(server, request);
+    await uploads.deleteTemplate(scopeId!, name);
+    await container.resolve('templateService').reloadCache();
+    emitTemplateCatalogUpdated(server, userId!, 'delete', name);
+    response.json({ status: 'ok', message: `Template "${name}" deleted successfully` });
+  });
+  app.post('/api/templates/delete', auth.requireAuth(), remove);
+}
+
+async function templateOf(server: ServerContext, request: Request, name: unknown): Promise<CustomTemplate> {
+  const { scopeId } = await scopeOfRequest(server, request);
+  return findCustomTemplate(join(config.paths.userTemplates, scopeId!), name);
+}
+
+function registerMetadata(server: ServerContext): void {
+  const { app, auth, container } = server;
+
+  const read = answeringRefusals(async (request, response) => {
+    const { name } = request.query;
+    if (!name) throw refusal(400, 'name query param required');
+    const { folder } = await templateOf(server, request, name);
+    response.json({ status: 'ok', ...(await readMetadata(folder)) });
+  });
+  app.get('/api/templates/user-meta', auth.requireAuth(), read);
+
+  const update = answeringRefusals(async (request, response) => {
+    const { templateName, ...changes } = request.body ?? {};
+    if (!templateName) throw refusal(400, 'templateName required');
+    const { name, folder } = await templateOf(server, request, templateName);
+    await updateMetadata(folder, changes);
+    await container.resolve('templateService').reloadCache();
+    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'metadata', name);
+    response.json({ status: 'ok', message: 'Template metadata updated' });
+  });
+  app.post('/api/templates/update-meta', auth.requireAuth(), update);
+}
+
+function registerSharing(server: ServerContext): void {
+  const { app, auth, container } = server;
+  const shares = new TemplateShares();
+  const isMember = (teamId: number, userId: number) =>
+    container.resolve('teamRepository').findMember(teamId, userId) !== undefined;
+
+  const exportPackage = answeringRefusals(async (request, response) => {
+    const { name } = request.query;
+    if (!name) throw refusal(400, 'Template name required');
+    const template = await templateOf(server, request, name);
+    const limit = { maxBytes: TEMPLATE_SHARE_MAX_BYTES, failure: refusal(413, TOO_LARGE) };
+    const files = await filesBelow(template.folder, () => false);
+    await sendPackage(response, template.name, await zipFiles(template.folder, files, { limit }));
+  });
+  app.get('/api/templates/export-package', auth.requireAuth(), exportPackage);
+
+  const share = answeringRefusals(async (request, response) => {
+    const { packageBase64, receiverId, teamId, name } = request.body ?? {};
+    const data = Buffer.from(String(packageBase64 ?? ''), 'base64');
+    if (data.length === 0 || data.length > TEMPLATE_SHARE_MAX_BYTES) {
+      throw refusal(400, 'Template package is empty or too large');
+    }
+    const recipients = { receiverId: Number(receiverId) || null, teamId: Number(teamId) || null };
+    if (!recipients.receiverId && !recipients.teamId) throw refusal(400, 'A chat recipient is required');
+    const ownerId = auth.getUserId(request);
+    if (recipients.teamId && !isMember(recipients.teamId, ownerId)) {
+      throw new Error('Access denied: You are not a member of this team');
+    }
+    const { shareId, bytes } = await shares.add({ ownerId, ...recipients, name: String(name || '') }, data);
+    response.json({ status: 'ok', shareId, bytes });
+  });
+  app.post('/api/templates/share-package', auth.requireAuthOrRenderToken, share);
+
+  const fetchShare = answeringRefusals(async (request, response) => {
+    const found = await shares.readTemplateShare(String(request.params.shareId));
+    if (!found) throw refusal(404, 'This shared template is unavailable or has expired');
+    if (!mayRead(found.metadata, auth.getUserId(request))) {
+      throw refusal(403, 'This template was not shared with you');
+    }
+    await sendPackage(response, found.metadata.name, await readFile(found.zipPath));
+  });
+  app.get('/api/templates/share-package/:shareId', auth.requireAuthOrRenderToken, fetchShare);
+
+  function mayRead({ ownerId, receiverId, teamId }: TemplateShareMetadata, userId: number): boolean {
+    return userId === ownerId || userId === receiverId || (teamId !== null && isMember(teamId, userId));
+  }
+}
+
+/** Written piece by piece: the text of a whole package in one go would hold up everything else. */
+async function sendPackage(response: Response, name: string, data: Buffer): Promise<void> {
+  response.type('json');
+  await pipeline(Readable.from(packageJson(name, data)), response);
+}
+
+function* packageJson(name: string, data: Buffer) {
+  const pieceLength = 3 * 64 * 1024;
+  const head = JSON.stringify({ status: 'ok', name, bytes: data.length });
+  yield `${head.slice(0, -1)},"packageBase64":"`;
+  for (let start = 0; start < data.length; start += pieceLength) {
+    yield data.toString('base64', start, start + pieceLength);
+  }
+  yield '"}';
+}

@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { config } from '../config/index.ts';
+import { messageOf } from '../utils/errors.ts';
+import { entriesOf } from '../utils/filesBelow.ts';
+import { zipFiles } from '../utils/zip.ts';
+import type { ServerContext } from './index.ts';
+import { scopeOfRequest } from './templateCallers.ts';
+
+const SAMPLE = 'RU3';
+
+export function registerTemplateList(server: ServerContext): void {
+  const { app, auth, container } = server;
+  const templates = container.resolve('templateService');
+
+  app.get('/api/templates', async (request, response) => {
+    const { userId, teamId, scopeId } = await scopeOfRequest(server, request);
+    if (teamId !== null) response.set('X-Torva-Template-Team', String(teamId));
+    response.json(await templates.getTemplates(userId, scopeId));
+  });
+
+  app.post('/api/templates/reload', async (request, response) => {
+    const { userId, scopeId } = await scopeOfRequest(server, request);
+    await templates.reloadCache();
+    const { length: count } = await templates.getTemplates(userId, scopeId);
+    response.json({ status: 'ok', message: 'Templates reloaded', count });
+  });
+
+  app.get('/api/templates/download-sample', async (_request, response) => {
+    try {
+      const zip = await sampleZip();
+      if (!zip) {
+        response.status(404).json({ status: 'error', error: 'Sample template not found' });
+        return;
+      }
+      response.set('Content-Disposition', `attachment; filename="${SAMPLE}-sample-template.zip"`);
+      response.type('application/zip').send(zip);
+    } catch (error) {
+      console.error('[Server] Error creating sample template ZIP:', error);
+      response.status(500).json({ status: 'error', error: messageOf(error) });
+    }
+  });
+
+  app.post('/api/templates/order', auth.requireAuth(), (request, response) => {
+    const { order } = request.body ?? {};
+    if (!Array.isArray(order)) {
+      response.status(400).json({ status: 'error', error: 'Order array is required' });
+      return;
+    }
+    templates.saveTemplateOrder(order, auth.getUserId(request));
+    response.json({ status: 'ok', message: 'Template order saved' });
+  });
+}
+
+/** The program's own template as a package to start from; nothing when this installation has none. */
+async function sampleZip(): Promise<Buffer | null> {
+  const folder = join(config.paths.appSourceTemplates, SAMPLE);
+  const files = entriesOf(folder).filter((entry) => entry.isFile());
+  if (files.length === 0) return null;
+  return zipFiles(
+    folder,
+    files.map(({ name }) => join(folder, name)),
+    { under: `${SAMPLE}/` },
+  );
+}
