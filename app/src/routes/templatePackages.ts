@@ -1,11 +1,12 @@
-import { readFile } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setImmediate } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { config } from '../config/index.ts';
 import { upload } from '../middleware/uploads.ts';
-import { type CustomTemplate, findCustomTemplate } from '../services/templates/customTemplates.ts';
+import { type CustomTemplate, findCustomTemplate, templateNameOf } from '../services/templates/customTemplates.ts';
 import {
   TEMPLATE_SHARE_MAX_BYTES,
   type TemplateShareMetadata,
@@ -93,11 +94,13 @@ function registerSharing(server: ServerContext): void {
 
   const exportPackage = answeringRefusals(async (request, response) => {
     const { name } = request.query;
-    if (!name) throw refusal(400, 'Template name required');
+    if (!templateNameOf(name)) throw refusal(400, 'Template name required');
     const template = await templateOf(server, request, name);
     const limit = { maxBytes: TEMPLATE_SHARE_MAX_BYTES, failure: refusal(413, TOO_LARGE) };
     const files = await filesBelow(template.folder, () => false);
-    await sendPackage(response, template.name, await zipFiles(template.folder, files, { limit }));
+    const pieces = await zipFiles(template.folder, files, { limit });
+    const bytes = pieces.reduce((total, { length }) => total + length, 0);
+    await sendPackage(response, { name: template.name, bytes }, pieces);
   });
   app.get('/api/templates/export-package', auth.requireAuth(), exportPackage);
 
@@ -124,7 +127,8 @@ function registerSharing(server: ServerContext): void {
     if (!mayRead(found.metadata, auth.getUserId(request))) {
       throw refusal(403, 'This template was not shared with you');
     }
-    await sendPackage(response, found.metadata.name, await readFile(found.zipPath));
+    const { size: bytes } = await stat(found.zipPath);
+    await sendPackage(response, { name: found.metadata.name, bytes }, createReadStream(found.zipPath));
   });
   app.get('/api/templates/share-package/:shareId', auth.requireAuthOrRenderToken, fetchShare);
 
@@ -134,17 +138,24 @@ function registerSharing(server: ServerContext): void {
 }
 
 /** Written piece by piece: the text of a whole package in one go would hold up everything else. */
-async function sendPackage(response: Response, name: string, data: Buffer): Promise<void> {
+async function sendPackage(
+  response: Response,
+  { name, bytes }: { name: string; bytes: number },
+  pieces: Iterable<Buffer> | AsyncIterable<Buffer>,
+): Promise<void> {
   response.type('json');
-  await pipeline(Readable.from(packageJson(name, data)), response);
+  await pipeline(packageJson(JSON.stringify({ status: 'ok', name, bytes }), pieces), response);
 }
 
-function* packageJson(name: string, data: Buffer) {
-  const pieceLength = 3 * 64 * 1024;
-  const head = JSON.stringify({ status: 'ok', name, bytes: data.length });
+async function* packageJson(head: string, pieces: Iterable<Buffer> | AsyncIterable<Buffer>) {
   yield `${head.slice(0, -1)},"packageBase64":"`;
-  for (let start = 0; start < data.length; start += pieceLength) {
-    yield data.toString('base64', start, start + pieceLength);
+  let rest = Buffer.alloc(0);
+  for await (const piece of pieces) {
+    const data = Buffer.concat([rest, piece]);
+    const whole = data.length - (data.length % 3);
+    yield data.toString('base64', 0, whole);
+    rest = data.subarray(whole);
+    await setImmediate();
   }
-  yield '"}';
+  yield `${rest.toString('base64')}"}`;
 }

@@ -56,9 +56,6 @@ async function sampleZip(): Promise<Buffer | null> {
   const folder = join(config.paths.appSourceTemplates, SAMPLE);
   const files = entriesOf(folder).filter((entry) => entry.isFile());
   if (files.length === 0) return null;
-  return zipFiles(
-    folder,
-    files.map(({ name }) => join(folder, name)),
-    { under: `${SAMPLE}/` },
-  );
+  const paths = files.map(({ name }) => join(folder, name));
+  return Buffer.concat(await zipFiles(folder, paths, { under: `${SAMPLE}/` }));
 }

@@ -9,7 +9,7 @@ interface ZipOptions {
   limit?: { maxBytes: number; failure: Error };
 }
 
-/** A ZIP of these files, named from the folder on, held in memory. */
+/** A ZIP of these files, named from the folder on, held in memory as the pieces that it was written in. */
 export async function zipFiles(folder: string, paths: string[], { under = '', limit }: ZipOptions = {}) {
   const zip = new ZipFile();
   let open: ReadStream | undefined;
@@ -31,7 +31,7 @@ export async function zipFiles(folder: string, paths: string[], { under = '', li
   }
 }
 
-async function collected(stream: NodeJS.ReadableStream, limit: ZipOptions['limit']): Promise<Buffer> {
+async function collected(stream: NodeJS.ReadableStream, limit: ZipOptions['limit']): Promise<Buffer[]> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of stream as AsyncIterable<Buffer>) {
@@ -39,5 +39,5 @@ async function collected(stream: NodeJS.ReadableStream, limit: ZipOptions['limit
     if (limit && size > limit.maxBytes) throw limit.failure;
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks);
+  return chunks;
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, realpathSync, renameSync } from 'node:fs';
+import { existsSync, realpathSync, renameSync, statSync } from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { messageOf, ServiceError } from '../../utils/errors.ts';
@@ -11,11 +11,17 @@ export interface CustomTemplate {
   folder: string;
 }
 
+/** The folder's name that stands for what a page calls a template. */
+export function templateNameOf(name: unknown): string {
+  return plainFileName(basename(String(name ?? '')));
+}
+
 /** A template of a scope by the name that a page gives. */
 export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTemplate {
-  const safeName = plainFileName(basename(String(name)));
+  const safeName = templateNameOf(name);
   const folder = join(scopeFolder, safeName);
-  if (!existsSync(folder)) throw new ServiceError('Template not found', { statusCode: 404 });
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory())
+    throw new ServiceError('Template not found', { statusCode: 404 });
   if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {
     throw new ServiceError('Invalid template path', { statusCode: 400 });
   }
