@@ -33,6 +33,7 @@ test('hostile archives are refused with their own message and leave nothing behi
     ],
     [[{ name: 'liar', data: Buffer.alloc(5_000_000), declaredSize: 9 }], 'Wrong size declared in template ZIP: liar'],
     [[{ name: 'liar', data: 'short', declaredSize: 9 }], 'Wrong size declared in template ZIP: liar'],
+    [[{ name: 'a' }, { name: 'a/b.html' }], 'Unusable file in template ZIP: a/b.html'],
   ];
   for (const [entries, message] of cases) {
     await assert.rejects(service.inspectBuffer(rawZip(entries)), { message, statusCode: 400 });

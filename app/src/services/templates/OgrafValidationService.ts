@@ -109,11 +109,12 @@ export class OgrafValidationService {
   private async officialIssues(manifest: unknown, options: SchemaOptions): Promise<ValidationIssue[]> {
     if (options.officialSchema === false || !isRecord(manifest) || manifest.$schema !== this.schemaUrl) return [];
     try {
-      return await this.validateManifestOfficial(manifest);
+      await this.getOfficialValidator();
     } catch (error) {
       const message = `Official OGRAPH schema validation was unavailable: ${messageOf(error)}`;
       return [issue(options.requireOfficialSchema ? 'error' : 'warning', 'schema.unavailable', '/$schema', message)];
     }
+    return this.validateManifestOfficial(manifest);
   }
 
   private async compileOfficialValidator(): Promise<ValidateFunction> {

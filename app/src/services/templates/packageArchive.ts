@@ -4,7 +4,7 @@ import { dirname, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { crc32 } from 'node:zlib';
 import { type Entry, fromBufferPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
-import { ServiceError } from '../../utils/errors.ts';
+import { codeOf, ServiceError } from '../../utils/errors.ts';
 import { inside } from '../../utils/paths.ts';
 
 /** One file or folder of an archive, as far as the rules for packages look at it. */
@@ -82,20 +82,14 @@ async function unpackEntry(zip: ZipFile, entry: NamedEntry, folder: string): Pro
   const name = posix.normalize(entry.fileName.replaceAll('\\', '/'));
   const path = inside(folder, name);
   if (!path || name.split('/').some(isJunk)) return;
-  if (name.endsWith('/')) {
-    await mkdir(path, { recursive: true });
-    return;
-  }
-  await mkdir(dirname(path), { recursive: true });
   try {
-    await pipeline(
-      await zip.openReadStreamPromise(entry),
-      (content) => asDeclared(content, entry),
-      createWriteStream(path),
-    );
+    await mkdir(name.endsWith('/') ? path : dirname(path), { recursive: true });
+    if (name.endsWith('/')) return;
+    const content = await zip.openReadStreamPromise(entry);
+    await pipeline(content, (bytes) => asDeclared(bytes, entry), createWriteStream(path));
   } catch (error) {
-    if (error instanceof ServiceError || isSystemError(error)) throw error;
-    throw refusal(`Damaged file in template ZIP: ${name}`);
+    if (error instanceof ServiceError || isOurFault(error)) throw error;
+    throw refusal(`Unusable file in template ZIP: ${name}`);
   }
 }
 
@@ -110,7 +104,11 @@ async function* asDeclared(content: AsyncIterable<Buffer>, entry: NamedEntry) {
     yield chunk;
   }
   if (size !== entry.uncompressedSize) throw refusal(`Wrong size declared in template ZIP: ${entry.fileName}`);
-  if (checksum !== entry.crc32) throw refusal(`Damaged file in template ZIP: ${entry.fileName}`);
+  if (checksum !== entry.crc32) throw refusal(`Unusable file in template ZIP: ${entry.fileName}`);
 }
 
-const isSystemError = (error: unknown) => error instanceof Error && 'syscall' in error;
+/** A full disk, say; but not a name that no file can have, or data that can't be unpacked. */
+function isOurFault(error: unknown): boolean {
+  const namesAtFault = ['EEXIST', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG', 'EINVAL'];
+  return error instanceof Error && 'syscall' in error && !namesAtFault.includes(codeOf(error) ?? '');
+}
