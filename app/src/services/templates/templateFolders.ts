@@ -78,7 +78,9 @@ function foldersOf(root: string, files: string[]): Map<string, string[]> {
   const folders = new Map<string, string[]>();
   for (const path of files) {
     const [folder = '', file = '', ...deeper] = relative(root, path).split(sep);
-    if (file && deeper.length === 0) folders.set(folder, [...(folders.get(folder) ?? []), file]);
+    if (!file || deeper.length > 0) continue;
+    if (!folders.has(folder)) folders.set(folder, []);
+    folders.get(folder)!.push(file);
   }
   return folders;
 }
