@@ -2,6 +2,7 @@ import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './index.ts';
+import { accountOfToken } from './renderTokens.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
   /** Tells the account's pages and the outputs of the teams it owns. */
@@ -17,14 +18,14 @@ export function newsPaletteController({ io, hub, container }: ServerContext): Ne
 }
 
 export function registerNewsPaletteRoutes(server: ServerContext): void {
-  const { app, auth, container } = server;
+  const { app, auth } = server;
   const palettes = newsPaletteController(server);
 
   app.get('/api/settings/news-suite-package', auth.requireAuth(), palettes.get);
   app.post('/api/settings/news-suite-package', auth.requireAuth(), palettes.save);
   app.get('/api/render-settings/news-suite-package/:token', (request, response) => {
     try {
-      const userId = accountOfToken(request.params.token);
+      const userId = accountOfToken(server, request.params.token);
       if (userId) palettes.answer(request, response, userId);
       else response.status(404).json({ status: 'error', error: 'Invalid render token.' });
     } catch (error) {
@@ -32,13 +33,4 @@ export function registerNewsPaletteRoutes(server: ServerContext): void {
       response.status(500).json({ status: 'error', error: 'Unable to load render package colours.' });
     }
   });
-
-  /** A team's outputs show the colours of the team's owner. */
-  function accountOfToken(token: string): number | null {
-    const account = container.resolve('userRepository').findByRenderToken(token);
-    if (account) return account.id;
-    const teams = container.resolve('teamRepository');
-    const team = teams.findByBroadcastToken(token);
-    return (team && teams.getOwner(team.id)?.user_id) ?? null;
-  }
 }
