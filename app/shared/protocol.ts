@@ -28,3 +28,22 @@ export interface GraphicCommand {
   /** Seconds that the controller will leave it on air, for the clocks of other controllers; 0: until taken out. */
   hold?: number;
 }
+
+/** The `itemId` under which render pages and controllers talk about the whole air, over the relayed event `template:size`. */
+export const AIR = 'air';
+
+/** A controller that has just connected asks what is on air; every render page of the account answers. */
+export interface AirQuestion {
+  itemId: typeof AIR;
+  asks: true;
+}
+
+/**
+ * What a render page shows: its answer, and its greeting whenever it has connected. A controller that knows of more on
+ * that output sends those commands again, so a page that was restarted or opened late shows what is on air.
+ */
+export interface AirReport {
+  itemId: typeof AIR;
+  output: 1 | 2;
+  graphics: { command: GraphicCommand; since: number }[];
+}

@@ -1,4 +1,10 @@
-import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import {
+  AIR,
+  type AirQuestion,
+  type AirReport,
+  type GraphicCommand,
+  type RenderTarget,
+} from '../../../shared/protocol.ts';
 import { onDeskRequest } from '../../shared/deskChannel.ts';
 import { openSocket } from '../../shared/socket.ts';
 import type { OnAir } from '../model/air.ts';
@@ -8,7 +14,7 @@ import { rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
-import { onCleared, onCommand, onEndedItself, perform, press, putIn, setAlarm } from './playout.ts';
+import { onCleared, onCommand, onEndedItself, onReport, perform, press, putIn, setAlarm } from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { loadTemplates } from './templates.ts';
@@ -23,6 +29,7 @@ export function goLive(): void {
   onDeskRequest(({ open }) => openFile(open));
   socket.on('connect', () => {
     desk.set({ connected: true });
+    sendEvent('template:size', { itemId: AIR, asks: true } satisfies AirQuestion);
     void readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));
@@ -39,6 +46,7 @@ export function goLive(): void {
   ];
   for (const [event, target] of relayed) socket.on(event, (command: GraphicCommand) => onCommand(command, target));
   socket.on('clear:all', onCleared);
+  socket.on('template:size', (report: AirReport) => report.itemId === AIR && report.graphics && onReport(report));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
   socket.on('control:play', toggle);

@@ -1,4 +1,4 @@
-import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { request } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { type Air, afterCommand, endOf, type OnAir, outputsOf, targetOf, without } from '../model/air.ts';
@@ -113,6 +113,24 @@ export const onCleared = () => {
   desk.set({ runs: {} });
   changeAir(new Map());
 };
+
+/** How long a command may be under way: what went on air just now can't be missing from a report yet. */
+const SETTLED_MS = 1500;
+
+/** A render page tells what it shows: what nobody here knew of is on air, and what it lacks is sent to it again. */
+export function onReport({ output, graphics }: AirReport): void {
+  let { air } = desk.get();
+  for (const { command, since } of graphics) {
+    if (air.get(command.itemId)?.outputs.includes(output)) continue;
+    air = afterCommand(air, { ...command, animation: 'animate-in' }, output, since);
+  }
+  if (air !== desk.get().air) changeAir(air);
+  const shown = new Set(graphics.map(({ command }) => command.itemId));
+  for (const [key, { command, outputs, since }] of air) {
+    if (shown.has(key) || !outputs.includes(output) || since > Date.now() - SETTLED_MS) continue;
+    tell({ ...command, animation: 'animate-in' }, output, `${titleIn(desk.get(), key)} is not on output ${output}`);
+  }
+}
 
 export const onEndedItself = (itemId: string) => changeAir(without(desk.get().air, itemId));
 

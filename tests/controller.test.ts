@@ -1,0 +1,86 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Socket } from 'socket.io-client';
+import { connectPage, registerAccount } from './support/accounts.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let browser: Browser;
+let output: Socket;
+
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
+  mkdirSync(join(server.folder, '.torva'), { recursive: true });
+  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
+  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  output = await connectPage(server.url, { renderToken: render_token });
+  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+});
+after(async () => {
+  await browser?.close();
+  output?.close();
+  await server?.stop();
+});
+
+/** The next command that reaches output 1. */
+const nextCommand = () => new Promise<Record<string, unknown>>((heard) => output.once('update:render1', heard));
+
+async function holdKey(page: Page, name: RegExp, ms: number) {
+  await page.getByRole('button', { name }).hover();
+  await page.mouse.down();
+  await page.waitForTimeout(ms);
+  await page.mouse.up();
+}
+
+test('a new user adds a lower third, types a name, plays it, corrects it on air and takes it out', async () => {
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Lower third', exact: true }).click();
+  await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Ada Exmaple');
+
+  const played = nextCommand();
+  await page.keyboard.press('F1');
+  const { itemId, ...shown } = await played;
+  assert.equal(shown.animation, 'animate-in');
+  assert.equal(shown.f0, 'Ada Exmaple');
+  const tally = page.getByLabel('Output 1');
+  await tally.getByText('ON AIR').waitFor();
+
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('Ada Example');
+  await page.getByText('1 not sent').waitFor();
+  const corrected = nextCommand();
+  await page.keyboard.press('F4');
+  assert.equal((await corrected).f0, 'Ada Example');
+  await page.getByText('1 not sent').waitFor({ state: 'detached' });
+
+  const gone = nextCommand();
+  await holdKey(page, /^F2 Out/, 600);
+  assert.deepEqual(await gone, { itemId, template: 'RU3/RU3.html', animation: 'animate-out' });
+  await tally.getByText('Clear').waitFor();
+
+  await page.reload();
+  await page.getByText('Ada Example').first().waitFor();
+  await page.close();
+});
+
+test('a click on a key of the bottom row is not enough, and a timed graphic goes out by itself', async () => {
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const heard: unknown[] = [];
+  output.on('update:render1', ({ animation }) => heard.push(animation));
+  const length = page.getByLabel('Length');
+  await length.fill('0:01');
+  await length.press('Enter');
+  await page.getByRole('button', { name: /^F1 In/ }).click();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('F1');
+  await page.getByText(/^Played/).waitFor();
+  assert.deepEqual(heard, ['animate-in', 'animate-out']);
+  await page.close();
+});
