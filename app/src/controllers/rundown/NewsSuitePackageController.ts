@@ -5,7 +5,7 @@ import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackage
 import { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { isNothing, numericReading } from '../../utils/looseValues.ts';
-import { type Body, bodyOf } from './requests.ts';
+import { type Body, bodyOf } from '../answers.ts';
 
 type Publish = (colours: NewsSuitePalette, userId: number, playlistId?: number | null) => void;
 

@@ -8,18 +8,8 @@ import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { leadingNumber } from '../../utils/looseValues.ts';
-import {
-  answering,
-  type Body,
-  bodyOf,
-  needFilled,
-  needList,
-  needPresent,
-  Refusal,
-  refusing,
-  rundownIdOf,
-  rundownIdOfOrder,
-} from './requests.ts';
+import { answering, type Body, bodyOf, refusal, refusing } from '../answers.ts';
+import { needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
 
 type Change = (userId: number, body: Body) => { playlist: PlaylistItem[]; [key: string]: unknown };
 
@@ -33,7 +23,7 @@ export class PlaylistController {
     private readonly publishNewsSuitePalette: (colours: NewsSuitePalette, userId: number) => void,
   ) {}
 
-  readonly get = answering((request, response) => {
+  readonly get = answering('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
     const rundown = rundownIdOf(request.query.playlistId);
     try {
@@ -41,7 +31,7 @@ export class PlaylistController {
         rundown ? this.playlistService.getPlaylistById(userId, rundown) : this.playlistService.getUserPlaylist(userId),
       );
     } catch (error) {
-      throw messageOf(error) === PLAYLIST_NOT_FOUND ? new Refusal('Playlist not found', 404) : error;
+      throw messageOf(error) === PLAYLIST_NOT_FOUND ? refusal('Playlist not found', 404) : error;
     }
   });
 
@@ -85,7 +75,7 @@ export class PlaylistController {
     needFilled('missing bucketId', bucketId);
     const rundown = rundownIdOf(playlistId);
     const ids = itemIds === undefined ? undefined : needList('itemIds must be a non-empty array', itemIds);
-    if (ids?.length === 0) throw new Refusal('itemIds must be a non-empty array');
+    if (ids?.length === 0) throw refusal('itemIds must be a non-empty array');
     const playlist = this.playlistService.uncoupleItems(userId, String(bucketId), rundown, ids);
     return { bucketId, itemIds: ids ?? null, playlist };
   });
@@ -101,7 +91,7 @@ export class PlaylistController {
 
   readonly setBucketMeta = this.pushed((userId, { bucketId, name, collapsed, playlistId }) => {
     needFilled('missing bucketId', bucketId);
-    if (name === undefined && collapsed === undefined) throw new Refusal('missing name or collapsed');
+    if (name === undefined && collapsed === undefined) throw refusal('missing name or collapsed');
     const rundown = rundownIdOf(playlistId);
     const meta = { ...(name !== undefined && { name }), ...(collapsed !== undefined && { collapsed }) };
     const playlist = this.playlistService.updateBucketMeta(userId, String(bucketId), meta, rundown);
@@ -146,7 +136,7 @@ function itemOr404<Result>(work: () => Result): Result {
   try {
     return work();
   } catch (error) {
-    throw messageOf(error) === ITEM_NOT_FOUND ? new Refusal(ITEM_NOT_FOUND, 404) : error;
+    throw messageOf(error) === ITEM_NOT_FOUND ? refusal(ITEM_NOT_FOUND, 404) : error;
   }
 }
 

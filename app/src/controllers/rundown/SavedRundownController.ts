@@ -2,7 +2,8 @@ import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
 import type { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import { type ProjectService, SAVED_RUNDOWN_NOT_FOUND } from '../../services/rundown/ProjectService.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { answering, bodyOf, needFilled, Refusal, refusing } from './requests.ts';
+import { answering, bodyOf, refusal, refusing } from '../answers.ts';
+import { needFilled } from './requests.ts';
 
 /** Saved rundowns over HTTP, where they are called files. */
 export class SavedRundownController {
@@ -12,7 +13,7 @@ export class SavedRundownController {
     private readonly authMiddleware: AuthMiddleware,
   ) {}
 
-  readonly save = answering((request, response) => {
+  readonly save = answering('message', (request, response) => {
     const { filename, playlist, newsSuitePalette } = bodyOf(request);
     needFilled('missing filename', filename);
     const userId = this.authMiddleware.getUserId(request);
@@ -20,7 +21,7 @@ export class SavedRundownController {
     response.json({ status: 'ok', file });
   });
 
-  readonly list = answering((request, response) => {
+  readonly list = answering('message', (request, response) => {
     response.json(this.projectService.listPlaylists(this.authMiddleware.getUserId(request)));
   });
 
@@ -35,20 +36,20 @@ export class SavedRundownController {
     });
   });
 
-  readonly delete = answering((request, response) => {
+  readonly delete = answering('message', (request, response) => {
     const { file } = bodyOf(request);
     needFilled('missing file', file);
     try {
       this.projectService.deletePlaylist(this.authMiddleware.getUserId(request), file as string);
     } catch (error) {
-      throw messageOf(error) === SAVED_RUNDOWN_NOT_FOUND ? new Refusal('not found', 404) : error;
+      throw messageOf(error) === SAVED_RUNDOWN_NOT_FOUND ? refusal('not found', 404) : error;
     }
     response.json({ status: 'ok', message: 'deleted' });
   });
 
   readonly deleteEmpty = refusing((request, response) => {
     const { file } = bodyOf(request);
-    if (typeof file !== 'string' || !file.trim()) throw new Refusal('missing file');
+    if (typeof file !== 'string' || !file.trim()) throw refusal('missing file');
     const userId = this.authMiddleware.getUserId(request);
     response.json({ status: 'ok', deleted: this.projectService.deletePlaylist(userId, file, { onlyIfEmpty: true }) });
   });

@@ -5,8 +5,7 @@ import type { SchedulerService } from '../../services/scheduler/SchedulerService
 import type { TeamService } from '../../services/TeamService.ts';
 import { teamRoom } from '../../socket/rooms.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
-import { type Body, bodyOf } from '../rundown/requests.ts';
+import { answering, type Body, bodyOf } from '../answers.ts';
 
 type Change = (scope: SchedulerScope, body: Body, editor: number) => { update: Body; answer: Body };
 
@@ -19,10 +18,14 @@ export class SchedulerController {
     private readonly io: Server,
   ) {}
 
-  readonly read = answering('Failed to load scheduler:', (request, response) => {
-    const scope = this.resolveSchedulerScope(request);
-    response.json({ status: 'ok', ...this.scheduler.read(scope, request.query) });
-  });
+  readonly read = answering(
+    'message',
+    (request, response) => {
+      const scope = this.resolveSchedulerScope(request);
+      response.json({ status: 'ok', ...this.scheduler.read(scope, request.query) });
+    },
+    '[PlaylistScheduler] Failed to load scheduler:',
+  );
 
   readonly saveBlock = this.changing('Failed to save block:', (scope, body, editor) => {
     const saved = this.scheduler.saveBlock(scope.owner, body, editor);
@@ -39,12 +42,13 @@ export class SchedulerController {
   });
 
   private changing(failure: string, change: Change): RequestHandler {
-    return answering(failure, (request, response) => {
+    const handle = (request: Request, response: Response) => {
       const scope = this.resolveSchedulerScope(request);
       const { update, answer } = change(scope, bodyOf(request), request.user!.id);
       this.emitSchedulerUpdate(scope, { ...update, serverTime: new Date().toISOString() });
       response.json({ status: 'ok', ...answer });
-    });
+    };
+    return answering('message', handle, `[PlaylistScheduler] ${failure}`);
   }
 
   private resolveSchedulerScope(request: Request): SchedulerScope {
@@ -57,16 +61,4 @@ export class SchedulerController {
     else if (team?.broadcast_token)
       this.io.to(teamRoom(team.broadcast_token)).emit('playlist-scheduler:update', update);
   }
-}
-
-function answering(failure: string, handle: (request: Request, response: Response) => void): RequestHandler {
-  return (request, response) => {
-    try {
-      handle(request, response);
-    } catch (error) {
-      const status = (error instanceof ServiceError && error.statusCode) || 500;
-      if (status === 500) console.error('[PlaylistScheduler]', failure, error);
-      response.status(status).json({ status: 'error', message: messageOf(error) });
-    }
-  };
 }

@@ -222,10 +222,6 @@ export class PlaylistService {
     return this.rows.itemIdIsTaken(itemId) ? this.generateUniqueItemId() : itemId;
   }
 
-  normalizePlaylistPositions(playlistId: RundownId): void {
-    if (playlistId) this.rows.renumber(playlistId);
-  }
-
   private target(userId: number, playlistId: RundownId): number {
     return playlistId ? this.ensureUserPlaylist(userId, playlistId) : this.ensureDefaultPlaylist(userId);
   }
