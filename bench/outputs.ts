@@ -1,0 +1,125 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { PICTURE_MEMORY } from '../app/src/ndi/helpers.ts';
+import { NdiService } from '../app/src/ndi/NdiService.ts';
+import type { SenderCommand, SenderReport } from '../app/src/ndi/senderMessages.ts';
+import { syntheticPlatform } from '../tests/support/paintedPages.ts';
+import { percentile, type Row } from './report.ts';
+
+export const name = 'Two outputs at 50 pictures a second, from the engine to the native call';
+
+const SECONDS = 10;
+const FPS = 50;
+const EXPECTED = 2 * FPS * SECONDS;
+
+interface Road {
+  delays: number[];
+  sent: number;
+  dropped: number;
+  /** Time of the main event loop for each picture. */
+  loopMs: number;
+}
+
+export async function run(): Promise<Row[]> {
+  const registry = mkdtempSync(join(tmpdir(), 'torva-bench-'));
+  process.env.TORVA_NDI_LOOPBACK_DIR = registry;
+  const plain = await plainMessages();
+  const engine = await throughEngine();
+  rmSync(registry, { recursive: true, force: true });
+
+  const late = (road: Road) => percentile(road.delays, 0.95);
+  const row = (what: string, figure: (road: Road) => string, target: string, reached: boolean): Row => {
+    return { what, measured: figure(engine), baseline: `${figure(plain)} (in plain messages)`, target, reached };
+  };
+  return [
+    row('pictures sent', ({ sent }) => `${sent} of ${EXPECTED}`, 'all', engine.sent >= EXPECTED * 0.99),
+    row('pictures dropped by the sender', ({ dropped }) => String(dropped), '0', engine.dropped === 0),
+    row('95th percentile', (road) => `${late(road).toFixed(1)} ms`, 'under 20 ms', late(engine) < 20),
+    row('main loop for one picture', ({ loopMs }) => `${loopMs.toFixed(2)} ms`, 'under 2 ms', engine.loopMs < 2),
+  ];
+}
+
+/** The whole engine: synthetic pages painted at full rate, its loops and sound, the real sender process. */
+async function throughEngine(): Promise<Road> {
+  const platform = syntheticPlatform();
+  const handedOver = new Map<string, number>();
+  const delays: number[] = [];
+  let measuring = false;
+  const launch = platform.startHelper;
+  platform.startHelper = (script, options) => {
+    const child = launch(script, options);
+    timePictures(child, (timecode, end) => {
+      const begun = handedOver.get(timecode);
+      if (measuring && begun !== undefined) delays.push(end - begun);
+    });
+    return child;
+  };
+  const engine = new NdiService(platform, { logger: {}, programOutputFrameRate: FPS, ndiModuleName: 'loopback-ndi' });
+  await engine.start({ serverBaseUrl: 'http://127.0.0.1:9156', renderToken: 'bench' });
+  for (const id of ['render1', 'render2']) {
+    engine.subscribeOutputStream(id, {
+      video: ({ timecode }) => handedOver.set(`${id} ${timecode}`, performance.now()),
+    });
+  }
+  await pause(2000);
+  measuring = true;
+  const before = performance.eventLoopUtilization();
+  await pause(SECONDS * 1000);
+  measuring = false;
+  const { active } = performance.eventLoopUtilization(before);
+  await engine.stop();
+  return { delays, sent: delays.length, dropped: dropped(platform.helpers), loopMs: active / delays.length };
+}
+
+const drops = new WeakMap<ChildProcess, number>();
+const dropped = (helpers: ChildProcess[]) => helpers.reduce((sum, helper) => sum + (drops.get(helper) ?? 0), 0);
+
+/** Tells when each picture's native call began, as far as this side can know: its report less the call itself. */
+function timePictures(child: ChildProcess, tell: (picture: string, end: number) => void): void {
+  const timecodes = new Map<string, string>();
+  const send = child.send.bind(child) as (message: unknown, ...rest: unknown[]) => boolean;
+  child.send = ((message: SenderCommand, ...rest: unknown[]) => {
+    if (message.type === 'video') {
+      timecodes.set(`${message.outputId} ${message.id}`, `${message.outputId} ${message.frame.timecode}`);
+    }
+    return send(message, ...rest);
+  }) as ChildProcess['send'];
+  child.on('message', (report: SenderReport) => {
+    if (report.type === 'video-dropped') drops.set(child, (drops.get(child) ?? 0) + 1);
+    if (report.type !== 'video-sent') return;
+    const picture = timecodes.get(`${report.outputId} ${report.id}`);
+    if (picture) tell(picture, performance.now() - report.nativeSendMs);
+  });
+}
+
+/** The same pictures at the same rate inside messages to a process that only says when they came. */
+async function plainMessages(): Promise<Road> {
+  const child = fork(fileURLToPath(new URL('./support/pictureEcho.ts', import.meta.url)), {
+    serialization: 'advanced',
+    env: { ...process.env, ...PICTURE_MEMORY },
+  });
+  const picture = Buffer.alloc(1920 * 1080 * 4, 1);
+  const begun: number[] = [];
+  const delays: number[] = [];
+  let lost = 0;
+  child.on('message', (id: number) => delays.push(performance.now() - begun[id]!));
+  await pause(500);
+  const before = performance.eventLoopUtilization();
+  const start = performance.now();
+  for (let id = 0; id < EXPECTED; id += 1) {
+    const due = start + Math.floor(id / 2) * (1000 / FPS);
+    while (performance.now() < due) await pause(Math.max(1, due - performance.now()));
+    begun[id] = performance.now();
+    // the same rule as the engine's: two outputs with two pictures on the way each
+    if (id - lost - delays.length >= 4) lost += 1;
+    else child.send({ id, picture });
+  }
+  const { active } = performance.eventLoopUtilization(before);
+  await pause(500);
+  child.kill();
+  return { delays, sent: delays.length, dropped: lost, loopMs: active / delays.length };
+}
