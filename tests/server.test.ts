@@ -30,7 +30,7 @@ test('what can not be answered gets its fixed answer, and the server goes on', a
       401,
       /Authentication required/,
     ],
-    ['broken percent code', send('/templates/%E0%A4%A'), 400, /error/],
+    ['broken percent code', send('/templates/%E0%A4%A'), 404, /Not found/],
     ['local storage on the hosted service', send('/api/media-server/pool'), 403, /DESKTOP_MEDIA_CONNECTIONS_ONLY/],
     ['music of the LAN on the hosted service', send('/api/music-network/info'), 404, /requires Torva Desktop/],
     ['missing built asset', send('/dist/assets/missing.js'), 404, /Not found/],

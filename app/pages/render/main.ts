@@ -1,3 +1,100 @@
 import { io } from 'socket.io-client';
+import type { GraphicColours } from '../../shared/graphicColours.ts';
+import type { GraphicFont } from '../../shared/graphicPage.ts';
+import type { GraphicCommand } from '../../shared/protocol.ts';
+import { readAddress } from './address.ts';
+import { type RenderBackground, showBackground } from './background.ts';
+import { Clips } from './media/Clips.ts';
+import type { ClipCommand } from './media/layer.ts';
+import { report } from './report.ts';
+import { Stage } from './Stage.ts';
+import { showTestPattern } from './testPattern.ts';
 
-io();
+const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
+const plane = (id: string) => document.getElementById(id)!;
+const stage = new Stage(plane('graphics'));
+const clips = new Clips(plane('media'), address, (itemId) => socket?.emit('item:auto-stop', { itemId }));
+const socket = address.headless ? null : connect();
+
+function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
+  if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());
+  else if (command.template) stage.handle(command);
+}
+
+function clear(): void {
+  stage.clear();
+  clips.clear();
+}
+
+function connect() {
+  const channel = io({
+    auth: address.token ? { renderToken: address.token } : {},
+    transports: ['websocket', 'polling'],
+    reconnectionDelay: 250,
+    reconnectionDelayMax: 2000,
+  });
+  channel.on('update', handleUpdate);
+  channel.on(`update:render${address.output}`, handleUpdate);
+  channel.on('clear:all', clear);
+  channel.on('render:reload', () => location.reload());
+  channel.on('colors:change', ({ colors, enabled }: { colors?: GraphicColours; enabled?: boolean }) =>
+    stage.wear({ colors: enabled && colors ? colors : null }),
+  );
+  channel.on('font:change', (font: GraphicFont | null) => stage.wear({ font }));
+  channel.on('news-suite-package:change', ({ colours, playlistId }) => stage.wearPalette(playlistId ?? null, colours));
+  channel.on('render-background:change', ({ mode }: { mode: RenderBackground }) => putBackground(mode));
+  // A team that goes off the air can't reach this page any more, so nothing may stay on it.
+  channel.on('broadcast:status', ({ active }: { active: boolean }) => !active && clear());
+  return channel;
+}
+
+function putBackground(chosen: RenderBackground): void {
+  showBackground(plane('background'), address.output, chosen).catch((error: Error) =>
+    report({
+      level: 'warning',
+      code: 'BACKGROUND_CAMERA_FAILED',
+      title: 'The background camera could not be shown',
+      message: error.message,
+      suggestion: 'Check that the camera is connected and not used by another program.',
+    }),
+  );
+}
+
+interface RenderSettings {
+  font?: GraphicFont;
+  mode?: RenderBackground;
+}
+
+async function readSetting(name: 'font' | 'render-background'): Promise<RenderSettings> {
+  const answer = await fetch(`/api/render-settings/${name}/${encodeURIComponent(address.token ?? '')}`);
+  return answer.ok ? answer.json() : {};
+}
+
+async function loadSettings(): Promise<void> {
+  const { font } = await readSetting('font');
+  if (font) stage.wear({ font });
+  if (address.headless) return;
+  const { mode } = await readSetting('render-background');
+  if (mode) putBackground(mode);
+}
+
+function fit(): void {
+  document.body.style.setProperty('--fit', String(Math.min(innerWidth / 1920, innerHeight / 1080)));
+}
+
+addEventListener('resize', fit);
+fit();
+
+/** What the engine and the exporter call in this page. */
+Object.assign(window, {
+  __torvaHandleUpdate: handleUpdate,
+  __torvaWaitForItemStable: (itemId: string) => stage.whenStable(itemId),
+  __torvaSetTestPattern: showTestPattern,
+  __torvaStartNdiVideo: (itemId: string) => clips.start(itemId),
+  __torvaSetNdiVideoLocalAudio: (itemId: string, enabled: boolean) => clips.setSound(itemId, enabled),
+  __torvaFadeOutNdiVideoAudio: (itemId: string, ms: number) => clips.fadeOut(itemId, ms),
+  __torvaRemoveNdiVideo: (itemId: string) => clips.remove(itemId),
+});
+
+if (address.token) await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));
+Object.assign(window, { __torvaReady: true });

@@ -1,6 +1,9 @@
 import { basename, dirname, resolve } from 'node:path';
+import { getSchemaDefaults } from '../../shared/schemaDefaults.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import { issue, type ValidationIssue } from './manifestRules.ts';
+
+export { getSchemaDefaults };
 
 export type TemplateSource = 'system' | 'user';
 type Properties = Record<string, unknown>;
@@ -96,15 +99,6 @@ function numberOf(value: unknown): number | null {
 
 export function dataProperties(manifest: unknown): Properties {
   return recordOf(recordOf(recordOf(manifest).schema).properties);
-}
-
-/** The value that a JSON schema gives by its defaults, or nothing. */
-export function getSchemaDefaults(schema: unknown): unknown {
-  if (!isRecord(schema)) return undefined;
-  if (Object.hasOwn(schema, 'default')) return copyOf(schema.default);
-  if (schema.type !== 'object' && !schema.properties) return undefined;
-  const defaults = Object.entries(recordOf(schema.properties)).map(([name, node]) => [name, getSchemaDefaults(node)]);
-  return Object.fromEntries(defaults.filter(([, value]) => value !== undefined));
 }
 
 function placementObjectToString(placement: unknown): string | null {

@@ -1,0 +1,97 @@
+import { report } from '../report.ts';
+import type { ClipCommand, Layer } from './layer.ts';
+
+const FRAMES_TO_MEASURE = 24;
+const SYNC_REPORT_SECONDS = 1;
+
+/** One clip's picture, prepared unseen and shown with its first frame. */
+export class VideoLayer implements Layer {
+  readonly element: HTMLVideoElement;
+  private leaving?: Promise<void>;
+
+  constructor(
+    readonly id: string,
+    readonly command: ClipCommand,
+    address: string,
+    private readonly onEnded: () => void,
+  ) {
+    this.element = document.createElement('video');
+    this.element.className = 'waiting';
+    this.element.preload = 'auto';
+    this.element.muted = true;
+    this.element.src = `${address}#t=${command.trimStart ?? 0}`;
+    this.element.addEventListener('ended', onEnded);
+  }
+
+  /** True once the first decoded frame is on the picture. */
+  async start(): Promise<boolean> {
+    const firstFrame = new Promise<void>((shown) => this.element.requestVideoFrameCallback(() => shown()));
+    await this.element.play();
+    await firstFrame;
+    if (!this.element.isConnected) return false;
+    this.element.classList.remove('waiting');
+    this.watch();
+    return true;
+  }
+
+  setSound(on: boolean): void {
+    this.element.muted = !on;
+    this.element.volume = 1;
+  }
+
+  /** Sound and picture go together; a second call joins the first. */
+  fadeOut(ms: number): Promise<void> {
+    this.leaving ??= this.fade(ms).then(() => this.remove());
+    return this.leaving;
+  }
+
+  remove(): void {
+    this.element.pause();
+    this.element.removeAttribute('src');
+    this.element.load();
+    this.element.remove();
+  }
+
+  private async fade(ms: number): Promise<void> {
+    const picture = this.element.animate({ opacity: 0 }, { duration: ms, fill: 'forwards' });
+    const lower = () => {
+      if (picture.playState !== 'running') return;
+      this.element.volume = Math.max(0, 1 - Number(picture.currentTime) / ms);
+      requestAnimationFrame(lower);
+    };
+    lower();
+    await picture.finished;
+  }
+
+  /** Follows the frames: tells their rate once and their position every second, and ends the clip at its out point. */
+  private watch(): void {
+    const { trimStart = 0, playbackDuration = 0 } = this.command;
+    const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
+    const times: number[] = [];
+    let reported = 0;
+    const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
+      if (!this.element.isConnected) return;
+      if (mediaTime >= out) {
+        this.element.pause();
+        this.onEnded();
+        return;
+      }
+      if (times.length < FRAMES_TO_MEASURE && times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
+      if (mediaTime - reported >= SYNC_REPORT_SECONDS) {
+        reported = mediaTime;
+        report({ kind: 'video-sync-sample', sourceId: this.id, sourceName: this.command.name, mediaTime });
+      }
+      this.element.requestVideoFrameCallback(onFrame);
+    };
+    this.element.requestVideoFrameCallback(onFrame);
+  }
+
+  /** The middle of the gaps: a late or doubled frame doesn't count. */
+  private reportRate(times: number[]): void {
+    const gaps = times.slice(1).map((time, index) => time - times[index]!);
+    const gap = gaps.sort((a, b) => a - b)[Math.floor(gaps.length / 2)]!;
+    if (gap <= 0) return;
+    const sourceFps = Math.round(100 / gap) / 100;
+    report({ kind: 'source-frame-rate', sourceId: this.id, sourceName: this.command.name, sourceFps });
+  }
+}
