@@ -4,7 +4,6 @@ import type { Connection } from '../../database/DatabaseService.ts';
 /** A rundown's row as it is stored. */
 export interface RundownRow {
   id: number;
-  playlist_id: number;
   item_id: number;
   template: string | null;
   placement: string | null;
@@ -15,15 +14,13 @@ export interface RundownRow {
   bucket_id: string | null;
   data: string | null;
   position: number | null;
-  created_at: string;
 }
 
-export type NewRundownRow = Omit<RundownRow, 'id' | 'created_at' | 'item_id'> & { item_id: unknown };
+export type NewRundownRow = Omit<RundownRow, 'id' | 'item_id'> & { playlist_id: number; item_id: unknown };
 type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
 export type RowChange = Partial<Record<RowColumn, unknown>>;
 
-const COLUMNS = `id, playlist_id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id,
-  data, position, created_at`;
+const COLUMNS = 'id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
 /** Rundowns and their rows. Every statement about a row names its rundown or its own key. */

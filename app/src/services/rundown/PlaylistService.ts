@@ -6,11 +6,12 @@ import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/
 import { isFalseLike, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './names.ts';
-import { normalizePlacementDbValue, parsePlacementValue, placementToString } from './placement.ts';
-import { type RowData, storedItem, toPlaylistItem } from './playlistItem.ts';
+import { parsePlacementValue, placementToString } from './placement.ts';
+import { type RowData, storedItem } from './playlistItem.ts';
+import { readRundown } from './readRundown.ts';
 import { copyOf } from './rowCopy.ts';
 import { changeOf, columnsOf, dataOfGivenRow, dataOfNewRow, type RowRequest } from './rowRequest.ts';
-import { getStandardLogoPresetFromRows, isStandardLogoTemplate, synchronizeStandardLogoRows } from './standardLogos.ts';
+import { getStandardLogoPresetFromRows, isStandardLogoTemplate } from './standardLogos.ts';
 import { changeGroupData, coupleRows, releaseRows } from './timelineGroups.ts';
 
 const LARGEST_REFERENCE_GROUP = 101;
@@ -210,7 +211,7 @@ export class PlaylistService {
         this.placeBeside(rundown, insertBeforeId, 'before') ??
         this.placeBeside(rundown, insertAfterId, 'after') ??
         this.rows.endPosition(rundown);
-      this.rows.insert({ ...copyOf(source, sourceSnapshot), item_id: itemId, position });
+      this.rows.insert({ ...copyOf(source, sourceSnapshot), playlist_id: rundown, item_id: itemId, position });
       this.rows.renumber(rundown);
     });
     return { itemId, item: storedItem(this.rows.rowOfUser(userId, itemId)!), playlist };
@@ -263,42 +264,19 @@ export class PlaylistService {
 
   /** Frees the place beside a row; null when the rundown has no such row. */
   private placeBeside(rundown: number, anchorId: ItemId, side: 'before' | 'after'): number | null {
-    if (isFalseLike(anchorId) || !this.rows.row(rundown, anchorId)) return null;
-    if (this.rows.row(rundown, anchorId)!.position === null) this.rows.renumber(rundown);
-    const anchor = this.rows.row(rundown, anchorId)!.position!;
-    const place = side === 'before' ? anchor : anchor + 1;
+    const anchor = isFalseLike(anchorId) ? undefined : this.rows.row(rundown, anchorId);
+    if (!anchor) return null;
+    if (anchor.position === null) {
+      this.rows.renumber(rundown);
+      return this.placeBeside(rundown, anchorId, side);
+    }
+    const place = side === 'before' ? anchor.position : anchor.position + 1;
     this.rows.makeRoom(rundown, place);
     return place;
   }
 
   private read(rundown: number): PlaylistItem[] {
-    const rows = this.rows
-      .rows(rundown)
-      .map((row) => ({ row, template: row.template, data: recordFromJson(row.data) }));
-    const repairs = new Map<number, { data?: string; placement?: string }>();
-    for (const { row, data } of synchronizeStandardLogoRows(rows)) {
-      row.data = JSON.stringify(data);
-      repairs.set(row.id, { data: row.data });
-    }
-    for (const { row } of rows) {
-      if (row.placement === null) continue;
-      const placement = normalizePlacementDbValue(row.placement);
-      if (placement !== row.placement) repairs.set(row.id, { ...repairs.get(row.id), placement });
-    }
-    this.store(repairs);
-    return rows.map(({ row, data }) => toPlaylistItem(row, data));
-  }
-
-  /** What a reader sees doesn't depend on the repair: a failing one never fails the read. */
-  private store(repairs: Map<number, { data?: string; placement?: string }>): void {
-    if (repairs.size === 0) return;
-    try {
-      this.rows.inTransaction(() => {
-        for (const [rowKey, repair] of repairs) this.rows.update(rowKey, repair);
-      });
-    } catch (error) {
-      console.warn('[PlaylistService] Repairing rows failed:', error);
-    }
+    return readRundown(this.rows, rundown);
   }
 }
 

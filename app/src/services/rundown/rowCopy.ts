@@ -5,11 +5,13 @@ import { placementToString } from './placement.ts';
 const OUTPUTS: unknown[] = ['1', '2', 'both', 1, 2];
 
 /** A copy of a row; the controller's own picture of it may be ahead of what is stored. */
-export function copyOf(source: RundownRow, sourceSnapshot: unknown): Omit<NewRundownRow, 'item_id' | 'position'> {
+export function copyOf(
+  source: RundownRow,
+  sourceSnapshot: unknown,
+): Omit<NewRundownRow, 'playlist_id' | 'item_id' | 'position'> {
   const snapshot = isRecord(sourceSnapshot) ? sourceSnapshot : {};
   const duration = numericReading(snapshot.duration);
   return {
-    playlist_id: source.playlist_id,
     template: source.template,
     placement: placementToString(isNothing(snapshot.placement) ? source.placement : snapshot.placement),
     render_target: OUTPUTS.includes(snapshot.renderTarget) ? snapshot.renderTarget : source.render_target,
