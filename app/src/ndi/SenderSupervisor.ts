@@ -1,41 +1,21 @@
-import type { ChildProcess } from 'node:child_process';
-import { codeOf, type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
-import { clockNow } from './clock.ts';
+import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
 import type { EngineCore } from './EngineCore.ts';
-import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, isShared, type NdiAudioFrame, type SharedPicture } from './frames.ts';
-import { endHelper, logHelperOutput, PICTURE_MEMORY, postTo } from './helpers.ts';
+import type { NdiAudioFrame } from './frames.ts';
+import { endHelper } from './helpers.ts';
 import { isOutputId, type NdiOutput } from './outputs.ts';
-import { advertisedRate } from './pacing.ts';
-import { unpremultiplyBgra } from './pixels.ts';
-import type { SenderCommand, SenderReport } from './senderMessages.ts';
+import { MAX_PENDING_VIDEO_SENDS, SenderProcess } from './SenderProcess.ts';
+import type { SenderReport } from './senderMessages.ts';
 import { takeOutputReport } from './senderReports.ts';
-import { PictureWriter } from './sharedPictures.ts';
 
-const THREAD_POOL_SIZE = 16;
-const READY_TIMEOUT_MS = 10_000;
 const STABLE_MS = 15_000;
 const MAX_RESTARTS = 5;
-const MAX_PENDING_VIDEO_SENDS = 2;
 
-type Report<Type extends SenderReport['type']> = Extract<SenderReport, { type: Type }>;
-
-interface SenderProcess {
-  child: ChildProcess;
-  ready: boolean;
-  stopping: boolean;
-  /** Settles the wait for its `ready`. */
-  settle: (error?: unknown) => void;
-  /** Slots of pictures on their way, by output and send number. */
-  slots: Map<string, number>;
-  /** The first frames of an output wait for the prebuffer; from this moment a wait is a sign of load. */
-  settledAt: Map<string, number>;
-}
+type Ready = Extract<SenderReport, { type: 'ready' }>;
 
 /** Keeps one sender process running, gives it frames, and turns its reports into the outputs' figures. */
 export class SenderSupervisor {
   private current: SenderProcess | null = null;
   private attempt: Promise<void> | null = null;
-  private pictures: PictureWriter | null = null;
   private restarts = 0;
   private restartTimer?: NodeJS.Timeout;
   private stableTimer?: NodeJS.Timeout;
@@ -54,94 +34,48 @@ export class SenderSupervisor {
     this.restartTimer = undefined;
     const sender = this.current;
     this.forget();
-    if (sender) {
-      sender.stopping = true;
-      await endHelper(sender.child);
-    }
-    for (const output of this.core.allOutputs) output.senderVideoPending = 0;
-    await this.pictures?.close();
-    this.pictures = null;
+    if (!sender) return;
+    sender.stopping = true;
+    await endHelper(sender.child);
   }
 
   /** True when the frame was taken or, with two on their way already, skipped; false without a sender. */
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<boolean> {
     const sender = this.current;
-    if (!sender?.ready) return false;
+    if (!sender?.isReady) return false;
     if (output.senderVideoPending >= MAX_PENDING_VIDEO_SENDS) {
       output.droppedFrames += 1;
       return true;
     }
     output.senderVideoPending += 1;
     try {
-      const data = await this.packed(output, frame);
-      if (this.current !== sender) {
-        if (isShared(data)) this.pictures?.release(data.slot);
-        return false;
-      }
-      this.noteFirstFrame(sender, output);
-      if (isShared(data)) sender.slots.set(`${output.id} ${id}`, data.slot);
-      this.post({
-        type: 'video',
-        outputId: output.id,
-        id,
-        frame: {
-          xres: output.width,
-          yres: output.height,
-          ...advertisedRate(this.core, frameRate),
-          fourCC: FOURCC_BGRA,
-          pictureAspectRatio: output.width / output.height,
-          frameFormatType: FRAME_TYPE_PROGRESSIVE,
-          lineStrideBytes: output.width * 4,
-          timecode: String(timecode),
-          data,
-        },
-      });
-      return true;
+      await sender.sendVideo(output, frame, timecode, id, frameRate);
     } catch (error) {
-      output.senderVideoPending = Math.max(0, output.senderVideoPending - 1);
+      if (this.current === sender) freePlace(output);
       throw error;
     }
+    return this.current === sender;
   }
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
-    if (!this.current?.ready) return false;
-    this.noteFirstFrame(this.current, output);
-    this.post({ type: 'audio', outputId: output.id, id, frame });
+    if (!this.current?.isReady) return false;
+    this.current.sendAudio(output, frame, id);
     return true;
   }
 
-  private noteFirstFrame(sender: SenderProcess, output: NdiOutput): void {
-    if (!sender.settledAt.has(output.id)) sender.settledAt.set(output.id, clockNow() + 2 * output.senderPrebufferMs);
-  }
-
   countReceivers(output: NdiOutput): void {
-    if (this.current?.ready) this.post({ type: 'connections', outputId: output.id });
-  }
-
-  /** How a full picture travels: through memory that both processes see, in the message itself where that fails. */
-  private async packed(output: NdiOutput, frame: Buffer): Promise<SharedPicture | Buffer> {
-    try {
-      const shared = await this.pictures?.write(frame);
-      if (shared) return shared;
-    } catch (error) {
-      this.core.logger.warn?.('[NDI] Pictures travel in messages: shared memory is not available', error);
-      this.pictures = null;
-    }
-    return output.nativeUnpremultiply ? frame : unpremultiplyBgra(Buffer.from(frame));
-  }
-
-  private post(command: SenderCommand): void {
-    postTo(this.current?.child, command);
+    if (this.current?.isReady) this.current.post({ type: 'connections', outputId: output.id });
   }
 
   private forget(): void {
     this.current = null;
     this.core.senderReady = false;
     this.core.senderPid = null;
+    for (const output of this.core.allOutputs) output.senderVideoPending = 0;
   }
 
   private ensure(): Promise<void> {
-    if (this.current?.ready) return Promise.resolve();
+    if (this.current?.isReady) return Promise.resolve();
     this.attempt ??= this.launch().finally(() => {
       this.attempt = null;
     });
@@ -149,55 +83,21 @@ export class SenderSupervisor {
   }
 
   private async launch(): Promise<void> {
-    const { settings, platform, logger, allOutputs } = this.core;
-    this.pictures ??= await this.sharedPictures();
-    const child = platform.startHelper(new URL('./sender-worker.ts', import.meta.url), {
-      name: 'Torva NDI Sender',
-      env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
+    const sender: SenderProcess = await SenderProcess.launch(this.core, {
+      report: (report) => {
+        if (this.current === sender) this.take(sender, report);
+      },
+      exit: (code) => this.exited(sender, code),
     });
-    logHelperOutput(child, '[NDI sender]', logger);
-    await new Promise<void>((resolve, reject) => {
-      const timer = setTimeout(
-        () => sender.settle(coded('Timed out while starting the NDI sender', 'NDI_SENDER_READY_TIMEOUT')),
-        READY_TIMEOUT_MS,
-      ).unref();
-      const sender: SenderProcess = {
-        child,
-        ready: false,
-        stopping: false,
-        slots: new Map(),
-        settledAt: new Map(),
-        settle: (error) => {
-          clearTimeout(timer);
-          if (error) reject(error);
-          else resolve();
-        },
-      };
-      this.current = sender;
-      child.on('error', (error) => sender.settle(withCode(error, 'NDI_SENDER_FORK_FAILED')));
-      child.on('message', (message) => {
-        if (this.current === sender) this.take(sender, message as SenderReport);
-      });
-      child.on('exit', (code) => this.exited(sender, code));
-      const outputs = Object.fromEntries(allOutputs.map(({ id, sourceName }) => [id, { sourceName }]));
-      const pictures = this.pictures ? { path: this.pictures.path, slotBytes: slotBytes(allOutputs) } : undefined;
-      this.post({ type: 'start', config: { modulePath: settings.ndiModuleName, outputs, pictures } });
-    }).catch((error) => {
-      if (this.current?.child === child) this.forget();
-      child.kill('SIGKILL');
-      throw error;
-    });
-    this.core.emitStatus(true);
-  }
-
-  private async sharedPictures(): Promise<PictureWriter | null> {
-    const outputs = this.core.allOutputs;
+    this.current = sender;
     try {
-      return await PictureWriter.create(outputs.length * MAX_PENDING_VIDEO_SENDS, slotBytes(outputs));
+      await sender.ready;
     } catch (error) {
-      this.core.logger.warn?.('[NDI] Pictures travel in messages: shared memory is not available', error);
-      return null;
+      if (this.current === sender) this.forget();
+      sender.child.kill('SIGKILL');
+      throw error;
     }
+    this.core.emitStatus(true);
   }
 
   private take(sender: SenderProcess, report: SenderReport): void {
@@ -208,8 +108,7 @@ export class SenderSupervisor {
     }
   }
 
-  private becameReady(sender: SenderProcess, report: Report<'ready'>): void {
-    sender.ready = true;
+  private becameReady(sender: SenderProcess, report: Ready): void {
     this.core.senderReady = true;
     this.core.senderPid = sender.child.pid ?? null;
     this.core.ndiVersion = report.ndiVersion ?? this.core.ndiVersion;
@@ -226,7 +125,7 @@ export class SenderSupervisor {
       this.core.clearOutputError(output, 'NDI_SENDER_UNAVAILABLE');
     }
     if (report.localOnly) this.tellLocalOnly();
-    sender.settle();
+    sender.becameReady();
     this.core.emitStatus();
   }
 
@@ -243,41 +142,34 @@ export class SenderSupervisor {
   }
 
   private failed(sender: SenderProcess, error: SerializedError): void {
-    sender.settle(coded(error.message, error.code));
+    sender.failed(coded(error.message, error.code));
     this.core.reportError('sender', error);
     this.core.emitStatus();
   }
 
   private takeOutputReport(sender: SenderProcess, output: NdiOutput, report: SenderReport): void {
-    if (report.type === 'video-sent' || report.type === 'video-dropped') this.videoEnded(sender, output, report.id);
-    if (report.type === 'output-error' && report.kind === 'video') this.videoEnded(sender, output, report.id);
+    const endsVideo =
+      report.type === 'video-sent' ||
+      report.type === 'video-dropped' ||
+      (report.type === 'output-error' && report.kind === 'video');
+    if (endsVideo) {
+      freePlace(output);
+      sender.videoEnded(output, report.id);
+    }
     const isTiming = report.type === 'video-queue-timing' || report.type === 'audio-queue-timing';
-    if (isTiming && clockNow() < (sender.settledAt.get(output.id) ?? 0)) return;
+    if (isTiming && !sender.isSettled(output)) return;
     takeOutputReport(this.core, output, report);
   }
 
-  /** Whatever became of a picture, its place on the road is free again. */
-  private videoEnded(sender: SenderProcess, output: NdiOutput, id: number): void {
-    output.senderVideoPending = Math.max(0, output.senderVideoPending - 1);
-    const key = `${output.id} ${id}`;
-    const slot = sender.slots.get(key);
-    if (slot !== undefined) this.pictures?.release(slot);
-    sender.slots.delete(key);
-  }
-
   private exited(sender: SenderProcess, code: number | null): void {
-    sender.settle(coded(`NDI sender process exited before ready (code ${code})`, 'NDI_SENDER_EARLY_EXIT'));
-    for (const slot of sender.slots.values()) this.pictures?.release(slot);
-    sender.slots.clear();
     if (this.current === sender) {
       this.forget();
       clearTimeout(this.stableTimer);
-      for (const output of this.core.allOutputs) output.senderVideoPending = 0;
     }
     if (!sender.stopping) {
       this.report(`NDI sender process exited with code ${code}`, 'NDI_SENDER_EXITED');
       // a runtime that never started is the failed start's business, not a reason to try for ever
-      if (sender.ready || this.core.started) this.scheduleRestart();
+      if (sender.isReady || this.core.started) this.scheduleRestart();
     }
     this.core.emitStatus();
   }
@@ -310,6 +202,7 @@ export class SenderSupervisor {
   }
 }
 
-const slotBytes = (outputs: NdiOutput[]) => Math.max(...outputs.map(({ width, height }) => width * height * 4));
 const coded = (message: string, code: string) => new ServiceError(message, { code });
-const withCode = (error: Error, code: string) => (codeOf(error) ? error : coded(error.message, code));
+const freePlace = (output: NdiOutput) => {
+  output.senderVideoPending = Math.max(0, output.senderVideoPending - 1);
+};

@@ -11,10 +11,12 @@ import type { SharedPicture } from './frames.ts';
 export class PictureWriter {
   readonly path: string;
   private readonly free: number[];
+  private readonly taken = new Map<string, number>();
+
   private constructor(
     private readonly folder: string,
     private readonly file: FileHandle,
-    private readonly slotBytes: number,
+    readonly slotBytes: number,
     slots: number,
   ) {
     this.path = join(folder, 'pictures');
@@ -27,26 +29,36 @@ export class PictureWriter {
     return new PictureWriter(folder, file, slotBytes, slots);
   }
 
-  /** Puts a picture into a free slot; null when every slot is still being read. */
-  async write(picture: Buffer): Promise<SharedPicture | null> {
+  /** Puts a picture into a free slot until it is released by its name. */
+  async write(name: string, picture: Buffer): Promise<SharedPicture> {
     const slot = this.free.pop();
-    if (slot === undefined) return null;
+    if (slot === undefined) throw new Error('Every picture is still on its way');
+    this.taken.set(name, slot);
     try {
-      await this.file.write(picture, 0, picture.length, slot * this.slotBytes);
+      const { bytesWritten } = await this.file.write(picture, 0, picture.length, slot * this.slotBytes);
+      if (bytesWritten < picture.length) throw new Error('The memory for shared files is full');
       return { slot, length: picture.length };
     } catch (error) {
-      this.free.push(slot);
+      this.release(name);
       throw error;
     }
   }
 
-  release(slot: number): void {
-    this.free.push(slot);
+  release(name: string): void {
+    const slot = this.taken.get(name);
+    if (slot !== undefined) this.free.push(slot);
+    this.taken.delete(name);
+  }
+
+  /** Takes the file's name away once the other side has it open: then a crash leaves nothing behind. */
+  async hide(): Promise<void> {
+    // where an open file can't lose its name, closing removes it
+    await rm(this.folder, { recursive: true, force: true }).catch(() => {});
   }
 
   async close(): Promise<void> {
     await this.file.close();
-    await rm(this.folder, { recursive: true, force: true });
+    await this.hide();
   }
 }
 

@@ -1,0 +1,157 @@
+import type { ChildProcess } from 'node:child_process';
+import { codeOf, ServiceError } from '../utils/errors.ts';
+import { clockNow } from './clock.ts';
+import type { EngineCore } from './EngineCore.ts';
+import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from './frames.ts';
+import { logHelperOutput, PICTURE_MEMORY, postTo } from './helpers.ts';
+import type { NdiOutput } from './outputs.ts';
+import { advertisedRate } from './pacing.ts';
+import { unpremultiplyBgra } from './pixels.ts';
+import type { SenderCommand, SenderReport } from './senderMessages.ts';
+import { PictureWriter } from './sharedPictures.ts';
+
+const NO_SHARED_MEMORY = '[NDI] Pictures travel in messages: shared memory is not available';
+const THREAD_POOL_SIZE = 16;
+const READY_TIMEOUT_MS = 10_000;
+export const MAX_PENDING_VIDEO_SENDS = 2;
+
+interface Listeners {
+  report(report: SenderReport): void;
+  exit(code: number | null): void;
+}
+
+const coded = (message: string, code: string) => new ServiceError(message, { code });
+const pictureName = (outputId: string, id: number) => `${outputId} ${id}`;
+
+/** One run of the sender process, and the roads that frames take to it. */
+export class SenderProcess {
+  readonly child: ChildProcess;
+  isReady = false;
+  stopping = false;
+  /** Settles when the process takes frames, fails when it never will. */
+  readonly ready: Promise<void>;
+  private settle: (error?: unknown) => void = () => {};
+  /** The first frames of an output wait for the prebuffer; from this moment a wait is a sign of load. */
+  private readonly settledAt = new Map<string, number>();
+
+  private constructor(
+    private readonly core: EngineCore,
+    private pictures: PictureWriter | null,
+    listeners: Listeners,
+  ) {
+    this.child = core.platform.startHelper(new URL('./sender-worker.ts', import.meta.url), {
+      name: 'Torva NDI Sender',
+      env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
+    });
+    this.ready = this.readiness();
+    logHelperOutput(this.child, '[NDI sender]', core.logger);
+    this.child.on('message', (message) => listeners.report(message as SenderReport));
+    this.child.on('error', (error) =>
+      this.failed(codeOf(error) ? error : coded(error.message, 'NDI_SENDER_FORK_FAILED')),
+    );
+    this.child.on('exit', (code) => {
+      this.failed(coded(`NDI sender process exited before ready (code ${code})`, 'NDI_SENDER_EARLY_EXIT'));
+      this.closePictures();
+      listeners.exit(code);
+    });
+    const outputs = Object.fromEntries(core.allOutputs.map(({ id, sourceName }) => [id, { sourceName }]));
+    const shared = pictures ? { path: pictures.path, slotBytes: pictures.slotBytes } : undefined;
+    this.post({ type: 'start', config: { modulePath: core.settings.ndiModuleName, outputs, pictures: shared } });
+  }
+
+  static async launch(core: EngineCore, listeners: Listeners): Promise<SenderProcess> {
+    return new SenderProcess(core, await sharedPictures(core), listeners);
+  }
+
+  private readiness(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const tooLate = () => this.failed(coded('Timed out while starting the NDI sender', 'NDI_SENDER_READY_TIMEOUT'));
+      const timer = setTimeout(tooLate, READY_TIMEOUT_MS).unref();
+      this.settle = (error) => {
+        clearTimeout(timer);
+        if (error) reject(error);
+        else resolve();
+      };
+    });
+  }
+
+  becameReady(): void {
+    this.isReady = true;
+    void this.pictures?.hide();
+    this.settle();
+  }
+
+  failed(error: unknown): void {
+    this.settle(error);
+  }
+
+  async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<void> {
+    const data = await this.packed(output, frame, pictureName(output.id, id));
+    this.noteFirstFrame(output);
+    this.post({
+      type: 'video',
+      outputId: output.id,
+      id,
+      frame: {
+        xres: output.width,
+        yres: output.height,
+        ...advertisedRate(this.core, frameRate),
+        fourCC: FOURCC_BGRA,
+        pictureAspectRatio: output.width / output.height,
+        frameFormatType: FRAME_TYPE_PROGRESSIVE,
+        lineStrideBytes: output.width * 4,
+        timecode: String(timecode),
+        data,
+      },
+    });
+  }
+
+  /** How a full picture travels: through memory that both processes see, in the message itself where that fails. */
+  private async packed(output: NdiOutput, frame: Buffer, name: string): Promise<NdiVideoFrame['data']> {
+    try {
+      if (this.pictures) return await this.pictures.write(name, frame);
+    } catch (error) {
+      // a process that has just ended closed them itself
+      if (this.pictures) this.core.logger.warn?.(NO_SHARED_MEMORY, error);
+      this.closePictures();
+    }
+    return output.nativeUnpremultiply ? frame : unpremultiplyBgra(Buffer.from(frame));
+  }
+
+  private closePictures(): void {
+    void this.pictures?.close();
+    this.pictures = null;
+  }
+
+  /** Whatever became of a picture, its place on the road is free again. */
+  videoEnded(output: NdiOutput, id: number): void {
+    this.pictures?.release(pictureName(output.id, id));
+  }
+
+  sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): void {
+    this.noteFirstFrame(output);
+    this.post({ type: 'audio', outputId: output.id, id, frame });
+  }
+
+  post(command: SenderCommand): void {
+    postTo(this.child, command);
+  }
+
+  private noteFirstFrame(output: NdiOutput): void {
+    if (!this.settledAt.has(output.id)) this.settledAt.set(output.id, clockNow() + 2 * output.senderPrebufferMs);
+  }
+
+  isSettled(output: NdiOutput): boolean {
+    return clockNow() >= (this.settledAt.get(output.id) ?? Number.POSITIVE_INFINITY);
+  }
+}
+
+async function sharedPictures({ allOutputs, logger }: EngineCore): Promise<PictureWriter | null> {
+  const largest = Math.max(...allOutputs.map(({ width, height }) => width * height * 4));
+  try {
+    return await PictureWriter.create(allOutputs.length * MAX_PENDING_VIDEO_SENDS, largest);
+  } catch (error) {
+    logger.warn?.(NO_SHARED_MEMORY, error);
+    return null;
+  }
+}
