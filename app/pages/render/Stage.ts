@@ -1,6 +1,6 @@
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
-import type { GraphicCommand } from '../../shared/protocol.ts';
+import type { AirReport, GraphicCommand } from '../../shared/protocol.ts';
 import { GraphicFrame } from './GraphicFrame.ts';
 import { report } from './report.ts';
 import { pagesOf } from './templatePages.ts';
@@ -10,6 +10,8 @@ const ENVELOPE = ['itemId', 'template', 'animation', 'templateDescriptor', 'inst
 
 interface Entry {
   frame: GraphicFrame;
+  /** What put it on air and when; nothing while it is only loaded or on its way out. */
+  played?: { command: GraphicCommand; since: number };
   /** The rundown whose palette the graphic wears; null is the default one. */
   palette: unknown;
   /** Settles when everything asked of it so far is done. */
@@ -35,7 +37,14 @@ export class Stage {
     if ('newsSuitePlaylistId' in command) entry.palette = command.newsSuitePlaylistId;
     if (command.instanceTransform) entry.frame.moveTo(command.instanceTransform);
     this.follow(itemId, entry, entry.frame.update({ ...this.look, ...dataOf(command) }));
-    if (command.animation === 'animate-in') this.follow(itemId, entry, entry.frame.play());
+    if (command.animation !== 'animate-in') return;
+    entry.played = { command, since: entry.played?.since ?? Date.now() };
+    this.follow(itemId, entry, entry.frame.play());
+  }
+
+  /** What is on air, for controllers that come later. */
+  onAir(): AirReport['graphics'] {
+    return [...this.entries.values()].flatMap((entry) => entry.played ?? []);
   }
 
   clear(): void {
@@ -62,7 +71,7 @@ export class Stage {
     const before = this.entries.get(itemId);
     if (before?.frame.template === command.template) return before;
     if (before) this.takeOut(itemId);
-    const entry = {
+    const entry: Entry = {
       frame: new GraphicFrame(this.layer, command.template, pagesOf(command)),
       palette: undefined,
       settled: Promise.resolve(),
@@ -74,6 +83,7 @@ export class Stage {
   private takeOut(itemId: string): void {
     const entry = this.entries.get(itemId);
     if (!entry) return;
+    entry.played = undefined;
     const stopped = entry.frame.stop().then((gone) => {
       if (gone && this.entries.get(itemId) === entry) this.entries.delete(itemId);
     });

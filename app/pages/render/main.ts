@@ -1,7 +1,7 @@
 import { io } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
-import type { GraphicCommand } from '../../shared/protocol.ts';
+import { AIR, type AirQuestion, type AirReport, type GraphicCommand } from '../../shared/protocol.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
 import { Clips } from './media/Clips.ts';
@@ -36,6 +36,12 @@ function connect() {
   channel.on('update', handleUpdate);
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);
+  const tellAir = () => {
+    const air: AirReport = { itemId: AIR, output: address.output, graphics: stage.onAir() };
+    channel.emit('template:size', air);
+  };
+  channel.on('connect', tellAir);
+  channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAir());
   channel.on('render:reload', () => location.reload());
   channel.on('colors:change', ({ colors, enabled }: { colors?: GraphicColours; enabled?: boolean }) =>
     stage.wear({ colors: enabled && colors ? colors : null }),
