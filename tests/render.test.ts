@@ -1,0 +1,141 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { after, before, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let account: TestAccount;
+let browser: Browser;
+before(async () => {
+  server = await startTestServer();
+  account = await registerAccount(server.url, 'ann@example.com');
+  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const send = (command: object) => postJson(`${server.url}/api/update`, command, account.headers);
+
+/** Opens a render page; one that takes part in the show is connected when this is done. */
+async function openOutput(path: string): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  const live = !path.includes('headless');
+  const connected = live && page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+  await page.goto(server.url + path);
+  await page.waitForFunction('window.__torvaReady');
+  await connected;
+  return page;
+}
+
+/** What the only graphic on the output reads as. */
+const shown = (page: Page) => page.frameLocator('#graphics iframe').locator('body');
+const count = (page: Page, graphics: number) =>
+  page.waitForFunction(`document.querySelectorAll('#graphics iframe').length === ${graphics}`);
+/** Calls a hook of the page as the engine and the exporter do. */
+const call = (page: Page, hook: string, argument: unknown) =>
+  page.evaluate(`window.__torva${hook}(${JSON.stringify(argument)})`);
+
+test('a graphic plays in, changes in place, and goes, however often it is told', async () => {
+  const page = await openOutput(`/1/${account.render_token}`);
+  const command = { itemId: '1', template: 'RU3/RU3.html', f0: 'Ada Exmaple', animation: 'animate-in' };
+  await Promise.all([send(command), send(command)]);
+  await shown(page).getByText('Ada Exmaple').first().waitFor();
+  await send({ ...command, f0: 'Ada Example' });
+  await shown(page).getByText('Ada Example').first().waitFor();
+  await count(page, 1);
+  await send({ ...command, itemId: '2', renderTarget: 2 });
+  const out = { itemId: '1', template: 'RU3/RU3.html', animation: 'animate-out' };
+  await Promise.all([send(out), send(out)]);
+  await count(page, 0);
+  await page.close();
+});
+
+test('a graphic played again while it leaves stays', async () => {
+  const page = await openOutput(`/2/${account.render_token}`);
+  const command = { itemId: '1', template: 'RU3/RU3.html', f0: 'Ada', renderTarget: 2 };
+  await send({ ...command, animation: 'animate-in' });
+  await shown(page).getByText('Ada').first().waitFor();
+  await send({ ...command, animation: 'animate-out' });
+  await send({ ...command, f0: 'Bea', animation: 'animate-in' });
+  await shown(page).getByText('Bea').first().waitFor();
+  await call(page, 'WaitForItemStable', '1');
+  await count(page, 1);
+  await page.close();
+});
+
+test('thirty graphics in and out at random leave nothing behind', async () => {
+  const page = await openOutput(`/1/${account.render_token}`);
+  const templates = [
+    'RU3/RU3.html',
+    'Ticker/Ticker.html',
+    'Clock/clock.html',
+    'NewsBadge/wrapper.html',
+    'Start/Start.html',
+  ];
+  const session = await page.context().newCDPSession(page);
+  const held = async () => {
+    await session.send('HeapProfiler.collectGarbage');
+    const { documents, jsEventListeners } = await session.send('Memory.getDOMCounters');
+    return { documents, jsEventListeners };
+  };
+  const turn = async () => {
+    const rows = Array.from({ length: 30 }, (_, index) => ({ itemId: `r${index}`, template: templates[index % 5] }));
+    for (const row of rows) await send({ ...row, animation: 'animate-in' });
+    for (const row of rows.toSorted(() => Math.random() - 0.5)) await send({ ...row, animation: 'animate-out' });
+    await count(page, 0);
+  };
+  await turn();
+  const before = await held();
+  await turn();
+  const afterwards = await held();
+  assert.ok(afterwards.documents <= before.documents + 1, JSON.stringify({ before, afterwards }));
+  assert.ok(afterwards.jsEventListeners <= before.jsEventListeners + 20, JSON.stringify({ before, afterwards }));
+  await page.close();
+});
+
+test('the exporter drives a page of its own, apart from the live show', async () => {
+  const page = await openOutput(`/1/${account.render_token}?headless=1`);
+  await send({ itemId: 'live', template: 'RU3/RU3.html', animation: 'animate-in' });
+  const payload = {
+    itemId: 'rec_1',
+    template: 'RU3/RU3.html',
+    f0: 'Exported',
+    placement: { x: 96, y: 96, origin: 'top-left' },
+  };
+  await call(page, 'HandleUpdate', payload);
+  await call(page, 'WaitForItemStable', payload.itemId);
+  const frame = page.frames().find((frame) => frame.url().includes('/templates/'))!;
+  assert.equal(page.frames().length, 2);
+  assert.ok(await frame.evaluate('window.ografComponent !== undefined'));
+  await page.close();
+});
+
+test('a clip waits for its start, tells its frame rate and its end', async () => {
+  const clip = execFileSync('ffmpeg', [
+    ...['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=320x180:rate=25:duration=2'],
+    ...['-c:v', 'libvpx', '-f', 'webm', 'pipe:1'],
+  ]);
+  const page = await openOutput(`/1/${account.render_token}?ndi=1`);
+  await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
+  const records: { kind: string; sourceFps?: number }[] = [];
+  page.on('console', (line) => {
+    const [, record] = line.text().split('[Torva Diagnostic] ');
+    if (record) records.push(JSON.parse(record));
+  });
+  const ndiVideo = { action: 'play', connectionId: 3, path: 'a b.webm' };
+  await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo });
+  await page.locator('#media video.waiting').waitFor({ state: 'attached' });
+  assert.equal(await call(page, 'StartNdiVideo', 'other'), false);
+  assert.equal(await call(page, 'StartNdiVideo', 'clip'), true);
+  await page.locator('#media video:not(.waiting)').waitFor();
+  await page.locator('#media video').waitFor({ state: 'detached' });
+  assert.deepEqual(
+    records.filter(({ kind }) => kind !== 'video-sync-sample').map(({ kind, sourceFps }) => sourceFps ?? kind),
+    [25, 'playback-ended'],
+  );
+  await page.close();
+});
