@@ -29,7 +29,11 @@ export async function send({ name }: { name: string }): Promise<NdiSender> {
     sourcename: () => advertisedName,
     video: async (frame) => {
       const waiting = [...receivers].filter(([, { pictures }]) => pictures < MAX_PICTURES_ON_THE_WAY);
-      if (waiting.length === 0) return;
+      if (waiting.length === 0) {
+        // the system takes its time to give 8 MB: they are there before the first receiver is
+        if (spare.length === 0) setImmediate(() => spare.push(tightCopy(frame, spare)));
+        return;
+      }
       const picture = tightCopy(frame, spare);
       if (frame.unpremultiplyAlpha) unpremultiplyBgra(picture);
       const head = headOf(describeVideo(frame), picture.length);
