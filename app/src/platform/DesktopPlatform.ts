@@ -75,7 +75,7 @@ export interface PageEvents {
   'load-started': [];
   loaded: [];
   /** The page itself, never one of its frames. `load` fails with the same words. */
-  'load-failed': [{ code: number; description: string; url: string }];
+  'load-failed': [{ code: string; description: string; url: string }];
   /** One line that the page wrote to its console. */
   console: [line: string];
   unresponsive: [];

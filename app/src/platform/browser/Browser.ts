@@ -1,0 +1,104 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import { mkdir } from 'node:fs/promises';
+import type { Readable, Writable } from 'node:stream';
+import { DevTools, type DevToolsSession } from './DevTools.ts';
+import { findBrowser } from './findBrowser.ts';
+
+const ALWAYS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--no-service-autorun',
+  '--disable-sync',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-breakpad',
+  '--disable-background-networking',
+  '--disable-session-crashed-bubble',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--autoplay-policy=no-user-gesture-required',
+  // Hidden pages must keep their video and frame clocks at full rate.
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+];
+
+const CLOSE_MS = 2000;
+/** Working times are told in steps of this many seconds. */
+const TICK = 0.005;
+
+export interface BrowserOptions {
+  profile: string;
+  headless: boolean;
+  switches?: string[];
+}
+
+export interface BrowserEvents {
+  exit: [{ exitCode?: number; signal?: string }];
+}
+
+/** One running browser. It ends with this process: its pipes close then. */
+export class Browser extends EventEmitter<BrowserEvents> {
+  readonly devTools: DevTools;
+  readonly session: DevToolsSession;
+  private readonly child: ChildProcess;
+  private readonly exited: Promise<void>;
+
+  private constructor(child: ChildProcess) {
+    super();
+    this.child = child;
+    this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    this.session = this.devTools.browser;
+    this.exited = new Promise((resolve) => {
+      child.once('close', (exitCode, signal) => {
+        resolve();
+        this.emit('exit', { exitCode: exitCode ?? undefined, signal: signal ?? undefined });
+      });
+    });
+  }
+
+  static async launch({ profile, headless, switches = [] }: BrowserOptions): Promise<Browser> {
+    const program = await findBrowser();
+    await mkdir(profile, { recursive: true, mode: 0o700 });
+    const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
+    if (headless) all.push('--headless=new', '--hide-scrollbars');
+    if (process.getuid?.() === 0) all.push('--no-sandbox'); // Chromium refuses its sandbox to root
+    // A group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed.
+    const child = spawn(program, all, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
+    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
+    const browser = new Browser(child);
+    await browser.session.send('Browser.getVersion');
+    return browser;
+  }
+
+  get pid(): number | undefined {
+    return this.child.pid;
+  }
+
+  /**
+   * The process of a page. The browser doesn't name it, but both sides tell how long it has worked; undefined while
+   * two pages have worked equally long.
+   */
+  async findPagePid(page: DevToolsSession): Promise<number | undefined> {
+    await page.send('Performance.enable');
+    const before = await this.session.send('SystemInfo.getProcessInfo');
+    const { metrics } = await page.send('Performance.getMetrics');
+    const after = await this.session.send('SystemInfo.getProcessInfo');
+    const worked = metrics.find(({ name }) => name === 'ProcessTime')?.value ?? Number.NaN;
+    const workedBefore = new Map(before.processInfo.map(({ id, cpuTime }) => [id, cpuTime]));
+    const fitting = after.processInfo.filter(
+      ({ type, id, cpuTime }) =>
+        type === 'renderer' && worked <= cpuTime + TICK && worked >= (workedBefore.get(id) ?? 0) - TICK,
+    );
+    return fitting.length === 1 ? fitting[0]!.id : undefined;
+  }
+
+  async close(): Promise<void> {
+    this.session.tell('Browser.close');
+    const late = setTimeout(() => this.child.kill('SIGKILL'), CLOSE_MS);
+    await this.exited;
+    clearTimeout(late);
+  }
+}

@@ -1,0 +1,49 @@
+import { access, constants } from 'node:fs/promises';
+import path from 'node:path';
+
+const NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'brave-browser',
+];
+
+const MAC_APPS = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'];
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+  'Chromium\\Application\\chrome.exe',
+];
+
+/** The browser that TORVA_BROWSER names, else the first one of the Chromium family that is installed. */
+export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise<string> {
+  if (env.TORVA_BROWSER) return env.TORVA_BROWSER;
+  for (const candidate of candidates(env)) {
+    if (await isExecutable(candidate)) return candidate;
+  }
+  throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or set TORVA_BROWSER to its program.');
+}
+
+function candidates(env: NodeJS.ProcessEnv): string[] {
+  const onPath = (env.PATH ?? '').split(path.delimiter).filter(Boolean);
+  const named = onPath.flatMap((folder) => NAMES.map((name) => path.join(folder, name)));
+  if (process.platform === 'darwin') {
+    const apps = ['/Applications', path.join(env.HOME ?? '', 'Applications')];
+    return [...named, ...apps.flatMap((folder) => MAC_APPS.map((app) => `${folder}/${app}.app/Contents/MacOS/${app}`))];
+  }
+  if (process.platform === 'win32') {
+    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].filter((root) => root !== undefined);
+    return roots.flatMap((root) => WINDOWS_PROGRAMS.map((program) => path.join(root, program)));
+  }
+  return named;
+}
+
+async function isExecutable(file: string): Promise<boolean> {
+  return access(file, constants.X_OK).then(
+    () => true,
+    () => false,
+  );
+}

@@ -1,0 +1,137 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import { promisify } from 'node:util';
+import type { Bitmap } from '../DesktopPlatform.ts';
+import { HiddenPage } from './HiddenPage.ts';
+import { PainterBrowser } from './PainterBrowser.ts';
+
+const SIZE = { width: 640, height: 360 };
+const ORANGE_QUARTER = [0, 32, 64, 64]; // rgba(255, 128, 0, 0.25), multiplied and as blue, green, red, alpha
+const GREEN = [0, 255, 0, 255];
+const HALF_BLUE = [128, 0, 0, 128];
+
+// Each box is 40 wide; what it shows in its middle is known.
+const CONTENTS: [what: string, html: string, expected: number[]][] = [
+  ['nothing', '', [0, 0, 0, 0]],
+  ['a transparent colour', '<div style="background:rgba(255,128,0,.25)"></div>', ORANGE_QUARTER],
+  ['a drawing', '<canvas width="40" height="40" data-fill="#0f0"></canvas>', GREEN],
+  ['a drawing of another size than its box', '<canvas width="400" height="400" data-fill="#0f0"></canvas>', GREEN],
+  ['a 3D drawing', '<canvas width="40" height="40" data-gl></canvas>', HALF_BLUE],
+  ['a picture', `<img src="data:image/svg+xml,${encodeURIComponent(svg('lime'))}">`, GREEN],
+  ['a film with transparency', '<video src="/film" autoplay muted loop></video>', HALF_BLUE],
+  ['a frame', '<iframe src="/inner"></iframe>', GREEN],
+  ['a shadow root', '<div data-shadow></div>', GREEN],
+];
+
+function svg(colour: string): string {
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><rect width="40" height="40" fill="${colour}"/></svg>`;
+}
+
+const PAGE = `<!doctype html><style>body{margin:0} .box{position:absolute;top:0;width:40px;height:40px}
+.box>*{display:block;position:absolute;width:40px;height:40px;border:0}</style>
+${CONTENTS.map(([, html], i) => `<div class="box" style="left:${i * 40}px">${html}</div>`).join('')}
+<div id="mark" style="position:absolute;top:200px;width:40px;height:40px"></div>
+<script>
+for (const canvas of document.querySelectorAll('[data-fill]')) {
+  const ink = canvas.getContext('2d');
+  const draw = () => { ink.fillStyle = canvas.dataset.fill; ink.fillRect(0, 0, canvas.width, canvas.height); requestAnimationFrame(draw); };
+  draw();
+}
+for (const canvas of document.querySelectorAll('[data-gl]')) {
+  const gl = canvas.getContext('webgl');
+  const draw = () => { gl.clearColor(0, 0, .5, .5); gl.clear(gl.COLOR_BUFFER_BIT); requestAnimationFrame(draw); };
+  draw();
+}
+for (const host of document.querySelectorAll('[data-shadow]')) {
+  host.attachShadow({ mode: 'open' }).innerHTML = '<div style="width:40px;height:40px;background:lime"></div>';
+}
+console.log('[page] ready', window.open('/other'));
+</script>`;
+
+let server: Server;
+let origin: string;
+let painter: PainterBrowser;
+
+/** One second of half transparent blue. */
+async function makeFilm(): Promise<Buffer> {
+  const source = ['-f', 'lavfi', '-i', 'color=c=blue@0.5:s=40x40:d=1,format=yuva420p'];
+  const { stdout } = await promisify(execFile)(
+    'ffmpeg',
+    ['-v', 'error', ...source, '-c:v', 'libvpx-vp9', '-f', 'webm', '-'],
+    {
+      encoding: 'buffer',
+    },
+  );
+  return stdout;
+}
+
+before(async () => {
+  const film = await makeFilm();
+  server = createServer((request, response) => {
+    response.setHeader('Content-Type', request.url === '/film' ? 'video/webm' : 'text/html');
+    response.end(request.url === '/film' ? film : request.url === '/inner' ? '<body style="background:lime">' : PAGE);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  painter = new PainterBrowser(`test-${process.pid}`, () => {});
+});
+
+after(async () => {
+  await painter.close();
+  server.closeAllConnections();
+  server.close();
+});
+
+const pixel = ({ width, bgra }: Bitmap, x: number, y: number) => [...bgra.subarray((y * width + x) * 4).subarray(0, 4)];
+
+async function nextPaint(page: HiddenPage, good: (bitmap: Bitmap) => boolean): Promise<Bitmap> {
+  for (;;) {
+    const [bitmap] = (await once(page, 'paint')) as [Bitmap];
+    if (good(bitmap)) return bitmap;
+  }
+}
+
+test('every kind of content is painted where it belongs, with its transparency', { timeout: 60_000 }, async () => {
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  const line = once(page, 'console');
+  await page.load(`${origin}/page`);
+  assert.deepEqual(await line, ['[page] ready null'], 'a painted page opens no window');
+
+  const shown = ([, , expected]: (typeof CONTENTS)[number], i: number, bitmap: Bitmap) =>
+    pixel(bitmap, i * 40 + 20, 20).every((value, channel) => Math.abs(value - expected[channel]!) <= 2);
+  const bitmap = await nextPaint(page, (b) => CONTENTS.every((content, i) => shown(content, i, b))).catch(() => null);
+  assert.ok(bitmap);
+  page.destroy();
+});
+
+test('a change that comes between two paints of a slow page is painted all the same', { timeout: 60_000 }, async () => {
+  const page = new HiddenPage(painter, { ...SIZE, fps: 2 });
+  await page.load(`${origin}/inner`);
+  const paint = (colour: string) => page.run(`document.body.style.background = '${colour}'; 1`);
+  assert.equal(await paint('blue'), 1);
+  await nextPaint(page, (bitmap) => pixel(bitmap, 5, 5)[0] === 255);
+  await paint('lime');
+  await paint('red');
+  await nextPaint(page, (bitmap) => pixel(bitmap, 5, 5)[2] === 255);
+  await paint('blue');
+  assert.deepEqual(pixel(await page.capture(), 5, 5), [255, 0, 0, 255], 'a capture shows the page as it is now');
+  page.destroy();
+});
+
+test('a page that cannot load, and one whose process dies, say so', { timeout: 60_000 }, async () => {
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  const failed = once(page, 'load-failed');
+  await assert.rejects(page.load('http://127.0.0.1:1/'), { code: 'ERR_UNSAFE_PORT' });
+  assert.equal((await failed)[0].code, 'ERR_UNSAFE_PORT');
+
+  await page.load(`${origin}/inner`);
+  const gone = once(page, 'gone');
+  assert.ok(page.pid);
+  process.kill(page.pid, 'SIGKILL');
+  assert.equal((await gone)[0].reason, 'killed');
+  page.destroy();
+});

@@ -1,0 +1,152 @@
+/** Bytes before the first picture in the frame file: a name to find it by, then one byte for each slot in use. */
+export const HEADER_BYTES = 4096;
+export const TOKEN_BYTES = 32;
+export const SLOTS = 3;
+
+/**
+ * The page around the painted page. Chromium's HTML-in-canvas gives the picture with its transparency and says when
+ * something changed. The pictures leave through a file that both sides have in memory: no other road out of a page
+ * carries 8 MB fifty times a second.
+ */
+export function painterPage(width: number, height: number, fps: number): string {
+  return `<!doctype html>
+<style>html, body { margin: 0; background: transparent; overflow: hidden }
+  canvas, #stage, iframe { display: block; width: ${width}px; height: ${height}px; border: 0 }
+  #canvas { visibility: hidden } #stage { visibility: visible } /* painted, but never put on a screen */</style>
+<canvas id="canvas" width="${width}" height="${height}" layoutsubtree><div id="stage"></div></canvas>
+<script>
+const canvas = document.getElementById('canvas');
+const stage = document.getElementById('stage');
+const worker = new Worker(URL.createObjectURL(new Blob([${JSON.stringify(pictureWriter(width, height))}])));
+const surface = canvas.transferControlToOffscreen();
+worker.postMessage({ surface }, [surface]);
+
+let interval = 1000 / ${fps};
+let due = 0;
+let later = 0;
+let wanted = false;
+
+function paint() {
+  const now = performance.now();
+  if (!wanted && now < due - 8) { // half a screen frame of grace keeps 25 from becoming 20
+    later ||= setTimeout(repaint, due - now);
+    return;
+  }
+  due = Math.max(due + interval, now);
+  scaledCanvases.forEach(fit);
+  const image = canvas.captureElementImage(stage);
+  worker.postMessage({ image, wanted }, [image]);
+  wanted = false;
+}
+
+function repaint() {
+  clearTimeout(later);
+  later = 0;
+  canvas.requestPaint();
+}
+
+globalThis.painter = {
+  setFps(fps) { interval = 1000 / fps; due = 0; repaint(); },
+  capture() { wanted = true; repaint(); },
+  /** Makes the empty frame that the page will be loaded into. */
+  open() {
+    const page = document.createElement('iframe');
+    page.allow = 'autoplay; camera';
+    // Everything but opening windows and leaving this frame.
+    page.sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-pointer-lock allow-presentation';
+    stage.replaceChildren(page);
+    canvas.onpaint = paint;
+  },
+};
+
+// Chromium draws a canvas inside the canvas at its own size, whatever size its box has.
+const scaledCanvases = new Set();
+globalThis.canvasInUse = (canvas) => scaledCanvases.add(new WeakRef(canvas));
+
+function fit(reference) {
+  const inner = reference.deref();
+  if (!inner) return scaledCanvases.delete(reference);
+  const scale = inner.clientWidth && inner.width ? inner.clientWidth / inner.width + ' ' + inner.clientHeight / inner.height : '1 1';
+  if (scale === (inner.painterScale ?? '1 1')) return;
+  inner.painterScale = scale;
+  Object.assign(inner.style, { overflow: 'visible', transformOrigin: '0 0', scale });
+}
+</script>`;
+}
+
+/** Draws and writes beside the painter page, so that 8 MB never stop the page's animations. */
+function pictureWriter(width: number, height: number): string {
+  return `
+const picture = new Uint8Array(${width * height * 4});
+const used = new Uint8Array(${SLOTS});
+const file = open();
+let surface, ink;
+let next = null;
+let writing = false;
+
+async function open() {
+  const folder = await navigator.storage.getDirectory();
+  const token = crypto.randomUUID().replaceAll('-', '');
+  const file = await (await folder.getFileHandle(token, { create: true })).createSyncAccessHandle();
+  file.truncate(${HEADER_BYTES} + ${SLOTS} * picture.length);
+  file.write(new TextEncoder().encode(token), { at: 0 });
+  painted(JSON.stringify({ token }));
+  return file;
+}
+
+async function freeSlot(file) {
+  for (;;) {
+    file.read(used, { at: ${TOKEN_BYTES} });
+    const slot = used.indexOf(0);
+    if (slot >= 0) return slot;
+    await new Promise((resolve) => setTimeout(resolve, 4));
+  }
+}
+
+async function draw(image) {
+  ink.clearRect(0, 0, ${width}, ${height});
+  ink.drawElementImage(image, 0, 0);
+  image.close();
+  const frame = new VideoFrame(surface, { timestamp: 0 });
+  await frame.copyTo(picture, { format: 'BGRA' });
+  frame.close();
+}
+
+async function write() {
+  writing = true;
+  while (next) {
+    const slot = await freeSlot(await file);
+    const { image, wanted } = next;
+    next = null;
+    await draw(image);
+    (await file).write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
+    (await file).write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
+    painted(JSON.stringify({ slot, wanted }));
+  }
+  writing = false;
+}
+
+// A picture that still waits for a slot when a newer one comes is of no use any more.
+onmessage = ({ data }) => {
+  if (data.surface) {
+    surface = data.surface;
+    ink = surface.getContext('2d', { willReadFrequently: true });
+    return;
+  }
+  next?.image.close();
+  data.wanted ||= next?.wanted;
+  next = data;
+  if (!writing) write();
+};`;
+}
+
+/** Runs in every frame of a painted page before its own scripts. */
+export const insidePaintedPage = `(() => {
+  // A canvas at an offset is only drawn where it belongs when it has a transform of its own.
+  const getContext = HTMLCanvasElement.prototype.getContext;
+  HTMLCanvasElement.prototype.getContext = function (...kind) {
+    if (!this.style.translate) this.style.translate = '0px';
+    try { top.canvasInUse?.(this); } catch {}
+    return getContext.apply(this, kind);
+  };
+})()`;
