@@ -2,11 +2,13 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
+import type { Protocol } from 'devtools-protocol';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
 
 const ALWAYS = [
   '--remote-debugging-pipe',
+  '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
   '--no-service-autorun',
@@ -37,6 +39,13 @@ export interface BrowserOptions {
 
 export interface BrowserEvents {
   exit: [{ exitCode?: number; signal?: string }];
+}
+
+/** A page of a browser, with the conversation about it. */
+export interface Attached {
+  browser: Browser;
+  session: DevToolsSession;
+  targetId: string;
 }
 
 /** One running browser. It ends with this process: its pipes close then. */
@@ -71,6 +80,16 @@ export class Browser extends EventEmitter<BrowserEvents> {
     const browser = new Browser(child);
     await browser.session.send('Browser.getVersion');
     return browser;
+  }
+
+  async openPage(target: Protocol.Target.CreateTargetRequest): Promise<Attached> {
+    const { targetId } = await this.session.send('Target.createTarget', target);
+    return this.attach(targetId);
+  }
+
+  async attach(targetId: string): Promise<Attached> {
+    const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
+    return { browser: this, session: this.devTools.session(sessionId), targetId };
   }
 
   get pid(): number | undefined {

@@ -1,18 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
 import type { PageEvents } from '../DesktopPlatform.ts';
-import type { Browser } from './Browser.ts';
-import type { DevToolsSession } from './DevTools.ts';
+import type { Attached } from './Browser.ts';
 
 const ANSWER_MS = 5000;
 
 /** Tells the owner what happened to the page. */
 export type Report = <E extends keyof PageEvents>(event: E, ...values: PageEvents[E]) => void;
-
-export interface Attached {
-  browser: Browser;
-  session: DevToolsSession;
-  targetId: string;
-}
 
 export class LoadError extends Error {
   readonly code: string;

@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
+import type { Attached } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
-import { type Attached, PageContent } from '../browser/PageContent.ts';
+import { PageContent } from '../browser/PageContent.ts';
 import type { Bitmap, PaintedPage, PaintedPageEvents, PaintedPageOptions } from '../DesktopPlatform.ts';
 import { FrameFile } from './FrameFile.ts';
 import type { PainterBrowser } from './PainterBrowser.ts';
@@ -18,6 +20,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private page: Attached | undefined;
   private content: PageContent | undefined;
   private frames: Promise<FrameFile> | undefined;
+  private painterUrl = '';
   private fps: number;
   private audible = false;
   private taking: Promise<void> = Promise.resolve();
@@ -58,7 +61,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
 
   setAudible(audible: boolean): void {
     this.audible = audible;
-    this.tell(`painter.setAudible(${audible})`);
+    if (this.painterUrl) this.painter.setAudible(this.painterUrl, audible).catch(() => {});
   }
 
   destroy(): void {
@@ -89,7 +92,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
     ]);
-    await this.showPainter(session, `${origin}/painter`);
+    await this.showPainter(session, `${origin}/painter/${randomUUID()}`);
     const framed = once(session, 'Page.frameAttached') as Promise<[Protocol.Page.FrameAttachedEvent]>;
     await session.send('Runtime.evaluate', { expression: 'painter.open()' });
     const [{ frameId }] = await framed;
@@ -107,6 +110,8 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     const loaded = once(session, 'Page.loadEventFired');
     await session.send('Page.navigate', { url });
     await loaded;
+    this.painterUrl = url;
+    await this.painter.setAudible(url, this.audible);
     await session.send('Fetch.disable');
   }
 

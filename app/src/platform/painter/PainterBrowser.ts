@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { Browser } from '../browser/Browser.ts';
-import type { Attached } from '../browser/PageContent.ts';
+import { type Attached, Browser } from '../browser/Browser.ts';
+import { Loudspeaker } from './Loudspeaker.ts';
 
 // The pictures live in the profile: in memory where the system has such a folder.
 const MEMORY = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
@@ -13,6 +13,7 @@ export class PainterBrowser {
   readonly profile: string;
   private readonly onExit: (exit: { exitCode?: number; signal?: string }) => void;
   private running: Promise<Browser> | null = null;
+  private loudspeaker: Loudspeaker | undefined;
 
   /** The name keeps apart what runs at the same time; what a killed run of that name left behind is removed. */
   constructor(name: string, onExit: PainterBrowser['onExit']) {
@@ -21,16 +22,12 @@ export class PainterBrowser {
   }
 
   async openPage(width: number, height: number): Promise<Attached> {
-    this.running ??= this.launch();
-    const browser = await this.running;
-    const { targetId } = await browser.session.send('Target.createTarget', {
-      url: 'about:blank',
-      newWindow: true,
-      width,
-      height,
-    });
-    const { sessionId } = await browser.session.send('Target.attachToTarget', { targetId, flatten: true });
-    return { browser, session: browser.devTools.session(sessionId), targetId };
+    const browser = await this.start();
+    return browser.openPage({ url: 'about:blank', newWindow: true, width, height });
+  }
+
+  async setAudible(url: string, audible: boolean): Promise<void> {
+    await this.loudspeaker?.setAudible(url, audible);
   }
 
   async close(): Promise<void> {
@@ -41,10 +38,15 @@ export class PainterBrowser {
     await this.clear();
   }
 
+  private start(): Promise<Browser> {
+    this.running ??= this.launch();
+    return this.running;
+  }
+
   private async launch(): Promise<Browser> {
     try {
       await this.clear();
-      const switches = ['--enable-blink-features=CanvasDrawElement'];
+      const switches = ['--enable-blink-features=CanvasDrawElement', '--enable-unsafe-extension-debugging'];
       const browser = await Browser.launch({ profile: this.profile, headless: true, switches });
       browser.once('exit', (exit) => {
         if (!this.running) return;
@@ -53,6 +55,10 @@ export class PainterBrowser {
       });
       await browser.session.send('Target.setDiscoverTargets', { discover: true });
       await browser.session.send('Browser.grantPermissions', { permissions: [] });
+      this.loudspeaker = await Loudspeaker.open(browser, this.profile).catch((error: Error) => {
+        console.warn('[Platform] Painted pages cannot be muted:', error.message);
+        return undefined;
+      });
       return browser;
     } catch (error) {
       this.running = null;
