@@ -1,9 +1,12 @@
-import { randomBytes } from 'node:crypto';
+import { createSecretKey, randomBytes } from 'node:crypto';
 import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { parseStoredTime } from '../utils/storedTime.ts';
+
+/** As a key object: a plain text is tried as a public key first, at every request. */
+const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
 
 export type SignedInUser = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'render_token'>;
 
@@ -76,7 +79,7 @@ export class AuthService {
 
   generateToken({ id, email, name, is_admin, render_token }: SessionTokenPayload): string {
     const claims = { id, email, name, is_admin, render_token };
-    return jwt.sign(claims, config.jwt.secret, { algorithm: 'HS256', expiresIn: config.jwt.expiresIn });
+    return jwt.sign(claims, sessionKey, { algorithm: 'HS256', expiresIn: config.jwt.expiresIn });
   }
 
   /** The account as it is now, or null for a token that is forged, expired or an orphan. */
@@ -151,7 +154,7 @@ function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): 
 
 function accountOf(token: string): number | null {
   try {
-    const claims = jwt.verify(token, config.jwt.secret, { algorithms: ['HS256'] });
+    const claims = jwt.verify(token, sessionKey, { algorithms: ['HS256'] });
     return typeof claims === 'object' && typeof claims.id === 'number' ? claims.id : null;
   } catch {
     return null;
