@@ -69,7 +69,9 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   static async launch({ profile, headless, switches = [] }: BrowserOptions): Promise<Browser> {
-    const program = await findBrowser();
+    const program = findBrowser();
+    if (!program)
+      throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
     await mkdir(profile, { recursive: true, mode: 0o700 });
     const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
     if (headless) all.push('--headless=new', '--hide-scrollbars');

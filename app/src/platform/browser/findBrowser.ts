@@ -1,4 +1,4 @@
-import { access, constants } from 'node:fs/promises';
+import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
 
 const NAMES = [
@@ -19,12 +19,8 @@ const WINDOWS_PROGRAMS = [
 ];
 
 /** The browser that TORVA_BROWSER names, else the first one of the Chromium family that is installed. */
-export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise<string> {
-  if (env.TORVA_BROWSER) return env.TORVA_BROWSER;
-  for (const candidate of candidates(env)) {
-    if (await isExecutable(candidate)) return candidate;
-  }
-  throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or set TORVA_BROWSER to its program.');
+export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | undefined {
+  return env.TORVA_BROWSER || candidates(env).find(isExecutable);
 }
 
 function candidates(env: NodeJS.ProcessEnv): string[] {
@@ -41,9 +37,11 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
   return named;
 }
 
-async function isExecutable(file: string): Promise<boolean> {
-  return access(file, constants.X_OK).then(
-    () => true,
-    () => false,
-  );
+function isExecutable(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
