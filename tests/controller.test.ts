@@ -10,6 +10,7 @@ import { startTestServer, type TestServer } from './support/startTestServer.ts';
 let server: TestServer;
 let browser: Browser;
 let output: Socket;
+let renderToken: string;
 
 before(async () => {
   server = await startTestServer({ desktop: true });
@@ -17,6 +18,7 @@ before(async () => {
   mkdirSync(join(server.folder, '.torva'), { recursive: true });
   const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
   writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  renderToken = render_token;
   output = await connectPage(server.url, { renderToken: render_token });
   browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
 });
@@ -48,7 +50,9 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   const { itemId, ...shown } = await played;
   assert.equal(shown.animation, 'animate-in');
   assert.equal(shown.f0, 'Ada Exmaple');
-  const tally = page.getByLabel('Output 1');
+  const tally = page.getByLabel('Output 1', { exact: true });
+  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe');
+  await picture.getByText('Ada Exmaple').waitFor();
   await tally.getByText('ON AIR').waitFor();
 
   await page.keyboard.press('Control+A');
@@ -58,6 +62,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.keyboard.press('F4');
   assert.equal((await corrected).f0, 'Ada Example');
   await page.getByText('1 not sent').waitFor({ state: 'detached' });
+  await picture.getByText('Ada Example').waitFor();
 
   const gone = nextCommand();
   await holdKey(page, /^F2 Out/, 600);
@@ -67,6 +72,32 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.reload();
   await page.getByText('Ada Example').first().waitFor();
   await page.close();
+});
+
+test('a controller that comes later knows what is on air, and a restarted output shows it again', async () => {
+  const open = async (path: string) => {
+    const page = await (await browser.newContext()).newPage();
+    await page.goto(server.url + path);
+    return page;
+  };
+  const [first, shown] = [await open('/controller'), await open(`/1/${renderToken}`)];
+  await first.getByLabel('Length').fill('');
+  await first.keyboard.press('Enter');
+  await first.keyboard.press('F1');
+  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await first.close();
+
+  const second = await open('/controller');
+  const tally = second.getByLabel('Output 1', { exact: true });
+  await tally.getByText('ON AIR').waitFor();
+  await shown.reload();
+  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+
+  await second.keyboard.down('F12');
+  await tally.getByText('Clear').waitFor();
+  await second.keyboard.up('F12');
+  await shown.frameLocator('iframe').getByText('Ada Example').waitFor({ state: 'detached' });
+  await Promise.all([second.close(), shown.close()]);
 });
 
 test('a click on a key of the bottom row is not enough, and a timed graphic goes out by itself', async () => {

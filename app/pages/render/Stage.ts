@@ -24,7 +24,10 @@ export class Stage {
   /** Settings that every graphic wears, also those that come later. */
   private look: GraphicData = {};
 
-  constructor(private readonly layer: HTMLElement) {}
+  constructor(
+    private readonly layer: HTMLElement,
+    private readonly onFailed: (itemId: string) => void,
+  ) {}
 
   /** Commands may arrive twice: the second changes nothing on the picture. */
   handle(command: GraphicCommand): void {
@@ -96,6 +99,7 @@ export class Stage {
       if (!entry.frame.isShown) return;
       entry.frame.remove();
       if (this.entries.get(itemId) === entry) this.entries.delete(itemId);
+      this.onFailed(itemId);
       report({
         level: 'error',
         code: 'GRAPHIC_FAILED',

@@ -12,8 +12,9 @@ import { showTestPattern } from './testPattern.ts';
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
-const stage = new Stage(plane('graphics'));
-const clips = new Clips(plane('media'), address, (itemId) => socket?.emit('item:auto-stop', { itemId }));
+const tellEnded = (itemId: string) => socket?.emit('item:auto-stop', { itemId });
+const stage = new Stage(plane('graphics'), tellEnded);
+const clips = new Clips(plane('media'), address, tellEnded);
 const socket = address.headless ? null : connect();
 
 function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
@@ -48,9 +49,12 @@ function connect() {
   );
   channel.on('font:change', (font: GraphicFont | null) => stage.wear({ font }));
   channel.on('news-suite-package:change', ({ colours, playlistId }) => stage.wearPalette(playlistId ?? null, colours));
-  channel.on('render-background:change', ({ mode }: { mode: RenderBackground }) => putBackground(mode));
-  // A team that goes off the air can't reach this page any more, so nothing may stay on it.
-  channel.on('broadcast:status', ({ active }: { active: boolean }) => !active && clear());
+  channel.on('render-background:change', ({ mode, scope }: { mode: RenderBackground; scope: string }) => {
+    // A page without a token hears the team's changes too, and is not the team's.
+    if (address.token || scope === 'individual') putBackground(mode);
+  });
+  // A team that goes off the air can't reach its pages any more, so nothing may stay on them.
+  channel.on('broadcast:status', ({ active }: { active: boolean }) => address.token && !active && clear());
   return channel;
 }
 
@@ -72,7 +76,8 @@ interface RenderSettings {
 }
 
 async function readSetting(name: 'font' | 'render-background'): Promise<RenderSettings> {
-  const answer = await fetch(`/api/render-settings/${name}/${encodeURIComponent(address.token ?? '')}`);
+  const path = address.token ? `render-settings/${name}/${encodeURIComponent(address.token)}` : `settings/${name}`;
+  const answer = await fetch(`/api/${path}`);
   return answer.ok ? answer.json() : {};
 }
 
@@ -102,5 +107,5 @@ Object.assign(window, {
   __torvaRemoveNdiVideo: (itemId: string) => clips.remove(itemId),
 });
 
-if (address.token) await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));
+await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));
 Object.assign(window, { __torvaReady: true });

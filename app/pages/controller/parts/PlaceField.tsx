@@ -3,11 +3,11 @@ import type { Row } from '../model/rundown.ts';
 import { isPlaced, readPlacement, type Template } from '../model/templates.ts';
 
 const ORIGINS: Record<string, string> = {
-  'top-left': 'From top left',
-  'top-right': 'From top right',
-  'bottom-left': 'From bottom left',
-  'bottom-right': 'From bottom right',
-  center: 'From the centre',
+  'top-left': 'Top left',
+  'top-right': 'Top right',
+  'bottom-left': 'Bottom left',
+  'bottom-right': 'Bottom right',
+  center: 'Centre',
 };
 
 interface Props {

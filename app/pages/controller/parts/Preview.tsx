@@ -49,5 +49,5 @@ function Page({ output }: { output: Output }) {
     watch.observe(holder);
     return () => watch.disconnect();
   }, []);
-  return <iframe ref={frame} title={`Output ${output}`} src={`/${output}?preview=1`} tabIndex={-1} />;
+  return <iframe ref={frame} title={`Picture of output ${output}`} src={`/${output}?preview=1`} tabIndex={-1} />;
 }

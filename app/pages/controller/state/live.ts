@@ -1,17 +1,11 @@
-import {
-  AIR,
-  type AirQuestion,
-  type AirReport,
-  type GraphicCommand,
-  type RenderTarget,
-} from '../../../shared/protocol.ts';
+import { AIR, type AirReport, type GraphicCommand, type RenderTarget } from '../../../shared/protocol.ts';
 import { onDeskRequest } from '../../shared/deskChannel.ts';
-import { openSocket } from '../../shared/socket.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
+import { askForAir, socket } from './events.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
 import { onCleared, onCommand, onEndedItself, onReport, perform, press, putIn, setAlarm } from './playout.ts';
@@ -19,17 +13,13 @@ import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { loadTemplates } from './templates.ts';
 
-const socket = openSocket();
-
-export const sendEvent = (event: string, payload: unknown) => socket.emit(event, payload);
-
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
   restoreAir();
   onDeskRequest(({ open }) => openFile(open));
   socket.on('connect', () => {
     desk.set({ connected: true });
-    sendEvent('template:size', { itemId: AIR, asks: true } satisfies AirQuestion);
+    askForAir();
     void readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));

@@ -4,10 +4,11 @@ import { desktop } from '../../shared/desktop.ts';
 import { type Air, afterCommand, endOf, type OnAir, outputsOf, targetOf, without } from '../model/air.ts';
 import { commandFor } from '../model/command.ts';
 import { type Act, deckOf } from '../model/deck.ts';
-import { groupOf, keyOf, NOTE } from '../model/rundown.ts';
+import { CLIP, groupOf, keyOf, NOTE } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { dueRows, nextMoment, type Run } from '../model/timeline.ts';
 import { attempt, desk } from './desk.ts';
+import { askForAir } from './events.ts';
 
 /** Does what a key of the bottom row says. What comes in goes first, so that the picture is never empty between. */
 export function perform(act: Act): void {
@@ -124,7 +125,11 @@ export function onReport({ output, graphics }: AirReport): void {
     if (air.get(command.itemId)?.outputs.includes(output)) continue;
     air = afterCommand(air, { ...command, animation: 'animate-in' }, output, since);
   }
-  if (air !== desk.get().air) changeAir(air);
+  if (air !== desk.get().air) {
+    changeAir(air);
+    // Pages that answered before may lack what has come to light now.
+    askForAir();
+  }
   const shown = new Set(graphics.map(({ command }) => command.itemId));
   for (const [key, { command, outputs, since }] of air) {
     if (shown.has(key) || !outputs.includes(output) || since > Date.now() - SETTLED_MS) continue;
@@ -132,7 +137,14 @@ export function onReport({ output, graphics }: AirReport): void {
   }
 }
 
-export const onEndedItself = (itemId: string) => changeAir(without(desk.get().air, itemId));
+/** A clip that came to its end, or a graphic that could not be shown. */
+export function onEndedItself(itemId: string): void {
+  const onAir = desk.get().air.get(itemId);
+  if (!onAir) return;
+  const text = `${titleIn(desk.get(), itemId)} went off the screen by itself`;
+  changeAir(without(desk.get().air, itemId));
+  desk.set({ notice: { text, problem: onAir.command.template !== CLIP } });
+}
 
 function changeAir(air: Air): void {
   const before = desk.get();

@@ -1,7 +1,7 @@
 import { get } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { attempt, desk, type Team } from './desk.ts';
-import { sendEvent } from './live.ts';
+import { socket } from './events.ts';
 import { tellTeamEverything } from './playout.ts';
 
 /** Everything that goes on air also goes to the team's render pages while this is on. */
@@ -9,7 +9,7 @@ export async function setBroadcast(on: boolean): Promise<void> {
   const team = on ? await attempt('Team broadcast did not start', findTeam) : { ...desk.get().team, on: false };
   if (!team) return;
   desk.set({ team });
-  sendEvent('broadcast:status', { active: on, token: team.token });
+  socket.emit('broadcast:status', { active: on, token: team.token });
   if (on) tellTeamEverything();
 }
 
