@@ -29,6 +29,9 @@ const parent = openParentChannel<BridgeCommand, BridgeReport>(
   },
 );
 
+// whatever way this process ends, its encoder ends with it
+process.on('exit', () => encoder?.kill('SIGKILL'));
+
 async function start(config: BridgeConfig): Promise<void> {
   if (started) return;
   started = true;
