@@ -6,7 +6,20 @@ import { fitText } from './fitText.ts';
 import { loadFonts, quoted } from './fonts.ts';
 import { inTime } from './inTime.ts';
 import { showLogo } from './logo.ts';
-import { announce, comeBack, enter, leave, replace, resize, type Standpoints, sizeOf, takeOver } from './motion.ts';
+import {
+  announce,
+  comeBack,
+  enter,
+  leave,
+  leaveBehind,
+  positionsOn,
+  replace,
+  resize,
+  type Standpoints,
+  sizeOf,
+  slide,
+  takeOver,
+} from './motion.ts';
 import { place } from './placement.ts';
 
 export interface Manifest {
@@ -152,28 +165,36 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   private show(live: boolean) {
     if (!this.scene.firstChild) return;
     const isNew = (field: string) => this.text(field) !== this.shown.get(field);
-    const plates = live ? this.plates.map((plate) => ({ plate, was: sizeOf(plate), fields: fieldsOf(plate) })) : [];
+    const plates = live
+      ? this.plates.map((plate) => ({ plate, size: sizeOf(plate), texts: positionsOn(plate), fields: fieldsOf(plate) }))
+      : [];
+
+    const lines = this.all('[data-field]');
+    const changed = live ? lines.filter((line) => isNew(line.dataset.field!)) : [];
+    const old = changed.map(leaveBehind);
 
     paint(this, this.colours);
     this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
     for (const stand of this.all('.stand')) place(stand, this.data.placement);
     this.arrange();
-    for (const element of this.all('[data-field]')) this.write(element, live && isNew(element.dataset.field!));
+    for (const line of lines) this.write(line);
+    changed.forEach((line, i) => {
+      replace(line, old[i]!);
+    });
     if (this.onAir) this.run(isNew);
 
-    for (const { plate, was, fields } of plates) {
-      resize(plate, was);
+    for (const { plate, size, texts, fields } of plates) {
+      slide(plate, texts);
+      resize(plate, size);
       if (fields.some(isNew)) announce(plate);
     }
     for (const field of Object.keys(this.data)) this.shown.set(field, this.text(field));
   }
 
-  private write(element: HTMLElement, live: boolean) {
-    const text = this.text(element.dataset.field!);
-    const old = live && !element.hidden ? (element.cloneNode(true) as HTMLElement) : undefined;
-    element.hidden = !text;
-    if (text) fitText(element, text);
-    if (old) replace(element, old);
+  private write(line: HTMLElement) {
+    const text = this.text(line.dataset.field!);
+    line.hidden = !text;
+    if (text) fitText(line, text);
   }
 }
 

@@ -1,7 +1,7 @@
 /**
  * Writes a text so that it never leaves its room. `data-fit="width lines smallest"`: a width of 0 or below counts from
  * the end of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed, down to
- * the smallest size in pixels; cut after a whole word.
+ * the smallest size in pixels; cut after a whole word. Texts that are made to be large (`data-wrap`) take more lines first.
  */
 export function fitText(element: HTMLElement, text: string) {
   const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
@@ -11,11 +11,12 @@ export function fitText(element: HTMLElement, text: string) {
   const width = room > 0 ? room : roomInPlate(element) + room;
   const full = Number.parseFloat(getComputedStyle(element).fontSize);
 
-  for (const [size, stretch] of ONE_LINE) {
+  const largeFirst = 'wrap' in element.dataset;
+  for (const [size, stretch] of largeFirst ? ONE_LINE.slice(0, 1) : ONE_LINE) {
     setType(element, full * size, stretch);
     if (element.offsetWidth <= width && !text.includes('\n')) return;
   }
-  if (lines > 1) wrap(element, width, lines, full, smallest || full * 0.84);
+  if (lines > 1) wrap(element, width, lines, full, smallest || full * 0.84, largeFirst ? 100 : 94);
   else cut(element, () => element.offsetWidth > width);
 }
 
@@ -30,10 +31,10 @@ const ONE_LINE = [
   [0.82, 84],
 ] as const;
 
-function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number) {
+function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number, stretch: number) {
   const tooHigh = () => element.offsetHeight > lines * Number.parseFloat(getComputedStyle(element).lineHeight) + 2;
   for (let size = full; ; size *= 0.92) {
-    setType(element, Math.max(size, smallest), 94, width);
+    setType(element, Math.max(size, smallest), stretch, width);
     if (size <= smallest || !tooHigh()) break;
   }
   cut(element, tooHigh);

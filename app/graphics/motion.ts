@@ -4,6 +4,7 @@
  */
 const SET_OFF = 'cubic-bezier(.5,0,.8,.55)';
 const LAND = 'cubic-bezier(.14,.6,.12,1)';
+const FOLLOW = 'cubic-bezier(.4,0,.1,1)';
 const GLIDE = 'cubic-bezier(.5,0,.1,1)';
 
 /** Where an element was when a move began that overtakes another. */
@@ -116,33 +117,58 @@ export function comeBack(from: Standpoints): Animation[] {
   );
 }
 
-/** The spark floods the key once: something on air has changed. */
+/** Something on air has changed: the spark floods its key once; without a key it only swells, as there are texts around. */
 export function announce(plate: HTMLElement) {
   for (const spark of sparks(plate)) {
-    const flooded = { scale: flood(plate, spark), offset: 0.35, easing: GLIDE };
+    const key = spark.parentElement!;
+    const flooded = { scale: key === plate ? 1.7 : flood(key, spark), offset: 0.35, easing: GLIDE };
     spark.animate([{ offset: 0, easing: 'cubic-bezier(.5,0,.2,1)' }, flooded], { duration: 900 });
   }
 }
 
-/** An old line lifts off and the new one lands behind it. */
-export function replace(text: HTMLElement, old: HTMLElement) {
-  delete old.dataset.field;
-  Object.assign(old.style, {
-    position: 'absolute',
-    margin: 0,
-    left: `${text.offsetLeft}px`,
-    top: `${text.offsetTop}px`,
-  });
-  text.after(old);
+/** A copy of a line that stays where the line is now. */
+export function leaveBehind(line: HTMLElement): HTMLElement {
+  const copy = line.cloneNode(true) as HTMLElement;
+  delete copy.dataset.field;
+  const [left, top] = [`${line.offsetLeft}px`, `${line.offsetTop}px`];
+  Object.assign(copy.style, { position: 'absolute', margin: 0, left, top });
+  return copy;
+}
+
+/** The old line lifts off and the new one lands behind it. */
+export function replace(line: HTMLElement, old: HTMLElement) {
+  line.after(old);
   const lift = old.animate(
     { opacity: 0, translate: '0 -.3em' },
     { duration: 180, easing: 'ease-in', fill: 'forwards' },
   );
   lift.onfinish = lift.oncancel = () => old.remove();
-  text.animate(
+  line.animate(
     { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
     { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },
   );
+}
+
+/** Where the texts stand on their plate. */
+export function positionsOn(plate: HTMLElement): Map<HTMLElement, DOMPoint> {
+  const { left, top } = plate.getBoundingClientRect();
+  const position = (text: HTMLElement) => {
+    const at = text.getBoundingClientRect();
+    return new DOMPoint(at.left - left, at.top - top);
+  };
+  return new Map(texts(plate).map((text) => [text, position(text)]));
+}
+
+/** Texts that were pushed aside by a new one go there, they don't jump. */
+export function slide(plate: HTMLElement, was: Map<HTMLElement, DOMPoint>) {
+  for (const [text, now] of positionsOn(plate)) {
+    const before = was.get(text);
+    if (!before || text.getAnimations().length || (before.x === now.x && before.y === now.y)) continue;
+    text.animate(
+      { translate: [`${before.x - now.x}px ${before.y - now.y}px`, '0 0'] },
+      { duration: 560, easing: FOLLOW },
+    );
+  }
 }
 
 export interface Size {
@@ -160,7 +186,7 @@ export function resize(plate: HTMLElement, was: Size) {
   if (now.width === was.width && now.height === was.height) return;
   plate.animate(
     { width: [`${was.width}px`, `${now.width}px`], height: [`${was.height}px`, `${now.height}px`] },
-    { duration: 560, easing: 'cubic-bezier(.4,0,.1,1)' },
+    { duration: 560, easing: FOLLOW },
   );
 }
 
@@ -184,8 +210,8 @@ function disc(plate: HTMLElement, part: number): Keyframe {
   };
 }
 
-function flood(plate: HTMLElement, spark: HTMLElement): number {
-  return plate.offsetHeight / spark.offsetHeight;
+function flood(area: HTMLElement, spark: HTMLElement): number {
+  return area.offsetHeight / spark.offsetHeight;
 }
 
 /** Plates that come later say so: `data-after`, in milliseconds. */

@@ -26,6 +26,6 @@ export default class Clock extends Graphic {
     showTimeOfDay(this.find('.time'), zone);
     const hand = document.createElement('i');
     this.find('.minute').replaceChildren(hand);
-    endless(hand, { rotate: ['-90deg', '0deg'] }, 60_000, (secondsOfDay(zone) % 60) * 1000);
+    endless(hand, { rotate: ['-91deg', '0deg'] }, 60_000, (secondsOfDay(zone) % 60) * 1000);
   }
 }

@@ -11,13 +11,14 @@ export default class End extends Graphic {
       styles,
       `<div class="plate full">
         <div class="sea" data-run="sea"></div>
-        <div class="sun"><i class="spark"></i></div>
+        <div class="sun"></div>
+        <i class="spark"></i>
         <img class="logo move" alt="" hidden>
         <div class="words">
           <div class="programme move" data-field="f1" data-fit="1100 2"></div>
-          <div class="headline move" data-field="f0" data-fit="1180 3 90"></div>
+          <div class="headline move" data-field="f0" data-wrap data-fit="1100 3 90"></div>
         </div>
-        <div class="next move" data-field="f2" data-fit="1100 2"></div>
+        <div class="next move" data-field="f2" data-fit="980 2"></div>
       </div>`,
     );
   }

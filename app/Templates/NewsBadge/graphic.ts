@@ -3,7 +3,7 @@ import { NewsGraphic } from '../../graphics/NewsGraphic.ts';
 import styles from './graphic.css?inline';
 import manifest from './manifest.ograf.json';
 
-/** Where a live picture comes from. Rings leave the corner, as from a transmitter. */
+/** Where a live picture comes from. Rings leave its corner, as from a transmitter. */
 export default class NewsBadge extends NewsGraphic {
   constructor() {
     super(
@@ -25,9 +25,15 @@ export default class NewsBadge extends NewsGraphic {
   protected override run() {
     const air = this.find('.air');
     if (air.childElementCount) return;
-    for (const at of [0, 1200]) {
-      const ring = air.appendChild(document.createElement('i'));
-      endless(ring, { scale: [0, 1], opacity: [0.9, 0.9, 0] }, 2400, at);
+    // One disc runs after the other: what is seen of the first is a ring.
+    for (const start of [0, 0.2]) {
+      const disc = air.appendChild(document.createElement('i'));
+      const grown = { scale: 1, offset: start + 0.5 };
+      endless(
+        disc,
+        [{ scale: 0 }, { scale: 0, offset: start, easing: 'cubic-bezier(.2,.3,.6,1)' }, grown, { scale: 1 }],
+        2600,
+      );
     }
   }
 }

@@ -10,11 +10,10 @@ export default class NewsSpotlight extends NewsGraphic {
       styles,
       `<div class="stand">
         <div class="plate">
-          <div class="field"></div>
           <i class="spark"></i>
-          <div class="figure move" data-field="f0" data-fit="560 2 72"></div>
-          <div class="text move" data-field="f1" data-fit="480 5 30"></div>
-          <div class="source move" data-field="f2" data-fit="360"></div>
+          <div class="figure move" data-field="f0" data-fit="590 2 72"></div>
+          <div class="text move" data-field="f1" data-wrap data-fit="430 4 30"></div>
+          <div class="source move" data-field="f2" data-fit="300"></div>
         </div>
       </div>`,
     );

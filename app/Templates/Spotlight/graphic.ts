@@ -12,7 +12,7 @@ export default class Spotlight extends Graphic {
         <div class="plate">
           <div class="key"><i class="mark"></i><i class="mark"></i><i class="spark"></i></div>
           <div class="words">
-            <div class="quotation move" data-field="f0" data-fit="1160 5 46"></div>
+            <div class="quotation move" data-field="f0" data-wrap data-fit="1160 5 46"></div>
             <div class="speaker">
               <span class="name move" data-field="f1" data-fit="560"></span>
               <span class="title move" data-field="f2" data-fit="560"></span>

@@ -16,7 +16,7 @@ export default class Start extends Graphic {
         <img class="logo move" alt="" hidden>
         <div class="words">
           <div class="programme move" data-field="f1" data-fit="900 2"></div>
-          <div class="headline move" data-field="f0" data-fit="900 2 80"></div>
+          <div class="headline move" data-field="f0" data-wrap data-fit="900 2 80"></div>
         </div>
         <div class="countdown digits move" data-run="f2"></div>
       </div>`,

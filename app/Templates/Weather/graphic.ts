@@ -1,4 +1,5 @@
 import { Graphic } from '../../graphics/Graphic.ts';
+import { leaveBehind, replace } from '../../graphics/motion.ts';
 import styles from './graphic.css?inline';
 import { drawSky } from './sky.ts';
 import manifest from './weather.ograf.json';
@@ -12,10 +13,10 @@ export default class Weather extends Graphic {
       `<div class="stand">
         <div class="plate">
           <div class="key"><div class="sky move" data-run="f2"></div><i class="spark"></i></div>
-          <div class="temperature move" data-field="f1" data-fit="300"></div>
+          <div class="temperature move" data-field="f1" data-fit="380"></div>
           <div class="words">
-            <div class="place move" data-field="f0" data-fit="700 2"></div>
-            <div class="note move" data-field="f3" data-fit="700 2"></div>
+            <div class="place move" data-field="f0" data-fit="800"></div>
+            <div class="note move" data-field="f3" data-fit="800"></div>
           </div>
         </div>
       </div>`,
@@ -23,6 +24,10 @@ export default class Weather extends Graphic {
   }
 
   protected override run(isNew: (field: string) => boolean) {
-    if (isNew('f2')) drawSky(this.find('.sky'), this.text('f2'));
+    if (!isNew('f2')) return;
+    const sky = this.find('.sky');
+    const old = sky.firstChild && leaveBehind(sky);
+    drawSky(sky, this.text('f2'));
+    if (old) replace(sky, old);
   }
 }
