@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { Socket } from 'socket.io-client';
+import { io, type Socket } from 'socket.io-client';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -15,6 +15,13 @@ before(async () => {
 after(() => server.stop());
 
 const update = (body: object, account?: TestAccount) => postJson(`${server.url}/api/update`, body, account?.headers);
+
+const teamOf = async (account: TestAccount) => {
+  const headers = { 'X-Render-Token': account.render_token };
+  const answer = await fetch(`${server.url}/api/teams/active-by-token`, { headers });
+  return ((await answer.json()) as { team: { broadcast_token: string } }).team.broadcast_token;
+};
+const next = (page: Socket, event: string) => new Promise<Record<string, unknown>>((heard) => page.once(event, heard));
 
 /** All that a page hears, and a way to wait until everything sent before has arrived. */
 function listen(page: Socket) {
@@ -62,13 +69,7 @@ test('one update reaches every page of the account once, whatever rooms it is in
 });
 
 test("a team hears what its members broadcast, and a stranger's token opens no room", async () => {
-  const team = async (account: TestAccount) => {
-    const answer = await fetch(`${server.url}/api/teams/active-by-token`, {
-      headers: { 'X-Render-Token': account.render_token },
-    });
-    return ((await answer.json()) as { team: { broadcast_token: string } }).team.broadcast_token;
-  };
-  const [annTeam, benTeam] = [await team(ann), await team(ben)];
+  const [annTeam, benTeam] = [await teamOf(ann), await teamOf(ben)];
   const annDisplay = await connectPage(server.url, { renderToken: annTeam });
   const benDisplay = await connectPage(server.url, { renderToken: benTeam });
   const firstAt = (display: Socket) => new Promise((done) => display.once('update', done));
@@ -78,4 +79,59 @@ test("a team hears what its members broadcast, and a stranger's token opens no r
   assert.deepEqual(await Promise.all(firsts), [{ f0: 'from ann' }, { f0: 'from ben' }]);
   annDisplay.disconnect();
   benDisplay.disconnect();
+});
+
+test('a team display that comes late sees what is live, and nothing once the team is off the air', async () => {
+  const token = await teamOf(ann);
+  const controller = await connectPage(server.url, { token: ann.token });
+  const stageTimer = (body: object) =>
+    postJson(`${server.url}/api/stage-timer/update`, { teamBroadcastToken: token, ...body }, ann.headers);
+  assert.equal((await stageTimer({ active: true, state: [] })).status, 400);
+  assert.deepEqual(await (await stageTimer({ active: true, state: { left: 5 } })).json(), { status: 'active' });
+  const prompted = next(controller, 'prompter:update');
+  controller.emit('prompter:update', { fontSize: 500, speed: 'x', scrollRatio: -1, running: 'yes', sourceId: 's' });
+  const { generatedAt, ...prompter } = await prompted;
+  assert.deepEqual(prompter, {
+    type: 'torva-prompter-state',
+    teamToken: token,
+    ...{ sourceId: 's', ownerId: 's', rowId: '', scrollRatio: 0, fontSize: 180, speed: 50, running: false },
+  });
+
+  const late = io(server.url, { auth: { renderToken: token }, transports: ['websocket'], forceNew: true });
+  const replayed = await Promise.all(
+    ['broadcast:status', 'stage-timer:update', 'prompter:update'].map((e) => next(late, e)),
+  );
+  assert.deepEqual(replayed[0], { active: true });
+  assert.equal(replayed[1]?.left, 5);
+  assert.equal(replayed[2]?.fontSize, 180);
+
+  const off = next(late, 'broadcast:status');
+  controller.emit('broadcast:status', { active: true, token: 'of another team' });
+  assert.deepEqual(await off, { active: false });
+  for (const page of [controller, late]) page.disconnect();
+});
+
+test('what one page tells reaches exactly those it concerns', async () => {
+  const render = await connectPage(server.url, { renderToken: ann.render_token });
+  const controller = await connectPage(server.url, { token: ann.token });
+  const forged = await connectPage(server.url, { renderToken: 'forged' });
+  const display = await connectPage(server.url, { localDisplay: true });
+
+  const stopped = next(controller, 'item:auto-stop');
+  render.emit('item:auto-stop', { itemId: 7 });
+  assert.deepEqual(await stopped, { itemId: '7', reason: 'render-auto-stop' });
+
+  // A sender's events stay in order: what is refused would have come before the size.
+  const { names } = listen(display);
+  const size = next(display, 'template:size');
+  forged.emit('stage-timer:local-update', { left: 3 });
+  forged.emit('template:size', {});
+  forged.emit('template:size', { itemId: 0 });
+  assert.deepEqual(await size, { itemId: 0 });
+  assert.deepEqual(names(), ['template:size']);
+
+  const shown = next(display, 'stage-timer:update');
+  controller.emit('stage-timer:local-update', { left: 4 });
+  assert.equal((await shown).transport, 'local');
+  for (const page of [render, controller, forged, display]) page.disconnect();
 });
