@@ -21,6 +21,7 @@ const CLOSING_GRACE_MS = 1500;
 export const container: AppContainer = new Container<Services>();
 registerServices(container);
 container.resolve('database');
+container.resolve('passportConfig').initialize();
 
 export const app = express();
 app.set('trust proxy', 'loopback');

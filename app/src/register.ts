@@ -1,16 +1,22 @@
 import { dirname, join } from 'node:path';
 import { config } from './config/index.ts';
+import { PassportConfig } from './config/PassportConfig.ts';
 import type { Container } from './container.ts';
 import { DatabaseService } from './database/DatabaseService.ts';
 import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import { TeamMiddleware } from './middleware/TeamMiddleware.ts';
+import { FriendRepository } from './repositories/FriendRepository.ts';
+import { OAuthRepository } from './repositories/OAuthRepository.ts';
 import { TeamRepository } from './repositories/TeamRepository.ts';
 import { UserRepository } from './repositories/UserRepository.ts';
 import type { GraphicAuthoring } from './routes/ografRoutes.ts';
 import { AuthService } from './services/AuthService.ts';
 import { ConfigService } from './services/ConfigService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
+import { FriendService } from './services/FriendService.ts';
+import { MessageService } from './services/MessageService.ts';
+import { PassportAuthService } from './services/PassportAuthService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
 import { LookSettings } from './services/settings/LookSettings.ts';
@@ -30,13 +36,18 @@ import { CredentialVault } from './utils/credentialVault.ts';
 export interface Services {
   database: DatabaseService;
   userRepository: UserRepository;
+  oauthRepository: OAuthRepository;
   teamRepository: TeamRepository;
+  friendRepository: FriendRepository;
   configService: ConfigService;
   authService: AuthService;
   userService: UserService;
+  passportAuthService: PassportAuthService;
+  messageService: MessageService;
   playlistService: PlaylistService;
   projectService: ProjectService;
   teamService: TeamService;
+  friendService: FriendService;
   apiSourceService: ApiSourceService;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
@@ -51,6 +62,7 @@ export interface Services {
   authMiddleware: AuthMiddleware;
   domainMiddleware: DomainMiddleware;
   teamMiddleware: TeamMiddleware;
+  passportConfig: PassportConfig;
   /** Seals the credentials that are stored for later use. */
   credentialVault: CredentialVault;
   /** Joins last, when the server has built its hub. */
@@ -62,13 +74,24 @@ export type AppContainer = Container<Services>;
 export function registerServices(container: AppContainer): void {
   container.register('database', openDatabase);
   container.register('userRepository', (c) => new UserRepository(c.resolve('database')));
+  container.register('oauthRepository', (c) => new OAuthRepository(c.resolve('database')));
   container.register('teamRepository', (c) => new TeamRepository(c.resolve('database')));
+  container.register('friendRepository', (c) => new FriendRepository(c.resolve('database')));
   container.register('configService', () => new ConfigService());
   container.register('authService', (c) => new AuthService(c.resolve('userRepository')));
   container.register('userService', (c) => new UserService(c.resolve('userRepository')));
+  container.register(
+    'passportAuthService',
+    (c) => new PassportAuthService(c.resolve('userRepository'), c.resolve('oauthRepository')),
+  );
+  container.register('messageService', (c) => new MessageService(c.resolve('userRepository')));
   container.register('playlistService', (c) => new PlaylistService(c.resolve('database').getDb()));
   container.register('projectService', (c) => new ProjectService(c.resolve('database').getDb(), config.paths.projects));
   container.register('teamService', (c) => new TeamService(c.resolve('teamRepository'), c.resolve('userRepository')));
+  container.register(
+    'friendService',
+    (c) => new FriendService(c.resolve('friendRepository'), c.resolve('userRepository')),
+  );
   container.register(
     'apiSourceService',
     (c) => new ApiSourceService(c.resolve('database').getDb(), c.resolve('credentialVault')),
@@ -77,6 +100,7 @@ export function registerServices(container: AppContainer): void {
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));
   container.register('teamMiddleware', (c) => new TeamMiddleware(c.resolve('teamService')));
+  container.register('passportConfig', () => new PassportConfig(config.oauth));
   container.register(
     'credentialVault',
     () => new CredentialVault(join(dirname(config.database.path), 'credentials.key')),

@@ -8,10 +8,13 @@ import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts'
 import { registerApiDocs } from './apiDocs.ts';
 import { registerAssets } from './assets.ts';
 import { registerBuckets } from './buckets.ts';
+import { registerChatRoutes } from './chat.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
+import { registerFriendRoutes } from './friends.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
 import { registerNewsPaletteRoutes } from './newsPalette.ts';
+import { registerOAuthRoutes } from './oauth.ts';
 import { registerOgraf } from './ografRoutes.ts';
 import { registerPageRoutes } from './operatorPages.ts';
 import { registerClearAll, registerGraphicsUpdate, registerTeamRelay } from './relay.ts';
@@ -40,8 +43,10 @@ const AREAS: ((server: ServerContext) => void)[] = [
   ({ app }) => registerApiDocs(app),
   registerAccountRoutes,
   ({ app }) => registerVersion(app),
+  registerOAuthRoutes,
   registerTeamRelay,
   registerTeamRoutes,
+  registerFriendRoutes,
   registerDataSourceRoutes,
   ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
   ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
@@ -62,6 +67,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerAccountAdminRoutes,
   ({ app }) => registerPageRoutes(app),
   ({ app }) => registerStaticRoots(app),
+  registerChatRoutes,
   registerGraphicsUpdate,
   registerClearAll,
 ];

@@ -1,0 +1,50 @@
+import type { FriendEntry, FriendRepository, Friendship } from '../repositories/FriendRepository.ts';
+import type { UserRepository } from '../repositories/UserRepository.ts';
+
+export class FriendService {
+  constructor(
+    private readonly friends: FriendRepository,
+    private readonly users: UserRepository,
+  ) {}
+
+  sendFriendRequest(userId: number, email: string): void {
+    const friend = this.users.findByEmail(email.toLowerCase().trim());
+    if (!friend) throw new Error('User not found');
+    if (friend.id === userId) throw new Error('You cannot add yourself as a friend');
+    const existing = this.friends.findFriendship(userId, friend.id);
+    if (existing?.status === 'accepted') throw new Error('You are already friends');
+    if (existing) throw new Error('A friend request is already pending');
+    this.friends.addFriend(userId, friend.id);
+  }
+
+  /** Either of the two may accept, also the one that asked. */
+  acceptFriendRequest(userId: number, requestId: number): void {
+    const { status } = this.requireOwn(userId, requestId);
+    if (status !== 'accepted') this.friends.updateStatusById(requestId, 'accepted');
+  }
+
+  declineFriendRequest(userId: number, requestId: number): void {
+    this.requireOwn(userId, requestId);
+    this.friends.deleteById(requestId);
+  }
+
+  private requireOwn(userId: number, requestId: number): Friendship {
+    const friendship = this.friends.findById(requestId);
+    if (!friendship) throw new Error('Friend request not found');
+    if (![friendship.user_id1, friendship.user_id2].includes(userId)) throw new Error('Unauthorized');
+    return friendship;
+  }
+
+  getFriends(userId: number): FriendEntry[] {
+    return this.friends.getFriends(userId).filter(({ status }) => status === 'accepted');
+  }
+
+  /** Requests that the account sent or received. */
+  getPendingRequests(userId: number): FriendEntry[] {
+    return this.friends.getFriends(userId).filter(({ status }) => status === 'pending');
+  }
+
+  removeFriend(userId: number, friendId: number): void {
+    this.friends.deleteFriendship(userId, friendId);
+  }
+}
