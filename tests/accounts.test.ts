@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { io } from 'socket.io-client';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let hosted: TestServer;
@@ -150,4 +151,16 @@ test('works on the desktop for its signed-in operator, and never for another sit
   for (const headers of foreign) {
     assert.equal((await ask(desktop, me, { headers })).status, 401, JSON.stringify(headers));
   }
+});
+
+test('knows the operator of the desktop on event channels by the same signs', async () => {
+  const connect = (headers: Record<string, string>) =>
+    io(desktop.url, { transports: ['websocket'], forceNew: true, extraHeaders: headers });
+  const pages = [connect({ Origin: desktop.url }), connect({ Origin: 'https://example.com' })];
+  await Promise.all(pages.map((page) => new Promise<void>((done) => page.once('connect', done))));
+  const firstUpdates = pages.map((page) => new Promise((done) => page.once('update', done)));
+  await ask(desktop, 'POST /api/update', { body: { f0: 'for the operator' } });
+  await ask(desktop, 'POST /api/update', { headers: { Origin: 'https://example.com' }, body: { f0: 'for guests' } });
+  assert.deepEqual(await Promise.all(firstUpdates), [{ f0: 'for the operator' }, { f0: 'for guests' }]);
+  for (const page of pages) page.disconnect();
 });
