@@ -1,9 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs';
-import type { Socket } from 'node:net';
+import {
+  closeSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 const project = join(import.meta.dirname, '../..');
 
@@ -32,17 +42,17 @@ export async function startTestServer({
   folder = newFolder(),
   env = {},
 }: Options = {}): Promise<TestServer> {
+  const log = join(folder, 'server.log');
+  const printing = openSync(log, 'a');
   const child = spawn(process.execPath, [join(folder, 'dist/app/server.js')], {
-    stdio: ['ignore', 'pipe', 'pipe'],
+    // A file, not a pipe: a test that is busy must not hold up a server that prints.
+    stdio: ['ignore', printing, printing],
     cwd: folder,
     env: { ...process.env, HOME: folder, HOST: '127.0.0.1', PORT: '0', TORVA_DESKTOP: String(desktop), ...env },
   });
-  let printed = '';
-  const read = (chunk: Buffer) => {
-    printed += chunk;
-  };
-  child.stdout.on('data', read);
-  child.stderr.on('data', read);
+  closeSync(printing);
+  const start = statSync(log).size;
+  const output = () => readFileSync(log).subarray(start).toString();
   const end = async (signal: NodeJS.Signals) => {
     if (child.exitCode !== null || child.signalCode !== null) return;
     child.ref();
@@ -50,13 +60,13 @@ export async function startTestServer({
     child.kill(signal);
     await exited;
   };
-  const url = await announcedUrl(child, () => printed);
+  const url = await announcedUrl(child, output);
   letTestEnd(child);
   return {
     url,
     folder,
     process: child,
-    output: () => printed,
+    output,
     kill: () => end('SIGKILL'),
     stop: async () => {
       await end('SIGTERM');
@@ -68,7 +78,6 @@ export async function startTestServer({
 /** A test that failed before it could stop its server must not wait for it, nor leave it behind. */
 function letTestEnd(child: ChildProcess): void {
   child.unref();
-  for (const stream of [child.stdout, child.stderr]) (stream as Socket).unref();
   process.once('exit', () => child.kill('SIGKILL'));
 }
 
@@ -83,12 +92,13 @@ function newFolder(): string {
   return folder;
 }
 
-function announcedUrl(child: ChildProcess, printed: () => string): Promise<string> {
-  return new Promise((resolve, reject) => {
-    child.stdout?.on('data', () => {
-      const port = /Server: http:\/\/localhost:(\d+)/.exec(printed())?.[1];
-      if (port) resolve(`http://127.0.0.1:${port}`);
-    });
-    child.once('exit', (code) => reject(new Error(`The server ended with ${code}:\n${printed()}`)));
-  });
+async function announcedUrl(child: ChildProcess, output: () => string): Promise<string> {
+  for (;;) {
+    const port = /Server: http:\/\/localhost:(\d+)/.exec(output())?.[1];
+    if (port) return `http://127.0.0.1:${port}`;
+    if (child.exitCode !== null || child.signalCode !== null) {
+      throw new Error(`The server ended with ${child.exitCode ?? child.signalCode}:\n${output()}`);
+    }
+    await setTimeout(20);
+  }
 }
