@@ -1,5 +1,5 @@
 import type { Request, RequestHandler, Response } from 'express';
-import { refuse, refusing } from '../middleware/refusals.ts';
+import { refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
 import type { UserService } from '../services/UserService.ts';
 import { asText, leadingInteger } from '../utils/looseValues.ts';
@@ -15,7 +15,7 @@ export class AuthController {
     private readonly users: UserService,
   ) {}
 
-  readonly register = refusing([['Email already registered', 400]], async (request, response) => {
+  readonly register = refusingByMessage([['Email already registered', 400]], async (request, response) => {
     neverStored(response);
     const { email, password, name } = request.body ?? {};
     // An account named "7" would sit in the event room of account 7.
@@ -25,7 +25,7 @@ export class AuthController {
     response.json({ success: true, message: 'Registration successful', user });
   });
 
-  readonly login = refusing([['Invalid credentials', 401]], async (request, response) => {
+  readonly login = refusingByMessage([['Invalid credentials', 401]], async (request, response) => {
     neverStored(response);
     const { email, password } = request.body ?? {};
     if (!email || !password) return refuse(response, 400, 'Email and password required');
@@ -55,7 +55,7 @@ export class AuthController {
     else response.sendStatus(kalvoOrigin ? 401 : 404);
   };
 
-  readonly changePassword = refusing(
+  readonly changePassword = refusingByMessage(
     [
       ['Current password is incorrect', 400],
       ['Cannot change password for OAuth-only accounts', 400],
@@ -72,28 +72,31 @@ export class AuthController {
     },
   );
 
-  readonly generateRecoveryCode = refusing([['User not found', 404]], async (request, response) => {
+  readonly generateRecoveryCode = refusingByMessage([['User not found', 404]], async (request, response) => {
     response.json(granted(await this.auth.generateRecoveryCodeForUser(request.user!.id)));
   });
 
-  readonly generateRecoveryCodeForUser = refusing([['User not found', 404]], async (request, response) => {
+  readonly generateRecoveryCodeForUser = refusingByMessage([['User not found', 404]], async (request, response) => {
     const userId = leadingInteger(request.params.id);
     if (!userId) return refuse(response, 400, 'Invalid user ID');
     response.json(granted(await this.auth.generateRecoveryCodeForUser(userId)));
   });
 
-  readonly resetPasswordWithRecoveryCode = refusing([['Invalid recovery code', 400]], async (request, response) => {
-    const { email, recovery_code, new_password, confirm_password } = request.body ?? {};
-    if (!email || !recovery_code || !new_password || !confirm_password) {
-      return refuse(response, 400, 'Email, recovery code and new password are required');
-    }
-    const fault = faultOf(new_password, confirm_password);
-    if (fault) return refuse(response, 400, fault);
-    await this.auth.resetPasswordWithRecoveryCode(...recoveryOf(request), new_password);
-    response.json({ success: true, message: 'Password reset successfully' });
-  });
+  readonly resetPasswordWithRecoveryCode = refusingByMessage(
+    [['Invalid recovery code', 400]],
+    async (request, response) => {
+      const { email, recovery_code, new_password, confirm_password } = request.body ?? {};
+      if (!email || !recovery_code || !new_password || !confirm_password) {
+        return refuse(response, 400, 'Email, recovery code and new password are required');
+      }
+      const fault = faultOf(new_password, confirm_password);
+      if (fault) return refuse(response, 400, fault);
+      await this.auth.resetPasswordWithRecoveryCode(...recoveryOf(request), new_password);
+      response.json({ success: true, message: 'Password reset successfully' });
+    },
+  );
 
-  readonly recoveryLogin = refusing([['Invalid recovery code', 401]], async (request, response) => {
+  readonly recoveryLogin = refusingByMessage([['Invalid recovery code', 401]], async (request, response) => {
     neverStored(response);
     const { email, recovery_code } = request.body ?? {};
     if (!email || !recovery_code) return refuse(response, 400, 'Email and recovery code are required');

@@ -1,5 +1,5 @@
 import type { Request, RequestHandler } from 'express';
-import { type Refusal, refuse, refusing } from '../middleware/refusals.ts';
+import { type Refusal, refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { FriendService } from '../services/FriendService.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 
@@ -19,21 +19,21 @@ export class FriendController {
     response.json({ requests: this.friends.getPendingRequests(callerOf(request)) });
   };
 
-  readonly sendRequest = refusing([ANY_FAILURE], (request, response) => {
+  readonly sendRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
     const { email } = request.body ?? {};
     if (!email) return refuse(response, 400, 'Email is required');
     this.friends.sendFriendRequest(callerOf(request), email);
     response.json({ success: true, message: 'Friend request sent' });
   });
 
-  readonly acceptRequest = refusing([ANY_FAILURE], (request, response) => {
+  readonly acceptRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
     const { requestId } = request.body ?? {};
     if (!requestId) return refuse(response, 400, 'Request ID is required');
     this.friends.acceptFriendRequest(callerOf(request), leadingInteger(requestId));
     response.json({ success: true, message: 'Friend request accepted' });
   });
 
-  readonly declineRequest = refusing([ANY_FAILURE], (request, response) => {
+  readonly declineRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
     const { requestId } = request.body ?? {};
     if (!requestId) return refuse(response, 400, 'Request ID is required');
     this.friends.declineFriendRequest(callerOf(request), leadingInteger(requestId));

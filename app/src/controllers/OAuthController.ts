@@ -3,7 +3,7 @@ import { config } from '../config/index.ts';
 import { PendingSignIns, SIGN_IN_MS } from '../config/oauth/PendingSignIns.ts';
 import type { OAuthProfile, ProviderName } from '../config/oauth/provider.ts';
 import type { PassportConfig } from '../config/PassportConfig.ts';
-import { refuse, refusing } from '../middleware/refusals.ts';
+import { refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import type { PassportAuthService } from '../services/PassportAuthService.ts';
 import { messageOf } from '../utils/errors.ts';
@@ -76,7 +76,7 @@ export class OAuthController {
     response.json({ providers: this.accounts.getLinkedProviders(request.user!.id) });
   };
 
-  readonly unlink = refusing([['', 400]], (request, response) => {
+  readonly unlink = refusingByMessage([['', 400]], (request, response) => {
     const { provider } = request.body ?? {};
     if (!provider) return refuse(response, 400, 'Provider name required');
     this.accounts.unlinkProvider(request.user!.id, provider);

@@ -1,5 +1,5 @@
 import type { Request, RequestHandler } from 'express';
-import { type Refusal, refuse, refusing } from '../middleware/refusals.ts';
+import { type Refusal, refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { TeamService } from '../services/TeamService.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 
@@ -34,57 +34,60 @@ export class TeamController {
     response.json({ team });
   };
 
-  readonly switchTeam = refusing([['not a member', 403]], (request, response) => {
+  readonly switchTeam = refusingByMessage([['not a member', 403]], (request, response) => {
     const team = this.teams.switchTeam(callerOf(request), teamOf(request));
     response.json({ success: true, team, message: 'Active team switched' });
   });
 
-  readonly getTeam = refusing([DENIED], (request, response) => {
+  readonly getTeam = refusingByMessage([DENIED], (request, response) => {
     const team = this.teams.getTeam(teamOf(request), callerOf(request));
     if (!team) return refuse(response, 404, 'Team not found');
     response.json({ team });
   });
 
-  readonly updateTeam = refusing([DENIED], (request, response) => {
+  readonly updateTeam = refusingByMessage([DENIED], (request, response) => {
     const { name } = request.body ?? {};
     this.teams.updateTeam(teamOf(request), callerOf(request), { name });
     response.json({ success: true, team: this.teams.getTeam(teamOf(request), callerOf(request)) });
   });
 
-  readonly deleteTeam = refusing([DENIED, ['Cannot delete', 400]], (request, response) => {
+  readonly deleteTeam = refusingByMessage([DENIED, ['Cannot delete', 400]], (request, response) => {
     this.teams.deleteTeam(teamOf(request), callerOf(request));
     response.json({ success: true, message: 'Team deleted successfully' });
   });
 
-  readonly getMembers = refusing([DENIED], (request, response) => {
+  readonly getMembers = refusingByMessage([DENIED], (request, response) => {
     response.json({ members: this.teams.getTeamMembers(teamOf(request), callerOf(request)) });
   });
 
-  readonly inviteUser = refusing([DENIED, ['already', 400]], (request, response) => {
+  readonly inviteUser = refusingByMessage([DENIED, ['already', 400]], (request, response) => {
     const { email, role } = request.body ?? {};
     if (!email) return refuse(response, 400, 'Email is required');
     const invitation = this.teams.inviteUser(teamOf(request), callerOf(request), email, role || 'member');
     response.json({ success: true, invitation });
   });
 
-  readonly addUserDirectly = refusing([DENIED, ['not found', 400], ['already a member', 400]], (request, response) => {
-    const { email } = request.body ?? {};
-    if (!email) return refuse(response, 400, 'Email is required');
-    const added = this.teams.addUserDirectly(teamOf(request), callerOf(request), email);
-    const { password_hash: _hash, render_token: _token, ...user } = added;
-    response.json({ success: true, message: 'User added to team', user });
-  });
+  readonly addUserDirectly = refusingByMessage(
+    [DENIED, ['not found', 400], ['already a member', 400]],
+    (request, response) => {
+      const { email } = request.body ?? {};
+      if (!email) return refuse(response, 400, 'Email is required');
+      const added = this.teams.addUserDirectly(teamOf(request), callerOf(request), email);
+      const { password_hash: _hash, render_token: _token, ...user } = added;
+      response.json({ success: true, message: 'User added to team', user });
+    },
+  );
 
-  readonly getInvitations = refusing([DENIED], (request, response) => {
+  readonly getInvitations = refusingByMessage([DENIED], (request, response) => {
     response.json({ invitations: this.teams.getTeamInvitations(teamOf(request), callerOf(request)) });
   });
 
-  readonly cancelInvitation = refusing([DENIED, ['Invitation not found', 404]], (request, response) => {
+  readonly cancelInvitation = refusingByMessage([DENIED, ['Invitation not found', 404]], (request, response) => {
     this.teams.cancelInvitation(leadingInteger(request.params.invitationId), callerOf(request));
     response.json({ success: true, message: 'Invitation cancelled' });
   });
 
-  readonly acceptInvitation = refusing(
+  readonly acceptInvitation = refusingByMessage(
     [
       ['Invalid', 400],
       ['expired', 400],
@@ -99,7 +102,7 @@ export class TeamController {
     },
   );
 
-  readonly removeMember = refusing(
+  readonly removeMember = refusingByMessage(
     [DENIED, ['Only the team owner', 403], ['Cannot remove', 400], ['Use the leave', 400]],
     (request, response) => {
       this.teams.removeMember(teamOf(request), callerOf(request), leadingInteger(request.params.userId));
@@ -107,22 +110,25 @@ export class TeamController {
     },
   );
 
-  readonly updateMemberRole = refusing([DENIED, ['Invalid role', 400], ['Cannot change', 400]], (request, response) => {
-    const { role } = request.body ?? {};
-    if (!role) return refuse(response, 400, 'Role is required');
-    const member = leadingInteger(request.params.userId);
-    this.teams.updateMemberRole(teamOf(request), callerOf(request), member, role);
-    response.json({ success: true, message: 'Member role updated' });
-  });
+  readonly updateMemberRole = refusingByMessage(
+    [DENIED, ['Invalid role', 400], ['Cannot change', 400]],
+    (request, response) => {
+      const { role } = request.body ?? {};
+      if (!role) return refuse(response, 400, 'Role is required');
+      const member = leadingInteger(request.params.userId);
+      this.teams.updateMemberRole(teamOf(request), callerOf(request), member, role);
+      response.json({ success: true, message: 'Member role updated' });
+    },
+  );
 
-  readonly transferOwnership = refusing([DENIED, ['must be a member', 400]], (request, response) => {
+  readonly transferOwnership = refusingByMessage([DENIED, ['must be a member', 400]], (request, response) => {
     const newOwner = leadingInteger(request.body?.new_owner_id);
     if (!newOwner) return refuse(response, 400, 'New owner ID is required');
     this.teams.transferOwnership(teamOf(request), callerOf(request), newOwner);
     response.json({ success: true, message: 'Ownership transferred successfully' });
   });
 
-  readonly leaveTeam = refusing([['must transfer ownership', 400]], (request, response) => {
+  readonly leaveTeam = refusingByMessage([['must transfer ownership', 400]], (request, response) => {
     this.teams.leaveTeam(teamOf(request), callerOf(request));
     response.json({ success: true, message: 'You have left the team' });
   });

@@ -1,43 +1,38 @@
 import type { Request, RequestHandler, Response } from 'express';
-import { messageOf, ServiceError } from '../utils/errors.ts';
+import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
 import { isRecord } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
-type Handler = (request: Request, response: Response) => void;
+type Handler = (request: Request, response: Response) => unknown;
 
 export function bodyOf(request: Request): Body {
   return isRecord(request.body) ? request.body : {};
 }
 
-/** An error that is answered with its own status and message. */
-export function refusal(message: string, statusCode = 400): ServiceError {
-  return new ServiceError(message, { statusCode });
-}
-
-/** Answers refusals with `{ status: "error", message }`; other failures go to the server's last error handler. */
-export function refusing(handle: Handler): RequestHandler {
-  return (request, response) => {
+/** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
+export function refusing(key: 'message' | 'error', handle: Handler): RequestHandler {
+  return async (request, response) => {
     try {
-      handle(request, response);
+      await handle(request, response);
     } catch (error) {
       const statusCode = statusOf(error);
-      if (!statusCode) throw error;
-      response.status(statusCode).json({ status: 'error', message: messageOf(error) });
-    }
-  };
-}
-
-/** Answers every failure with `{ status: "error" }` and its message under the given key. */
-export function answering(key: 'message' | 'error', handle: Handler, logged?: string): RequestHandler {
-  return (request, response) => {
-    try {
-      handle(request, response);
-    } catch (error) {
-      const statusCode = statusOf(error) ?? 500;
-      if (logged && statusCode === 500) console.error(logged, error);
+      if (!statusCode || response.headersSent) throw error;
       response.status(statusCode).json({ status: 'error', [key]: messageOf(error) });
     }
   };
+}
+
+/** Answers every failure in the same way, those that nobody foresaw with 500. */
+export function answering(key: 'message' | 'error', handle: Handler, logged?: string): RequestHandler {
+  return refusing(key, async (request, response) => {
+    try {
+      await handle(request, response);
+    } catch (error) {
+      if (statusOf(error)) throw error;
+      if (logged) console.error(logged, error);
+      throw refusal(messageOf(error), 500);
+    }
+  });
 }
 
 function statusOf(error: unknown): number | undefined {

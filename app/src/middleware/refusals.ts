@@ -5,7 +5,7 @@ import { messageOf } from '../utils/errors.ts';
 export type Refusal = [fragment: string, status: number];
 
 /** A handler with the refusals it expects, answered as `{ error }`; every other failure goes to the error answer. */
-export function refusing(
+export function refusingByMessage(
   refusals: Refusal[],
   handle: (request: Request, response: Response) => unknown,
 ): RequestHandler {

@@ -4,7 +4,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
-import { messageOf, ServiceError } from '../utils/errors.ts';
+import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
 import { replaceFile } from '../utils/files.ts';
 import { type OutsideAnswer, outsideGet, TooLargeError } from '../utils/outsideGet.ts';
 import type { ServerContext } from './index.ts';
@@ -29,8 +29,6 @@ export function registerAssetProxies({ app }: ServerContext): void {
   app.get('/api/studio/model-proxy', relaying(sendModel, 'StudioModelProxy', 'Model proxy error'));
 }
 
-const refusal = (statusCode: number, message: string) => new ServiceError(message, { statusCode });
-
 function relaying(
   send: (request: Request, response: Response) => Promise<void>,
   tag: string,
@@ -52,7 +50,7 @@ function relaying(
 
 async function sendStylesheet(request: Request, response: Response): Promise<void> {
   const { family, weights = '400;700;900' } = request.query;
-  if (typeof family !== 'string' || !FAMILY.test(family)) throw refusal(400, 'Invalid family');
+  if (typeof family !== 'string' || !FAMILY.test(family)) throw refusal('Invalid family', 400);
   const address = `${fontStyles}/css2?family=${encodeURIComponent(family)}:wght@${weights}&display=swap`;
   const answer = await outsideGet(address, { 'User-Agent': FONT_BROWSER });
   requireOk(answer, 'Google Fonts unavailable');
@@ -67,7 +65,7 @@ async function sendStylesheet(request: Request, response: Response): Promise<voi
 
 async function sendFontFile(request: Request, response: Response): Promise<void> {
   const { url } = request.query;
-  if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal(400, 'Invalid font URL');
+  if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal('Invalid font URL', 400);
   const extension = /\.(\w+)(\?[^.]*)?$/.exec(url)?.[1] ?? 'woff2';
   const cached = join(CACHE_FOLDER, `${createHash('sha256').update(url).digest('hex')}.${extension}`);
   const font = (await readFile(cached).catch(() => null)) ?? (await fetchFont(url, cached));
@@ -84,11 +82,11 @@ async function fetchFont(url: string, cached: string): Promise<Buffer> {
 
 async function sendModel(request: Request, response: Response): Promise<void> {
   const { url } = request.query;
-  if (typeof url !== 'string' || !url) throw refusal(400, 'Missing model URL');
+  if (typeof url !== 'string' || !url) throw refusal('Missing model URL', 400);
   const address = new URL(url);
   const { protocol, hostname, pathname } = address;
   if (protocol !== 'https:' || hostname !== modelHost || !MODEL_PATH.test(pathname)) {
-    throw refusal(400, 'Model URL is not allowed');
+    throw refusal('Model URL is not allowed', 400);
   }
   const answer = await fetchModel(address.href);
   requireOk(answer, 'Model unavailable');
@@ -106,11 +104,11 @@ async function fetchModel(address: string): Promise<OutsideAnswer> {
   try {
     return await outsideGet(address, { 'User-Agent': MODEL_BROWSER, Accept: accepted });
   } catch (error) {
-    if (error instanceof TooLargeError) throw refusal(413, 'Model is too large');
+    if (error instanceof TooLargeError) throw refusal('Model is too large', 413);
     throw error;
   }
 }
 
 function requireOk({ statusCode }: OutsideAnswer, message: string): void {
-  if (statusCode !== 200) throw refusal(502, message);
+  if (statusCode !== 200) throw refusal(message, 502);
 }

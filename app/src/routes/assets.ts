@@ -1,9 +1,10 @@
+import { refusing } from '../controllers/answers.ts';
 import { upload } from '../middleware/uploads.ts';
 import { FieldSuggestionRepository } from '../repositories/settings/FieldSuggestionRepository.ts';
+import { refusal } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
 import { registerAssetProxies } from './assetProxies.ts';
 import type { ServerContext } from './index.ts';
-import { answeringRefusals, refusal } from './refusals.ts';
 
 /** Fonts, logos and remembered texts: each account's own, and one space that all guests share. */
 export function registerAssets(server: ServerContext): void {
@@ -20,17 +21,17 @@ function registerFonts({ app, auth, container }: ServerContext): void {
     response.json({ status: 'ok', fonts: await uploads.listFonts(auth.getUserId(request)) });
   });
 
-  const save = answeringRefusals(async (request, response) => {
+  const save = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal(400, 'No font file provided');
+    if (!file) throw refusal('No font file provided', 400);
     const font = await uploads.saveFont(auth.getUserId(request), file.originalname, file.buffer);
     response.json({ status: 'ok', message: `Font "${font.name}" uploaded successfully`, font });
   });
   app.post('/api/fonts/upload', upload.single('font'), save);
 
-  const remove = answeringRefusals(async (request, response) => {
+  const remove = refusing('error', async (request, response) => {
     const { name } = request.body ?? {};
-    if (!name) throw refusal(400, 'Font name required');
+    if (!name) throw refusal('Font name required', 400);
     await uploads.deleteFont(auth.getUserId(request), name);
     response.json({ status: 'ok', message: `Font "${name}" deleted` });
   });
@@ -50,16 +51,16 @@ function registerLogos({ app, auth, container }: ServerContext): void {
     else response.status(404).type('text/plain').send('Logo not found');
   });
 
-  const save = answeringRefusals(async (request, response) => {
+  const save = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal(400, 'No file uploaded');
-    if (!/\.png$/i.test(file.originalname)) throw refusal(400, 'Only PNG files allowed');
+    if (!file) throw refusal('No file uploaded', 400);
+    if (!/\.png$/i.test(file.originalname)) throw refusal('Only PNG files allowed', 400);
     const url = await uploads.saveLogo(auth.getUserId(request), request.body.type ?? 'white', file.buffer);
     response.json({ status: 'ok', url });
   });
   app.post('/api/logos/upload', upload.single('logo'), save);
 
-  const remove = answeringRefusals(async (request, response) => {
+  const remove = refusing('error', async (request, response) => {
     await uploads.deleteLogo(auth.getUserId(request), request.body?.type);
     response.json({ status: 'ok' });
   });
@@ -74,17 +75,17 @@ function registerFieldSuggestions({ app, auth, container }: ServerContext): void
     response.json({ status: 'ok', suggestions: found });
   });
 
-  const save = answeringRefusals((request, response) => {
+  const save = refusing('error', (request, response) => {
     const { template, field_name: field, suggestion_text: text } = request.body ?? {};
-    if (!template || !field) throw refusal(400, 'Template and field_name required');
+    if (!template || !field) throw refusal('Template and field_name required', 400);
     suggestions.save(auth.getUserId(request), template, field, asText(text));
     response.json({ status: 'ok', message: 'Suggestion saved' });
   });
   app.post('/api/field-suggestions', save);
 
-  const remove = answeringRefusals((request, response) => {
+  const remove = refusing('error', (request, response) => {
     const { template, field_name: field } = request.body ?? {};
-    if (!template || !field) throw refusal(400, 'Template and field_name required');
+    if (!template || !field) throw refusal('Template and field_name required', 400);
     suggestions.delete(auth.getUserId(request), template, field);
     response.json({ status: 'ok', message: 'Suggestion deleted' });
   });

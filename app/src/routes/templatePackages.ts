@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import type { Request, Response } from 'express';
 import { config } from '../config/index.ts';
+import { refusing } from '../controllers/answers.ts';
 import { upload } from '../middleware/uploads.ts';
 import { type CustomTemplate, findCustomTemplate, templateNameOf } from '../services/templates/customTemplates.ts';
 import {
@@ -13,10 +14,10 @@ import {
   TemplateShares,
 } from '../services/templates/TemplateShares.ts';
 import { readMetadata, updateMetadata } from '../services/templates/templateMetadata.ts';
+import { refusal } from '../utils/errors.ts';
 import { filesBelow } from '../utils/filesBelow.ts';
 import { zipFiles } from '../utils/zip.ts';
 import type { ServerContext } from './index.ts';
-import { answeringRefusals, refusal } from './refusals.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 
 const NO_PACKAGE = 'No file provided. Please upload a ZIP file containing your template.';
@@ -34,10 +35,10 @@ function registerInstallation(server: ServerContext): void {
   const { app, auth, container } = server;
   const uploads = container.resolve('fileUploadService');
 
-  const install = answeringRefusals(async (request, response) => {
+  const install = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal(400, NO_PACKAGE);
-    if (!/\.zip$/i.test(file.originalname)) throw refusal(400, NO_ZIP);
+    if (!file) throw refusal(NO_PACKAGE, 400);
+    if (!/\.zip$/i.test(file.originalname)) throw refusal(NO_ZIP, 400);
     const { userId, scopeId } = await scopeOfRequest(server, request);
     const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer);
     await container.resolve('templateService').reloadCache();
@@ -46,9 +47,9 @@ function registerInstallation(server: ServerContext): void {
   });
   app.post('/api/templates/upload', auth.requireAuth(), upload.single('template'), install);
 
-  const remove = answeringRefusals(async (request, response) => {
+  const remove = refusing('error', async (request, response) => {
     const name = request.body?.name;
-    if (!name) throw refusal(400, 'Template name required');
+    if (!name) throw refusal('Template name required', 400);
     const { userId, scopeId } = await scopeOfRequest(server, request);
     await uploads.deleteTemplate(scopeId!, name);
     await container.resolve('templateService').reloadCache();
@@ -66,17 +67,17 @@ async function templateOf(server: ServerContext, request: Request, name: unknown
 function registerMetadata(server: ServerContext): void {
   const { app, auth, container } = server;
 
-  const read = answeringRefusals(async (request, response) => {
+  const read = refusing('error', async (request, response) => {
     const { name } = request.query;
-    if (!name) throw refusal(400, 'name query param required');
+    if (!name) throw refusal('name query param required', 400);
     const { folder } = await templateOf(server, request, name);
     response.json({ status: 'ok', ...(await readMetadata(folder)) });
   });
   app.get('/api/templates/user-meta', auth.requireAuth(), read);
 
-  const update = answeringRefusals(async (request, response) => {
+  const update = refusing('error', async (request, response) => {
     const { templateName, ...changes } = request.body ?? {};
-    if (!templateName) throw refusal(400, 'templateName required');
+    if (!templateName) throw refusal('templateName required', 400);
     const { name, folder } = await templateOf(server, request, templateName);
     await updateMetadata(folder, changes);
     await container.resolve('templateService').reloadCache();
@@ -92,11 +93,11 @@ function registerSharing(server: ServerContext): void {
   const isMember = (teamId: number, userId: number) =>
     container.resolve('teamRepository').findMember(teamId, userId) !== undefined;
 
-  const exportPackage = answeringRefusals(async (request, response) => {
+  const exportPackage = refusing('error', async (request, response) => {
     const { name } = request.query;
-    if (!templateNameOf(name)) throw refusal(400, 'Template name required');
+    if (!templateNameOf(name)) throw refusal('Template name required', 400);
     const template = await templateOf(server, request, name);
-    const limit = { maxBytes: TEMPLATE_SHARE_MAX_BYTES, failure: refusal(413, TOO_LARGE) };
+    const limit = { maxBytes: TEMPLATE_SHARE_MAX_BYTES, failure: refusal(TOO_LARGE, 413) };
     const files = await filesBelow(template.folder, () => false);
     const pieces = await zipFiles(template.folder, files, { limit });
     const bytes = pieces.reduce((total, { length }) => total + length, 0);
@@ -104,14 +105,14 @@ function registerSharing(server: ServerContext): void {
   });
   app.get('/api/templates/export-package', auth.requireAuth(), exportPackage);
 
-  const share = answeringRefusals(async (request, response) => {
+  const share = refusing('error', async (request, response) => {
     const { packageBase64, receiverId, teamId, name } = request.body ?? {};
     const data = Buffer.from(String(packageBase64 ?? ''), 'base64');
     if (data.length === 0 || data.length > TEMPLATE_SHARE_MAX_BYTES) {
-      throw refusal(400, 'Template package is empty or too large');
+      throw refusal('Template package is empty or too large', 400);
     }
     const recipients = { receiverId: Number(receiverId) || null, teamId: Number(teamId) || null };
-    if (!recipients.receiverId && !recipients.teamId) throw refusal(400, 'A chat recipient is required');
+    if (!recipients.receiverId && !recipients.teamId) throw refusal('A chat recipient is required', 400);
     const ownerId = auth.getUserId(request);
     if (recipients.teamId && !isMember(recipients.teamId, ownerId)) {
       throw new Error('Access denied: You are not a member of this team');
@@ -121,11 +122,11 @@ function registerSharing(server: ServerContext): void {
   });
   app.post('/api/templates/share-package', auth.requireAuthOrRenderToken, share);
 
-  const fetchShare = answeringRefusals(async (request, response) => {
+  const fetchShare = refusing('error', async (request, response) => {
     const found = await shares.readTemplateShare(String(request.params.shareId));
-    if (!found) throw refusal(404, 'This shared template is unavailable or has expired');
+    if (!found) throw refusal('This shared template is unavailable or has expired', 404);
     if (!mayRead(found.metadata, auth.getUserId(request))) {
-      throw refusal(403, 'This template was not shared with you');
+      throw refusal('This template was not shared with you', 403);
     }
     const { size: bytes } = await stat(found.zipPath);
     await sendPackage(response, { name: found.metadata.name, bytes }, createReadStream(found.zipPath));

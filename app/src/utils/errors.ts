@@ -21,6 +21,11 @@ export class ServiceError extends Error {
   }
 }
 
+/** An error that is answered with its own message and status. */
+export function refusal(message: string, statusCode = 400): ServiceError {
+  return new ServiceError(message, { statusCode });
+}
+
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }

@@ -6,9 +6,9 @@ import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND } from '../../services/rundown/names
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { leadingNumber } from '../../utils/looseValues.ts';
-import { answering, type Body, bodyOf, refusal, refusing } from '../answers.ts';
+import { answering, type Body, bodyOf, refusing } from '../answers.ts';
 import { needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
 
 type Change = (userId: number, body: Body) => { playlist: PlaylistItem[]; [key: string]: unknown };
@@ -43,7 +43,7 @@ export class PlaylistController {
     this.playlistService.addReferenceBucket(userId, body.rows, rundownIdOf(body.playlistId)),
   );
 
-  readonly update = refusing((request, response) => {
+  readonly update = refusing('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
     const body = bodyOf(request);
     needPresent('missing id', body.id);
@@ -110,7 +110,7 @@ export class PlaylistController {
     return this.playlistService.duplicateItem(userId, sourceId, insertAfterId, rundown, insertBeforeId, sourceSnapshot);
   });
 
-  readonly import = refusing((request, response) => {
+  readonly import = refusing('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
     console.log(`[PlaylistImport] userId=${userId} ${callerOf(request)}`);
     const { playlist: rows, newsSuitePalette } = bodyOf(request);
@@ -123,7 +123,7 @@ export class PlaylistController {
 
   /** The rundown reaches every page of the account before the request is answered. */
   private pushed(change: Change): RequestHandler {
-    return refusing((request, response) => {
+    return refusing('message', (request, response) => {
       const userId = this.authMiddleware.getUserId(request);
       const result = itemOr404(() => change(userId, bodyOf(request)));
       this.socketHandler.emitToUser('playlist:update', result.playlist, userId);

@@ -1,8 +1,8 @@
 import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
 import type { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import { type ProjectService, SAVED_RUNDOWN_NOT_FOUND } from '../../services/rundown/ProjectService.ts';
-import { messageOf } from '../../utils/errors.ts';
-import { answering, bodyOf, refusal, refusing } from '../answers.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
+import { answering, bodyOf, refusing } from '../answers.ts';
 import { needFilled } from './requests.ts';
 
 /** Saved rundowns over HTTP, where they are called files. */
@@ -25,7 +25,7 @@ export class SavedRundownController {
     response.json(this.projectService.listPlaylists(this.authMiddleware.getUserId(request)));
   });
 
-  readonly load = refusing((request, response) => {
+  readonly load = refusing('message', (request, response) => {
     const { file } = request.query;
     needFilled('missing file param', file);
     const userId = this.authMiddleware.getUserId(request);
@@ -47,7 +47,7 @@ export class SavedRundownController {
     response.json({ status: 'ok', message: 'deleted' });
   });
 
-  readonly deleteEmpty = refusing((request, response) => {
+  readonly deleteEmpty = refusing('message', (request, response) => {
     const { file } = bodyOf(request);
     if (typeof file !== 'string' || !file.trim()) throw refusal('missing file');
     const userId = this.authMiddleware.getUserId(request);

@@ -1,5 +1,5 @@
+import { refusal } from '../../utils/errors.ts';
 import { isFalseLike, isNothing, leadingInteger, leadingIntegerOrHex } from '../../utils/looseValues.ts';
-import { refusal } from '../answers.ts';
 
 /** Refuses the request unless every value was sent, null included. */
 export function needPresent(message: string, ...values: unknown[]): void {

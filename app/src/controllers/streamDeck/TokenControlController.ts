@@ -3,9 +3,9 @@ import type { PlaylistItem } from '../../../shared/rundown.ts';
 import { PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, leadingIntegerOrHex } from '../../utils/looseValues.ts';
-import { answering, refusal } from '../answers.ts';
+import { answering } from '../answers.ts';
 
 /** Lets outside systems see an account's rundowns and tell its controller to load or play them. */
 export class TokenControlController {
