@@ -4,7 +4,7 @@ import { dirname, posix } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { crc32 } from 'node:zlib';
 import { type Entry, fromBufferPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
-import { codeOf, refusal } from '../../utils/errors.ts';
+import { codeOf, refusal, ServiceError } from '../../utils/errors.ts';
 import { inside } from '../../utils/paths.ts';
 
 /** One file or folder of an archive, as far as the rules for packages look at it. */
@@ -87,7 +87,7 @@ async function unpackEntry(zip: ZipFile, entry: NamedEntry, folder: string): Pro
     const content = await zip.openReadStreamPromise(entry);
     await pipeline(content, (bytes) => asDeclared(bytes, entry), createWriteStream(path));
   } catch (error) {
-    if (error instanceof refusal || isOurFault(error)) throw error;
+    if (error instanceof ServiceError || isOurFault(error)) throw error;
     throw refusal(`Unusable file in template ZIP: ${name}`);
   }
 }
