@@ -10,6 +10,7 @@ import {
   announce,
   comeBack,
   enter,
+  glide,
   leave,
   leaveBehind,
   positionsOn,
@@ -175,7 +176,11 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
 
     paint(this, this.colours);
     this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
-    for (const stand of this.all('.stand')) place(stand, this.data.placement);
+    for (const stand of this.all('.stand')) {
+      const put = () => place(stand, this.data.placement);
+      if (live) glide(stand, put);
+      else put();
+    }
     this.arrange();
     for (const line of lines) this.write(line);
     changed.forEach((line, i) => {

@@ -39,7 +39,8 @@ function finishPasses(list: HTMLElement, way: number, end: number): number {
 
 function queue(list: HTMLElement, items: string[], way: number, end: number, begin: number) {
   const run: HTMLElement[] = [];
-  let length = 0;
+  // A gap once a round, so that nothing peeks out in front of the first item.
+  let length = MARGIN;
   let longest = 0;
   do {
     for (const text of items) {
@@ -53,14 +54,16 @@ function queue(list: HTMLElement, items: string[], way: number, end: number, beg
     }
   } while (length < end + longest + 400);
 
+  const round = (length / SPEED) * 1000;
   let at = begin;
   const pass = [end, end - length].map((x) => `translateX(${way * x}px)`);
   for (const item of run) {
     item.animate(
       { transform: pass },
       {
-        duration: (length / SPEED) * 1000,
-        delay: ((at - end) / SPEED) * 1000,
+        duration: round,
+        // The first run doesn't wait, it is in the middle of its round: so a video export takes just one round of it.
+        delay: ((at - end) / SPEED) * 1000 - (begin ? 0 : round),
         iterations: Infinity,
         fill: 'backwards',
       },

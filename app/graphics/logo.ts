@@ -3,7 +3,9 @@ import { isDark } from './contrast.ts';
 
 /** Shows the logo that suits the ground, or none; settles when its size is known. */
 export async function showLogo(image: HTMLImageElement, data: GraphicData, ground: string) {
-  const wanted = isDark(ground) ? [data.logoWhite, data.logoRgb] : [data.logoRgb, data.logoWhite];
+  const wanted = isDark(ground)
+    ? [data.standardLogoWhiteUrl, data.standardLogoRgbUrl]
+    : [data.standardLogoRgbUrl, data.standardLogoWhiteUrl];
   const address = wanted.find(Boolean);
   if (address && address !== image.getAttribute('src')) image.src = address;
   const found =

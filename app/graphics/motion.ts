@@ -171,6 +171,15 @@ export function slide(plate: HTMLElement, was: Map<HTMLElement, DOMPoint>) {
   }
 }
 
+/** What is put somewhere else on air goes there. */
+export function glide(element: HTMLElement, put: () => void) {
+  const was = element.getBoundingClientRect();
+  put();
+  const now = element.getBoundingClientRect();
+  if (was.x === now.x && was.y === now.y) return;
+  element.animate({ translate: [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'] }, { duration: 560, easing: FOLLOW });
+}
+
 export interface Size {
   width: number;
   height: number;

@@ -66,8 +66,8 @@ export interface GraphicData {
    * Addresses of the logo for dark and for light grounds: the row's standard logo, or else the uploaded one. Start, End
    * and Bug show the one that suits their ground.
    */
-  logoWhite?: string | null;
-  logoRgb?: string | null;
+  standardLogoWhiteUrl?: string | null;
+  standardLogoRgbUrl?: string | null;
 }
 
 /** Pixels from the corner, edge or centre that `origin` names to the same point of the graphic. */

@@ -32,8 +32,10 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const browser = await chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' });
+  const browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, baseURL: origin });
+
+  await context.addInitScript(countTimers);
 
   return {
     browser,
@@ -54,3 +56,16 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
     },
   };
 }
+
+/** Lets a test ask how many timers a graphic has running: `openTimers()`. */
+const countTimers = `{
+  const running = new Set(), { setTimeout: start, clearTimeout: stop } = window;
+  window.setTimeout = (work, ...rest) => {
+    const timer = start((...given) => { running.delete(timer); work(...given); }, ...rest);
+    running.add(timer);
+    return timer;
+  };
+  window.clearTimeout = (timer) => { running.delete(timer); stop(timer); };
+  window.setInterval = window.requestAnimationFrame = () => { throw new Error('Graphics move by Web Animations only'); };
+  window.openTimers = () => running.size;
+}`;

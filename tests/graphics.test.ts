@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, describe, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { OgrafValidationService } from '../app/src/services/templates/OgrafValidationService.ts';
+import { samples } from './graphics/samples.ts';
+import { openStage, type Stage } from './graphics/stage.ts';
+
+let stage: Stage;
+before(async () => {
+  stage = await openStage();
+});
+after(() => stage?.close());
+
+/** Runs in the page; `graphic` is the element, `scene` what is inside it. */
+const inPage = <T>(page: Page, code: string) =>
+  page.evaluate<T>(`(async () => {
+    const graphic = window.ografComponent, scene = graphic.shadowRoot;
+    const settled = () => Promise.allSettled(scene.getAnimations().flatMap((move) =>
+      move.effect.getComputedTiming().endTime - move.currentTime < 3000 ? move.finished : []));
+    ${code}
+  })()`);
+
+/** Texts of which a line begins, ends or stands where its plate is cut off. */
+const TEXTS_OUTSIDE = `
+  return [...scene.querySelectorAll('[data-fit]')].filter((text) => {
+    if (!text.textContent || text.hidden) return false;
+    const plate = text.closest('.plate, .disc'), words = document.createRange();
+    words.selectNodeContents(text);
+    return [...words.getClientRects()].some(({ left, right, top, bottom }) => {
+      const middle = (top + bottom) / 2, rise = parseFloat(getComputedStyle(text).fontSize) * 0.36;
+      return [left + 2, right - 2].some((x) => [middle - rise, middle + rise].some((y) =>
+        !scene.elementsFromPoint(x, y).includes(plate)));
+    });
+  }).map((text) => text.textContent)`;
+
+describe('every graphic comes, changes and goes, keeps its texts on its plate and leaves nothing behind', {
+  concurrency: 8,
+}, () => {
+  for (const [name, { page: path, data, change, long }] of Object.entries(samples)) {
+    test(name, async () => {
+      const page = await stage.open(path, data);
+      const resting = await inPage<number>(page, 'return scene.querySelectorAll("*").length');
+
+      assert.equal((await inPage<{ currentStep: number }>(page, 'return graphic.playAction()')).currentStep, 1);
+      assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
+      for (const next of [change, long, { placement: { x: 70, y: 70, origin: 'bottom-right' } }]) {
+        await inPage(page, `await graphic.updateAction({ data: ${JSON.stringify(next)} }); await settled()`);
+        assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
+      }
+
+      await inPage(page, 'await graphic.stopAction()');
+      const left = `return [scene.getAnimations().length, scene.querySelectorAll('*').length, openTimers()]`;
+      assert.deepEqual(await inPage(page, left), [0, resting, 0]);
+      await page.close();
+    });
+  }
+});
+
+test('the newest of play and stop wins, wherever the graphic is on its way', async () => {
+  const page = await stage.open(samples.RU3!.page, samples.RU3!.data);
+  const isSeen = () =>
+    inPage<boolean>(page, `return scene.querySelector('.name').checkVisibility({ visibilityProperty: true })`);
+  const steps = await inPage(
+    page,
+    `
+    const first = graphic.playAction();
+    await new Promise((done) => setTimeout(done, 200));
+    const stopped = graphic.stopAction();
+    await new Promise((done) => setTimeout(done, 200));
+    return [(await Promise.all([first, stopped, graphic.playAction()])).map(({ currentStep }) => currentStep)];`,
+  );
+  assert.deepEqual(steps, [[0, undefined, 1]]);
+  assert.ok(await isSeen());
+  await inPage(page, 'await Promise.all([graphic.playAction(), graphic.stopAction()])');
+  assert.ok(!(await isSeen()));
+  await page.close();
+});
+
+test('a built folder is a strict OGraf graphic, whole by itself', async () => {
+  const folders = join(import.meta.dirname, '../dist/app/Templates');
+  const manifests = readdirSync(folders, { recursive: true, encoding: 'utf8' }).filter((file) =>
+    file.endsWith('.ograf.json'),
+  );
+  assert.equal(manifests.length, Object.keys(samples).length);
+  for (const manifest of manifests) {
+    const report = await new OgrafValidationService().validatePackage(join(folders, manifest));
+    assert.deepEqual([manifest, report.issues], [manifest, []]);
+  }
+});
+
+test('a video export sees intros of their own length, whatever runs on for ever', async () => {
+  // Tickers take one round of their news.
+  const graphics = Object.entries(samples).filter(([name]) => !name.endsWith('Ticker'));
+  await Promise.all(
+    graphics.map(async ([name, { page: path, data }]) => {
+      const page = await stage.open(path, data);
+      const devtools = await page.context().newCDPSession(page);
+      const ends: number[] = [];
+      devtools.on('Animation.animationStarted', ({ animation: { source } }) =>
+        ends.push(source!.delay + source!.duration),
+      );
+      await devtools.send('Animation.enable');
+      await inPage(page, 'await graphic.playAction()');
+      assert.ok(ends.length && Math.max(...ends) < 2000, `${name}: ${ends}`);
+      await page.close();
+    }),
+  );
+});
