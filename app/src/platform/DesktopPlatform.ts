@@ -19,7 +19,6 @@ export interface DesktopPlatform {
 
   /** Null when the operator cancels. */
   chooseFolder(options: { title: string; button: string; start?: string }): Promise<string | null>;
-  copyText(text: string): Promise<void>;
   openExternal(url: string): Promise<void>;
   openFolder(path: string): Promise<void>;
 
@@ -94,8 +93,6 @@ interface Page {
   load(url: string): Promise<void>;
   /** Runs a script in the page and gives its plain value. */
   run(script: string): Promise<unknown>;
-  /** What the page shows now. */
-  capture(): Promise<Bitmap>;
   destroy(): void;
 }
 
@@ -114,6 +111,8 @@ export interface PaintedPageEvents extends PageEvents {
 
 /** Has its own storage and zoom, plays media without a gesture, never opens a window, and keeps its full speed. */
 export interface PaintedPage extends Page, EventEmitter<PaintedPageEvents> {
+  /** What the page shows now. */
+  capture(): Promise<Bitmap>;
   setFps(fps: number): void;
   /** Its sound on this computer's speakers; off at first. */
   setAudible(audible: boolean): void;
@@ -134,10 +133,12 @@ export interface WindowOptions {
   show?: boolean;
   bridge?: PageBridge;
   /** Decides about a window that the page asks for: none, or one with these settings. */
-  onOpenWindow?: (url: string) => Pick<WindowOptions, 'title' | 'bridge' | 'onOpenWindow'> | null;
+  onOpenWindow?: (url: string) => PopupOptions | null;
   /** Decides about an address that the page itself goes to. */
   onNavigate?: (url: string) => boolean;
 }
+
+export type PopupOptions = Omit<WindowOptions, 'width' | 'height' | 'show'> & { width?: number; height?: number };
 
 export interface WindowEvents extends PageEvents {
   'ready-to-show': [];
@@ -152,21 +153,22 @@ export interface DesktopWindow extends Page, EventEmitter<WindowEvents> {
   readonly id: number;
   /** Sends an event to the page's bridge; nothing happens in a page without one. */
   send(channel: string, ...values: unknown[]): void;
+  /** Brings the window to the front, restored when it was minimised. */
   show(): void;
-  focus(): void;
   maximize(): void;
-  /** Above other windows or not; gives the state that the window really has. */
-  setOnTop(onTop: boolean): boolean;
-  /** Origins that may use microphone and camera; all other permissions are refused. */
-  allowMediaCapture(origins: string[]): void;
+  /** Pages of these origins may use microphone and camera; every other permission is refused. */
+  allowMediaCapture(origins: string[]): Promise<void>;
+  /** Puts a text on the clipboard. */
+  copyText(text: string): Promise<void>;
+  /** Forgets cookies and local storage, those of the other windows too. */
   clearStorage(): Promise<void>;
 }
 
 /** An object that the page finds under this name before its own scripts run. */
 export interface PageBridge {
   name: string;
-  /** Runs inside the page: it must hold everything it uses. */
-  build: (link: BridgeLink) => object;
+  /** Each gives some of its members. They run inside the page: each must hold everything it uses. */
+  members: ((link: BridgeLink) => object)[];
 }
 
 export interface BridgeLink {

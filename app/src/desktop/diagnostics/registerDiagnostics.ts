@@ -50,7 +50,6 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
   function openDiagnosticWindow(): void {
     if (diagnosticWindow) {
       diagnosticWindow.show();
-      diagnosticWindow.focus();
       return;
     }
     const window = platform.openWindow({
@@ -66,7 +65,6 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
     window.once('closed', () => {
       diagnosticWindow = null;
     });
-    window.setOnTop(true);
     shell.attachWindowLifecycleLogging(window);
     window.load(PAGE).catch((error) => {
       logMainWarn('[Diagnostics] Could not open detached terminal', { message: messageOf(error) });
@@ -92,13 +90,13 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
     openDiagnosticWindow();
     return { success: true };
   });
-  platform.handle('diagnostics:set-always-on-top', (from, enabled) => {
+  platform.handle('diagnostics:set-always-on-top', (from) => {
     if (!isTerminal(from)) {
       throw new ServiceError('Always-on-top can only be changed by the Diagnostic Terminal window.', {
         code: 'TORVA_UNTRUSTED_IPC',
       });
     }
-    return { success: true, alwaysOnTop: from.window.setOnTop(enabled === true) };
+    return { success: true, alwaysOnTop: false }; // no window of an installed browser stays above the others
   });
 
   return { appendDiagnosticEntry };

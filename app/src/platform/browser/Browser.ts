@@ -3,11 +3,13 @@ import { EventEmitter } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
+import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
 
 const ALWAYS = [
   '--remote-debugging-pipe',
+  '--enable-unsafe-extension-debugging', // lets the pipe load an extension, see extension.ts
   '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
@@ -52,14 +54,20 @@ export interface Attached {
 export class Browser extends EventEmitter<BrowserEvents> {
   readonly devTools: DevTools;
   readonly session: DevToolsSession;
+  readonly profile: string;
+  running = true;
   private readonly child: ChildProcess;
   private readonly exited: Promise<void>;
 
-  private constructor(child: ChildProcess) {
+  private constructor(child: ChildProcess, profile: string) {
     super();
+    this.profile = profile;
     this.child = child;
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.session = this.devTools.browser;
+    this.session.once('detached', () => {
+      this.running = false;
+    });
     this.exited = new Promise((resolve) => {
       child.once('close', (exitCode, signal) => {
         resolve();
@@ -75,12 +83,12 @@ export class Browser extends EventEmitter<BrowserEvents> {
     await mkdir(profile, { recursive: true, mode: 0o700 });
     const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
     if (headless) all.push('--headless=new', '--hide-scrollbars');
-    if (process.getuid?.() === 0) all.push('--no-sandbox'); // Chromium refuses its sandbox to root
+    if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
     // A group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed.
     const child = spawn(program, all, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
     await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
-    const browser = new Browser(child);
-    await browser.session.send('Browser.getVersion');
+    const browser = new Browser(child, profile);
+    await browser.session.send('Target.setDiscoverTargets', { discover: true });
     return browser;
   }
 
@@ -114,6 +122,11 @@ export class Browser extends EventEmitter<BrowserEvents> {
         type === 'renderer' && worked <= cpuTime + TICK && worked >= (workedBefore.get(id) ?? 0) - TICK,
     );
     return fitting.length === 1 ? fitting[0]!.id : undefined;
+  }
+
+  async processes(): Promise<Worker[]> {
+    const { processInfo } = await this.session.send('SystemInfo.getProcessInfo');
+    return processInfo.map(({ id, type, cpuTime }) => ({ pid: id, type, cpuSeconds: cpuTime }));
   }
 
   async close(): Promise<void> {

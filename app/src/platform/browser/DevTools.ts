@@ -125,8 +125,8 @@ export class DevTools {
     if (this.closed) return;
     this.closed = true;
     this.dropWaiting(() => true);
+    this.browser.emit('detached'); // first, so that pages can tell this from an end of their own
     for (const id of [...this.sessions.keys()]) this.detach(id);
-    this.browser.emit('detached');
   }
 
   private dropWaiting(chosen: (waiting: Waiting) => boolean): void {

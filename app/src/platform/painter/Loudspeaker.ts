@@ -1,11 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import path from 'node:path';
 import type { Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
+import { openExtension } from '../browser/extension.ts';
 
-const MANIFEST = { manifest_version: 3, name: 'Loudspeaker', version: '1', permissions: ['tabs'] };
-
-/** Mutes pages one by one. Only an extension may do that, so this is a very small one. */
+/** Mutes pages one by one. */
 export class Loudspeaker {
   private readonly control: DevToolsSession;
 
@@ -13,14 +10,8 @@ export class Loudspeaker {
     this.control = control;
   }
 
-  static async open(browser: Browser, profile: string): Promise<Loudspeaker> {
-    const folder = path.join(profile, 'Loudspeaker');
-    await mkdir(folder);
-    await writeFile(path.join(folder, 'manifest.json'), JSON.stringify(MANIFEST));
-    await writeFile(path.join(folder, 'control.html'), '<!doctype html>');
-    const { id } = await browser.session.send('Extensions.loadUnpacked', { path: folder });
-    const { session } = await browser.openPage({ url: `chrome-extension://${id}/control.html` });
-    return new Loudspeaker(session);
+  static async open(browser: Browser): Promise<Loudspeaker> {
+    return new Loudspeaker(await openExtension(browser, ['tabs']));
   }
 
   /** The address is that of one page only. */

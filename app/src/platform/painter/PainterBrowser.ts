@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Attached, Browser } from '../browser/Browser.ts';
+import type { Worker } from '../ProcessMeter.ts';
 import { Loudspeaker } from './Loudspeaker.ts';
 
 // The pictures live in the profile: in memory where the system has such a folder.
@@ -30,6 +31,10 @@ export class PainterBrowser {
     await this.loudspeaker?.setAudible(url, audible);
   }
 
+  async processes(): Promise<Worker[]> {
+    return (await this.running)?.processes() ?? [];
+  }
+
   async close(): Promise<void> {
     const running = this.running;
     this.running = null;
@@ -46,16 +51,15 @@ export class PainterBrowser {
   private async launch(): Promise<Browser> {
     try {
       await this.clear();
-      const switches = ['--enable-blink-features=CanvasDrawElement', '--enable-unsafe-extension-debugging'];
+      const switches = ['--enable-blink-features=CanvasDrawElement'];
       const browser = await Browser.launch({ profile: this.profile, headless: true, switches });
       browser.once('exit', (exit) => {
         if (!this.running) return;
         this.running = null;
         this.onExit(exit);
       });
-      await browser.session.send('Target.setDiscoverTargets', { discover: true });
       await browser.session.send('Browser.grantPermissions', { permissions: [] });
-      this.loudspeaker = await Loudspeaker.open(browser, this.profile).catch((error: Error) => {
+      this.loudspeaker = await Loudspeaker.open(browser).catch((error: Error) => {
         console.warn('[Platform] Painted pages cannot be muted:', error.message);
         return undefined;
       });

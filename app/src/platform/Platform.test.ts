@@ -1,0 +1,111 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { after, before, test } from 'node:test';
+import type { BridgeLink, DesktopWindow, PageBridge, Sender } from './DesktopPlatform.ts';
+import { Platform } from './Platform.ts';
+
+const bridge: PageBridge = {
+  name: 'desktop',
+  members: [
+    (link: BridgeLink) => ({
+      echo: (...values: unknown[]) => link.request('echo', ...values),
+      hear: (take: (value: unknown) => void) => link.on('news', take),
+    }),
+  ],
+};
+
+const folder = mkdtempSync(path.join(tmpdir(), 'torva-platform-'));
+let platform: Platform;
+let server: Server;
+let origin: string;
+
+before(async () => {
+  server = createServer((request, response) => {
+    const frame = request.url === '/' ? '<iframe src="/inside"></iframe>' : '';
+    response.setHeader('Content-Type', 'text/html').end(`<title>${request.url}</title>${frame}`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  platform = new Platform(folder);
+});
+
+after(async () => {
+  await platform.close();
+  server.closeAllConnections();
+  server.close();
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const openWindow = (options = {}): DesktopWindow =>
+  platform.openWindow({ width: 800, height: 600, title: 'Test', bridge, ...options });
+
+test('a page asks through its bridge; the sender is who the browser says', { timeout: 60_000 }, async () => {
+  const senders: Sender[] = [];
+  platform.handle('echo', (from, ...values) => {
+    senders.push(from);
+    if (values[0] === 'refuse') throw Object.assign(new Error('Not for you'), { code: 'REFUSED' });
+    return values;
+  });
+  const window = openWindow();
+  await window.load(`${origin}/`);
+
+  const echoed = await window.run(`desktop.echo({ url: 'https://elsewhere' }, new Float32Array([1, 2]).subarray(1))
+    .then(([claim, bytes]) => [claim.url, bytes instanceof Uint8Array, ...bytes])`);
+  assert.deepEqual(echoed, ['https://elsewhere', true, 0, 0, 0, 64]);
+  assert.deepEqual([senders[0]?.window, senders[0]?.url], [window, `${origin}/`]);
+  assert.deepEqual(await window.run(`desktop.echo('refuse').catch(({ message, code }) => [message, code])`), [
+    'Not for you',
+    'REFUSED',
+  ]);
+
+  await window.run(`globalThis.heard = new Promise((resolve) => desktop.hear(resolve)); 1`);
+  window.send('news', { picture: Buffer.from([7, 8]) });
+  assert.deepEqual(await window.run(`heard.then(({ picture }) => [...picture])`), [7, 8]);
+
+  const inside = 'frames[0]';
+  const found = await window.run(`[typeof ${inside}.desktop, typeof ${inside}.desktopLink, typeof desktopLink]`);
+  assert.deepEqual(found, ['undefined', 'undefined', 'undefined'], 'neither a frame nor the page reaches the browser');
+  window.destroy();
+});
+
+test('a page goes and opens windows only where it may', { timeout: 60_000 }, async () => {
+  const asked: string[] = [];
+  const window = openWindow({
+    onNavigate: (url: string) => !url.endsWith('/login'),
+    onOpenWindow: (url: string) => {
+      asked.push(url);
+      return url.startsWith(origin) ? { title: 'Mixer' } : null;
+    },
+  });
+  await window.load(`${origin}/`);
+  await window.run(`location.href = '/login'; 1`);
+  await window.run(`open('https://elsewhere.invalid/'); 1`);
+  await window.run(`globalThis.mixer = open('/mixer', 'mixer'); 1`);
+  const mixer = platform.windows().at(-1)!;
+  if (mixer.url !== `${origin}/mixer`) await once(mixer, 'loaded');
+  assert.deepEqual(asked, ['https://elsewhere.invalid/', `${origin}/mixer`]);
+  assert.equal(platform.windows().length, 2);
+  assert.equal(await mixer.run('typeof desktop'), 'undefined');
+  assert.equal(window.url, `${origin}/`);
+  const closed = once(mixer, 'closed');
+  await window.run('mixer.close(); 1');
+  await closed;
+  window.destroy();
+});
+
+test('windows come back with their pages when the browser is killed', { timeout: 60_000 }, async () => {
+  const window = openWindow();
+  await window.load(`${origin}/controller`);
+  const { pid } = (await platform.app.processMetrics()).find(({ type }) => type === 'browser')!;
+  const gone = once(platform.app, 'child-gone');
+  const back = once(window, 'loaded');
+  process.kill(pid, 'SIGKILL');
+  assert.equal((await gone)[0].reason, 'SIGKILL');
+  await back;
+  assert.equal(await window.run('location.pathname + typeof desktop.echo'), '/controllerfunction');
+});

@@ -1,0 +1,14 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { extname } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { HelperOptions } from './DesktopPlatform.ts';
+
+/** The script is named by its source file and runs in the form that this file has. */
+export function startHelper(script: URL, { env, pipes = 0 }: HelperOptions): ChildProcess {
+  return fork(fileURLToPath(script).replace(/\.ts$/, extname(import.meta.filename)), {
+    serialization: 'advanced',
+    stdio: ['ignore', 'pipe', 'pipe', ...Array<'pipe'>(pipes).fill('pipe'), 'ipc'],
+    env: { ...process.env, ...env },
+    detached: true, // Ctrl-C in the terminal reaches the shell alone, which ends its helpers in order
+  });
+}

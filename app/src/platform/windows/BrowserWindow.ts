@@ -1,0 +1,277 @@
+import { EventEmitter } from 'node:events';
+import type { Protocol } from 'devtools-protocol';
+import type { Attached } from '../browser/Browser.ts';
+import { PageContent } from '../browser/PageContent.ts';
+import type { DesktopWindow, WindowEvents, WindowOptions } from '../DesktopPlatform.ts';
+import { BINDING, bridgeScript, deliver, readPageMessage, type ShellMessage } from './pageLink.ts';
+import type { Requests } from './Requests.ts';
+import type { OpenedWindow, WindowBrowser, WindowNote } from './WindowBrowser.ts';
+
+let lastId = 0;
+
+/** What a window needs of the windows around it. */
+export interface Neighbours {
+  browser: WindowBrowser;
+  requests: Requests;
+  /** Makes a window of its own out of what a page opened. */
+  adopt(popup: OpenedWindow, options: WindowOptions): void;
+}
+
+/** The opener waits until the new page runs, so it runs for a moment, but nothing of it is fetched. */
+function refuse({ browser, session, targetId }: Attached): void {
+  session.tell('Fetch.enable');
+  session.tell('Runtime.runIfWaitingForDebugger');
+  browser.session.tell('Target.closeTarget', { targetId });
+}
+
+/** One window. It outlives its browser: when that dies, `reopen` gives it another with the same page. */
+export class BrowserWindow extends EventEmitter<WindowEvents> implements DesktopWindow {
+  readonly id = ++lastId;
+  destroyed = false;
+  pid: number | undefined;
+  private readonly options: WindowOptions;
+  private readonly neighbours: Neighbours;
+  private opened: Promise<OpenedWindow>;
+  private page: OpenedWindow | undefined;
+  private content: PageContent | undefined;
+  private contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
+  private asked: string[] = [];
+  private ownLoad: string | null = null;
+  private shown: 'hidden' | 'normal' | 'maximized' = 'hidden';
+  private hasFocus = false;
+  private placed = false;
+  /** Set while a new window still has the empty page, which nobody needs to hear of. */
+  private blankLoaded: (() => void) | undefined;
+
+  constructor(neighbours: Neighbours, options: WindowOptions, popup?: OpenedWindow) {
+    super();
+    this.neighbours = neighbours;
+    this.options = options;
+    if (options.show) this.shown = 'normal';
+    this.placed = popup !== undefined;
+    this.opened = popup ? this.furnish(popup) : this.open();
+    this.opened.catch(() => {}); // whoever loads a page is told
+  }
+
+  get url(): string {
+    return this.content?.url ?? '';
+  }
+
+  async load(url: string): Promise<void> {
+    await this.opened;
+    this.ownLoad = url;
+    try {
+      await this.content!.load(url);
+    } finally {
+      this.ownLoad = null;
+    }
+    const { browser, session } = this.page!;
+    this.pid = await browser.findPagePid(session).catch(() => undefined);
+  }
+
+  async run(script: string): Promise<unknown> {
+    await this.opened;
+    return this.content!.run(script);
+  }
+
+  send(channel: string, ...values: unknown[]): void {
+    this.deliver({ kind: 'event', channel, values });
+  }
+
+  show(): void {
+    if (this.shown === 'hidden') this.shown = 'normal';
+    this.place();
+    this.emit('show');
+  }
+
+  maximize(): void {
+    this.shown = 'maximized';
+    this.place();
+  }
+
+  async allowMediaCapture(origins: string[]): Promise<void> {
+    const { browser } = await this.opened;
+    for (const origin of origins) {
+      await browser.session.send('Browser.grantPermissions', { origin, permissions: ['audioCapture', 'videoCapture'] });
+    }
+  }
+
+  async copyText(text: string): Promise<void> {
+    await this.run(`
+      addEventListener('copy', (event) => {
+        event.clipboardData.setData('text/plain', ${JSON.stringify(text)});
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }, { capture: true, once: true });
+      if (!document.execCommand('copy')) throw new Error('The clipboard takes nothing now');`);
+  }
+
+  async clearStorage(): Promise<void> {
+    const { browser, session } = await this.opened;
+    await browser.session.send('Storage.clearCookies');
+    await session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'local_storage' });
+  }
+
+  destroy(): void {
+    this.opened.then(
+      ({ browser, targetId }) => browser.session.tell('Target.closeTarget', { targetId }),
+      () => {},
+    );
+    this.end();
+  }
+
+  /** After the browser is gone: the same window with the same page in a new one. */
+  async reopen(): Promise<void> {
+    const url = this.url;
+    this.content?.end();
+    this.placed = false;
+    this.opened = this.open();
+    await this.opened;
+    if (url) await this.load(url);
+  }
+
+  takeNote({ event, windowId }: WindowNote): void {
+    const isMine = windowId === this.page?.windowId;
+    if (event === 'resize') {
+      if (isMine) this.emit('resize');
+    } else if (isMine !== this.hasFocus) {
+      this.hasFocus = isMine;
+      this.emit(isMine ? 'focus' : 'blur');
+    }
+  }
+
+  owns(targetId: string): boolean {
+    return this.page?.targetId === targetId;
+  }
+
+  /** A page asked for a window; the browser has made one that waits for a decision. */
+  async takePopup(popup: Attached): Promise<void> {
+    const url = this.asked.shift() ?? '';
+    const settings = this.options.onOpenWindow?.(url);
+    if (!settings) {
+      refuse(popup);
+      return;
+    }
+    const { width = this.options.width, height = this.options.height } = settings;
+    const windowId = await this.neighbours.browser.makePopup(popup, { width, height });
+    this.neighbours.adopt({ ...popup, windowId }, { ...settings, width, height, show: true });
+  }
+
+  private async open(): Promise<OpenedWindow> {
+    const page = await this.neighbours.browser.open(this.options.title);
+    const blank = new Promise<void>((resolve) => {
+      this.blankLoaded = resolve;
+    });
+    await this.furnish(page);
+    await blank;
+    this.blankLoaded = undefined;
+    return page;
+  }
+
+  /** Everything that must be there before the page's first script. */
+  private async furnish(page: OpenedWindow): Promise<OpenedWindow> {
+    const { session, targetId } = page;
+    this.page = page;
+    this.contexts.clear();
+    this.content = new PageContent(page, targetId, (event, ...values) => {
+      if (!this.blankLoaded) this.emit(event, ...(values as never));
+      else if (event === 'loaded') this.blankLoaded();
+    });
+    session.once('detached', () => {
+      if (page.browser.running) this.end();
+    });
+    session.on('Page.windowOpen', ({ url }) => this.asked.push(url));
+    session.on('Fetch.requestPaused', (request) => this.decide(request));
+    session.on('Runtime.executionContextCreated', ({ context }) => this.contexts.set(context.id, context));
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.contexts.delete(executionContextId),
+    );
+    session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
+    session.on('Runtime.bindingCalled', (call) => this.takeMessage(call));
+    this.once('loaded', () => this.firstLoaded());
+    const commands = [
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+    ];
+    if (this.options.bridge) {
+      const source = bridgeScript(this.options.bridge);
+      commands.push(session.send('Runtime.addBinding', { name: BINDING }));
+      commands.push(session.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<never>);
+    }
+    commands.push(session.send('Runtime.runIfWaitingForDebugger'));
+    await Promise.all(commands);
+    return page;
+  }
+
+  private firstLoaded(): void {
+    this.emit('ready-to-show');
+    if (this.shown !== 'hidden') this.place();
+  }
+
+  /** The page's own steps to another address need a yes; ours and those of frames inside don't. */
+  private decide({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): void {
+    const { session, targetId } = this.page!;
+    const free = frameId !== targetId || this.ownLoad !== null;
+    if (free || (this.options.onNavigate?.(request.url) ?? true)) session.tell('Fetch.continueRequest', { requestId });
+    else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  private async takeMessage({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): Promise<void> {
+    const context = this.contexts.get(executionContextId);
+    const isOutermost = context?.auxData?.frameId === this.page?.targetId;
+    if (name !== BINDING || !isOutermost || !this.content) return;
+    const from = { window: this, url: this.content.url };
+    const message = readPageMessage(payload);
+    const { requests } = this.neighbours;
+    if (message.kind === 'send') {
+      requests.take(from, message);
+      return;
+    }
+    const { id } = message;
+    try {
+      this.deliver({ kind: 'answer', id, value: await requests.answer(from, message) });
+    } catch (error) {
+      const { message: text, code } = error as Error & { code?: string };
+      this.deliver({ kind: 'failure', id, message: text, code });
+    }
+  }
+
+  private deliver(message: ShellMessage): void {
+    if (!this.options.bridge || this.destroyed) return;
+    this.page?.session.tell('Runtime.evaluate', { expression: deliver(message) });
+  }
+
+  private place(): void {
+    this.bringForward().catch(() => {}); // it was closed meanwhile
+  }
+
+  /** In the middle of the screen at first, later where the operator left it. */
+  private async bringForward(): Promise<void> {
+    const { windowId } = await this.opened;
+    const area = this.placed ? {} : await this.middle();
+    this.placed = true;
+    await this.neighbours.browser.control(`(async () => {
+      const window = await chrome.windows.get(${windowId});
+      if (window.state === 'minimized') await chrome.windows.update(window.id, { state: 'normal' });
+      await chrome.windows.update(window.id, ${JSON.stringify({ ...area, focused: true })});
+      if (${this.shown === 'maximized'}) await chrome.windows.update(window.id, { state: 'maximized' });
+    })()`);
+  }
+
+  private async middle(): Promise<{ left: number; top: number; width: number; height: number }> {
+    const script = '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]';
+    const [left, top, availWidth, availHeight] = (await this.content!.run(script)) as [number, number, number, number];
+    const width = Math.min(this.options.width, availWidth);
+    const height = Math.min(this.options.height, availHeight);
+    return { left: left + ((availWidth - width) >> 1), top: top + ((availHeight - height) >> 1), width, height };
+  }
+
+  private end(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.content?.end();
+    this.emit('closed');
+  }
+}
