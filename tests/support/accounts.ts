@@ -28,8 +28,12 @@ export function postJson(url: string, body: unknown, headers: Record<string, str
 }
 
 /** A page's connection to the hub, once it is in its rooms. */
-export async function connectPage(url: string, auth: Record<string, unknown> = {}): Promise<Socket> {
-  const socket = io(url, { auth, transports: ['websocket'], forceNew: true, reconnection: false });
+export async function connectPage(
+  url: string,
+  auth: Record<string, unknown> = {},
+  tls: { ca?: string } = {},
+): Promise<Socket> {
+  const socket = io(url, { auth, transports: ['websocket'], forceNew: true, reconnection: false, ...tls });
   await new Promise<void>((resolve, reject) => {
     socket.once('connect', resolve);
     socket.once('connect_error', reject);

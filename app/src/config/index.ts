@@ -22,7 +22,7 @@ function desktopDataFolder(): string {
 
 function buildPaths() {
   const base = fileURLToPath(new URL('../../', import.meta.url)).replace(/[\\/]$/, '');
-  const data = isDesktopRuntime() ? desktopDataFolder() : base;
+  const data = isDesktopRuntime() ? desktopDataFolder() : (setting('TORVA_HOSTED_DATA') ?? base);
   mkdirSync(data, { recursive: true });
   return {
     base,

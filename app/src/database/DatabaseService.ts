@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
-import { config, isDesktopRuntime } from '../config/index.ts';
+import { config } from '../config/index.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
@@ -19,7 +19,7 @@ export class DatabaseService {
   }
 
   initialize(): void {
-    if (isDesktopRuntime()) initializeDesktopDirectories(config.paths);
+    if (config.paths.data !== config.paths.base) initializeDesktopDirectories(config.paths);
     mkdirSync(dirname(this.path), { recursive: true });
     this.connection = new Database(this.path, { timeout: 5000 });
     try {

@@ -148,7 +148,7 @@ export class AuthService {
   }
 }
 
-function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): SignedInUser {
+export function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): SignedInUser {
   return { id, email, name, is_admin, render_token };
 }
 

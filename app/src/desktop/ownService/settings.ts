@@ -1,0 +1,49 @@
+import { randomBytes, X509Certificate } from 'node:crypto';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { codeOf } from '../../utils/errors.ts';
+import { replaceFileSync } from '../../utils/files.ts';
+import { drawTlsIdentity, type TlsIdentity } from './certificate.ts';
+
+const RENEW_MS = 30 * 24 * 60 * 60 * 1000;
+
+/** Drawn at the first start and kept for the owner alone. */
+interface OwnServiceSettings extends TlsIdentity {
+  port: number;
+  jwtSecret: string;
+  sessionSecret: string;
+}
+
+const folder = process.env.TORVA_HOSTED_DATA ?? '';
+const file = join(folder, 'service.json');
+const drawSecret = () => randomBytes(48).toString('base64url');
+
+export const settings: OwnServiceSettings = readSettings();
+// The server reads them from its environment, as on any other machine.
+Object.assign(process.env, { JWT_SECRET: settings.jwtSecret, SESSION_SECRET: settings.sessionSecret });
+
+export function keepPort(port: number): void {
+  if (port !== settings.port) save({ ...settings, port });
+}
+
+function readSettings(): OwnServiceSettings {
+  const stored = storedSettings();
+  if (stored && Date.parse(new X509Certificate(stored.certificate).validTo) - Date.now() > RENEW_MS) return stored;
+  const secrets = stored ?? { port: 9443, jwtSecret: drawSecret(), sessionSecret: drawSecret() };
+  return save({ ...secrets, ...drawTlsIdentity() });
+}
+
+function storedSettings(): OwnServiceSettings | null {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  }
+}
+
+function save(changed: OwnServiceSettings): OwnServiceSettings {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  replaceFileSync(file, JSON.stringify(changed, null, 2), { secret: true });
+  return changed;
+}

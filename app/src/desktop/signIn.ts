@@ -1,0 +1,108 @@
+import type { DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
+import { messageOf } from '../utils/errors.ts';
+import { asText, isRecord } from '../utils/looseValues.ts';
+import { clearDesktopSession, readDesktopSession, writeDesktopSession } from './desktopSession.ts';
+import { extractSessionCookie } from './hosted/cookies.ts';
+import type { Requester } from './hosted/jsonClient.ts';
+
+export interface SignInShell {
+  readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
+  readonly hosted: Requester;
+  controllerWindow(): DesktopWindow | null;
+  /** Throws unless the page is the controller. */
+  assertTrustedLocalControllerIpc(from: Sender): void;
+  /** Throws unless the page is the shell's own sign-in page. */
+  assertSignInPage(from: Sender): void;
+  setDesktopSignedOut(signedOut: boolean): void;
+  /** Starts the server in this process unless it runs. */
+  startLocalServer(): Promise<unknown>;
+  showController(): Promise<unknown>;
+  showSignInWindow(): Promise<unknown>;
+  stopRtmpBroadcastService(): Promise<void>;
+  stopNdiService(): Promise<void>;
+}
+
+/** Somebody whom the hosted service knows. */
+export interface HostedAccount {
+  user: Record<string, unknown>;
+  sessionCookie: string;
+}
+
+/** Opens the ways in and out of the account that this desktop runs for. */
+export function registerSignIn(shell: SignInShell): void {
+  shell.platform.handle('desktop:sign-in', async (from, credentials) => {
+    shell.assertSignInPage(from);
+    const { email, password } = isRecord(credentials) ? credentials : {};
+    console.log(`[Desktop Session] Signing in ${asText(email)}`);
+    try {
+      await signIn(shell, await requestRemoteAuth(shell.hosted, email, password));
+      return { success: true };
+    } catch (error) {
+      console.error('[Desktop Session] Sign-in failed:', messageOf(error));
+      return { success: false, error: messageOf(error) };
+    }
+  });
+  shell.platform.handle('desktop:sign-out', async (from) => {
+    shell.assertTrustedLocalControllerIpc(from);
+    await signOut(shell);
+    return { success: true };
+  });
+}
+
+async function requestRemoteAuth(hosted: Requester, email: unknown, password: unknown): Promise<HostedAccount> {
+  const { statusCode, headers, data } = await hosted('/api/auth/login', { method: 'POST', body: { email, password } });
+  const answer = isRecord(data) ? data : {};
+  if (statusCode !== 200) throw new Error(asText(answer.error) || `Sign in failed (${statusCode})`);
+  if (!isRecord(answer.user)) throw new Error('No user was returned from the Torva server.');
+  const sessionCookie = extractSessionCookie(headers['set-cookie']);
+  return { user: { ...answer.user, ...(await currentUser(hosted, sessionCookie)) }, sessionCookie };
+}
+
+/** The account as the hosted service has it now; nothing when it doesn't tell. */
+async function currentUser(hosted: Requester, sessionCookie: string): Promise<object> {
+  if (!sessionCookie) return {};
+  try {
+    const { statusCode, data } = await hosted('/api/auth/me', { headers: { Cookie: sessionCookie } });
+    return statusCode === 200 && isRecord(data) && isRecord(data.user) ? data.user : {};
+  } catch (error) {
+    console.warn('[Desktop Session] Could not refresh the account:', messageOf(error));
+    return {};
+  }
+}
+
+async function signIn(shell: SignInShell, account: HostedAccount): Promise<void> {
+  const before = readDesktopSession();
+  keepAccount(account, shell.platform.keyStore);
+  shell.setDesktopSignedOut(false);
+  console.log('[Desktop Session] Session saved');
+  // The outputs may still run for whoever was here before.
+  if (before && before.render_token !== account.user.render_token) await shell.stopNdiService();
+  await shell.startLocalServer();
+  await shell.showController();
+}
+
+export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: KeyStore): void {
+  writeDesktopSession(
+    {
+      user_id: Number(user.id),
+      email: asText(user.email),
+      name: asText(user.name),
+      render_token: asText(user.render_token),
+      remote_cookie: sessionCookie,
+      signed_in_at: new Date().toISOString(),
+    },
+    keyStore,
+  );
+}
+
+async function signOut(shell: SignInShell): Promise<void> {
+  shell.setDesktopSignedOut(true);
+  clearDesktopSession();
+  await shell.stopRtmpBroadcastService();
+  await shell.stopNdiService();
+  await shell
+    .controllerWindow()
+    ?.clearStorage()
+    .catch((error) => console.warn('[Desktop Session] Could not clear renderer storage:', messageOf(error)));
+  await shell.showSignInWindow();
+}

@@ -1,0 +1,132 @@
+import assert from 'node:assert/strict';
+import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { HostedService } from '../app/src/desktop/hosted/hostedService.ts';
+import type { Requester } from '../app/src/desktop/hosted/jsonClient.ts';
+import type { DesktopPlatform, DesktopWindow, Sender } from '../app/src/platform/DesktopPlatform.ts';
+import { connectPage } from './support/accounts.ts';
+import { syntheticPlatform } from './support/paintedPages.ts';
+
+// One desktop with the hosted service that it runs for itself: real processes, TLS, accounts and files.
+const home = mkdtempSync(join(tmpdir(), 'torva-desktop-'));
+Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true', TORVA_ACCOUNT_HOST: '' });
+const { findHostedService } = await import('../app/src/desktop/hosted/hostedService.ts');
+const { hostedRequester } = await import('../app/src/desktop/hosted/jsonClient.ts');
+const { registerHostedRelays } = await import('../app/src/desktop/hosted/registerHostedRelays.ts');
+const { registerSignIn } = await import('../app/src/desktop/signIn.ts');
+const { readDesktopSession } = await import('../app/src/desktop/desktopSession.ts');
+
+const platform = syntheticPlatform();
+const answers = new Map<string, Parameters<DesktopPlatform['handle']>[1]>();
+const steps: string[] = [];
+const step = (name: string) => async () => void steps.push(name);
+const keyStore = {
+  available: () => true,
+  encrypt: (text: string) => Buffer.from(text).reverse(),
+  decrypt: (sealed: Buffer) => Buffer.from(sealed).reverse().toString(),
+};
+const controller = { clearStorage: step('storage cleared') } as unknown as DesktopWindow;
+const ask = (channel: string, value?: unknown, url = 'http://127.0.0.1:9156/controller') =>
+  answers.get(channel)!({ url, window: controller } as Sender, value) as Promise<Record<string, unknown>>;
+
+let service: HostedService;
+let hosted: Requester;
+
+before(async () => {
+  service = findHostedService(platform);
+  hosted = hostedRequester(service.address);
+  const shell = {
+    platform: { handle: (channel: string, answer: never) => void answers.set(channel, answer), keyStore },
+    hosted,
+    local: async () => Promise.reject(new Error('no local server in this test')),
+    hostedAddress: service.address,
+    isLocalAppUrl: (url: string) => url.startsWith('http://127.0.0.1:9156/'),
+    controllerWindow: () => controller,
+    assertTrustedLocalControllerIpc: () => {},
+    assertSignInPage: () => {},
+    setDesktopSignedOut: (signedOut: boolean) => void steps.push(signedOut ? 'marked signed out' : 'marked signed in'),
+    startLocalServer: step('server'),
+    showController: step('controller'),
+    showSignInWindow: step('sign-in page'),
+    stopRtmpBroadcastService: step('broadcast stopped'),
+    stopNdiService: step('outputs stopped'),
+  };
+  registerSignIn(shell);
+  registerHostedRelays(shell);
+});
+after(async () => {
+  await service.own?.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('a fresh machine gets a service with an account of its own, and the desktop signs in to it', async () => {
+  const { firstAccount, operator } = await service.own!.ready();
+  assert.equal(statSync(join(home, '.torva/hosted/service.json')).mode & 0o777, 0o600);
+
+  const refused = await ask('desktop:sign-in', { email: firstAccount!.email, password: 'guess' });
+  assert.deepEqual(refused, { success: false, error: 'Invalid credentials' });
+  assert.equal(readDesktopSession(), null);
+
+  assert.deepEqual(await ask('desktop:sign-in', firstAccount), { success: true });
+  assert.deepEqual(steps.splice(0), ['marked signed in', 'server', 'controller']);
+  const session = readDesktopSession(keyStore)!;
+  assert.equal(session.render_token, operator.user.render_token);
+  assert.match(session.remote_cookie, /^token=[^;]+$/);
+});
+
+test('team requests reach the service with the operator’s session, others never leave', async () => {
+  const found = await ask('get-team-broadcast-info');
+  const team = found.team as { broadcast_token: string };
+  const { host, certificate } = await service.address();
+  assert.equal(found.publicBaseUrl, `https://${host}`);
+
+  const page = await connectPage(`https://${host}`, { renderToken: team.broadcast_token }, { ca: certificate });
+  const heard = new Promise<Record<string, unknown>>((resolve) => page.once('update:render1', resolve));
+  const update = { template: 'RU3/RU3.html', f0: 'Ada', renderTarget: '1', teamBroadcastToken: team.broadcast_token };
+  assert.equal((await ask('send-team-broadcast-update', update)).success, true);
+  assert.equal((await heard).f0, 'Ada');
+  page.close();
+
+  const teams = await ask('chat-request', { path: '/api/teams' });
+  assert.equal((teams.data as { teams: unknown[] }).teams.length, 1);
+  const friend = await ask('chat-request', { method: 'post', path: '/api/friends/request', body: { email: 'x@y.z' } });
+  assert.deepEqual([friend.success, typeof friend.statusCode], [false, 'number']);
+  const secrets = await ask('chat-request', { path: '/api/auth/me' });
+  assert.deepEqual(secrets, { success: false, error: 'Unsupported chat API path.' });
+  const method = await ask('playlist-scheduler-request', { method: 'patch', path: '/api/playlist-scheduler' });
+  assert.deepEqual(method, { success: false, error: 'Unsupported scheduler request method.' });
+  const foreign = await ask('chat-request', { path: '/api/teams' }, 'https://example.com/');
+  assert.deepEqual(foreign, { success: false, error: 'This action is only available to the local Torva controller.' });
+});
+
+test('a service that dies comes back at its address, with its accounts', async () => {
+  const { port } = await service.own!.ready();
+  const [child] = platform.helpers;
+  const died = new Promise((resolve) => child!.once('exit', resolve));
+  child!.kill('SIGKILL');
+  await died;
+  assert.equal((await service.own!.ready()).port, port);
+  assert.equal((await ask('get-team-broadcast-info')).success, true);
+});
+
+test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
+  assert.deepEqual(await ask('desktop:sign-out'), { success: true });
+  assert.deepEqual(steps.splice(0), [
+    'marked signed out',
+    'broadcast stopped',
+    'outputs stopped',
+    'storage cleared',
+    'sign-in page',
+  ]);
+  assert.equal(existsSync(join(home, '.torva/desktop-session.json')), false);
+  assert.equal((await ask('chat-request', { path: '/api/teams' })).success, false);
+});
+
+test('without the service nobody signs in, and the operator reads why', async () => {
+  await service.own!.stop();
+  const { success, error } = await ask('desktop:sign-in', { email: 'a@b.c', password: 'x' });
+  assert.equal(success, false);
+  assert.match(String(error), /^Could not connect to the Torva server: .*ECONNREFUSED/);
+});
