@@ -5,6 +5,8 @@ import type { EventEmitter } from 'node:events';
 export interface DesktopPlatform {
   readonly app: DesktopApp;
   readonly keyStore: KeyStore;
+  /** Without a screen everything runs the same, and nobody sees the windows. */
+  readonly hasScreen: boolean;
 
   openWindow(options: WindowOptions): DesktopWindow;
   /** Every window that is still open. */

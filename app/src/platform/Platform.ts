@@ -26,12 +26,6 @@ const REOPEN_MS = 500;
 
 type Exit = { exitCode?: number; signal?: string };
 
-/** Whether somebody can see a window here. */
-const hasScreen = () =>
-  process.platform === 'darwin' ||
-  process.platform === 'win32' ||
-  Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
-
 /** The desktop on the browser that this computer has. What windows remember lies in the folder. */
 export class Platform implements DesktopPlatform {
   readonly app = new App(
@@ -39,6 +33,7 @@ export class Platform implements DesktopPlatform {
     () => this.processMetrics(),
   );
   readonly keyStore = noKeyStore;
+  readonly hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   readonly chooseFolder = chooseFolder;
   readonly openExternal = openWithSystem;
   readonly openFolder = openWithSystem;
@@ -56,7 +51,7 @@ export class Platform implements DesktopPlatform {
     this.painter = new PainterBrowser(name, (exit) => this.reportExit('painter', exit));
     this.screen = new WindowBrowser({
       profile: path.join(folder, 'browser'),
-      headless: !hasScreen(),
+      headless: !this.hasScreen,
       onExit: (exit) => this.restoreWindows(exit),
       onNote: (note) => {
         for (const window of this.open) window.takeNote(note);

@@ -1,7 +1,5 @@
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { Express } from 'express';
-import { config } from '../config/index.ts';
+import { version } from '../version.ts';
 
 const STATE_FOR_OLD_CLIENTS = {
   f0: 'Name here',
@@ -13,9 +11,7 @@ const STATE_FOR_OLD_CLIENTS = {
 };
 
 export function registerVersion(app: Express): void {
-  let version: string | undefined;
   app.get('/api/version', (_request, response) => {
-    version ??= JSON.parse(readFileSync(join(config.paths.base, '..', 'package.json'), 'utf8')).version as string;
     response.json({ version });
   });
   app.get('/.well-known/appspecific/com.chrome.devtools.json', (_request, response) => {

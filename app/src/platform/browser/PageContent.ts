@@ -28,6 +28,8 @@ export class PageContent {
   private context: string | undefined;
   private loader = '';
   private loading: { loader?: string; resolve(): void; reject(error: Error): void } | null = null;
+  private failedUrl = '';
+  private showsError = false;
   private readonly pulse: NodeJS.Timeout;
   private answering = true;
 
@@ -46,6 +48,7 @@ export class PageContent {
       this.loading = { resolve, reject };
     });
     loaded.catch(() => {});
+    this.failedUrl = '';
     const { errorText, loaderId } = await this.page.session.send('Page.navigate', { url, frameId: this.frameId });
     if (errorText) return this.fail(new LoadError(errorText, url), url);
     if (!loaderId || loaderId === this.loader) return; // the same document, or one that was quick
@@ -88,8 +91,9 @@ export class PageContent {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.frameId) return;
       this.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+      this.showsError = frame.unreachableUrl !== undefined;
       // A load that somebody waits for fails with the browser's own words; the page's own attempts end here.
-      if (frame.unreachableUrl && !this.loading) this.reportFailure('ERR_FAILED', this.url);
+      if (this.showsError && !this.loading && this.url !== this.failedUrl) this.reportFailure('ERR_FAILED', this.url);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId === this.frameId) this.url = url;
@@ -103,6 +107,7 @@ export class PageContent {
   }
 
   private loaded(loader: string): void {
+    if (this.showsError) return;
     this.loader = loader;
     this.report('loaded');
     if (!this.loading || (this.loading.loader && this.loading.loader !== loader)) return;
@@ -112,6 +117,7 @@ export class PageContent {
 
   private fail(error: LoadError, url: string): never {
     this.loading = null;
+    this.failedUrl = url;
     this.reportFailure(error.code, url);
     throw error;
   }

@@ -40,6 +40,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   private shown: 'hidden' | 'normal' | 'maximized' = 'hidden';
   private hasFocus = false;
   private placed = false;
+  private capturing: string[] = [];
   /** Set while a new window still has the empty page, which nobody needs to hear of. */
   private blankLoaded: (() => void) | undefined;
 
@@ -90,9 +91,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   async allowMediaCapture(origins: string[]): Promise<void> {
+    this.capturing = origins;
     const { browser } = await this.opened;
     for (const origin of origins) {
-      await browser.session.send('Browser.grantPermissions', { origin, permissions: ['audioCapture', 'videoCapture'] });
+      await browser.session
+        .send('Browser.grantPermissions', { origin, permissions: ['audioCapture', 'videoCapture'] })
+        .catch(() => {}); // the browser gives no capture at all to an address that isn't secure
     }
   }
 
@@ -127,6 +131,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     this.placed = false;
     this.opened = this.open();
     await this.opened;
+    await this.allowMediaCapture(this.capturing);
     if (url) await this.load(url);
   }
 

@@ -1,0 +1,69 @@
+import './src/desktop/environment.ts';
+import { join } from 'node:path';
+import { pageBridge as bridge } from './page-bridge.ts';
+import { config } from './src/config/index.ts';
+import { readDesktopSession } from './src/desktop/desktopSession.ts';
+import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnostics.ts';
+import { createGuards } from './src/desktop/guards.ts';
+import { LocalServer } from './src/desktop/LocalServer.ts';
+import { capMainLog, logMainError, logMainInfo, logMainWarn } from './src/desktop/mainLog.ts';
+import { createWindowPolicy } from './src/desktop/policy.ts';
+import { closeInOrder, recordFailures } from './src/desktop/quit.ts';
+import { registerShellChannels } from './src/desktop/shellChannels.ts';
+import { registerTorvaLinks } from './src/desktop/torvaLinks.ts';
+import { Windows } from './src/desktop/Windows.ts';
+import { logWindowLifecycle } from './src/desktop/windowLog.ts';
+import { NdiBridge } from './src/ndi/NdiBridge.ts';
+import { Platform } from './src/platform/Platform.ts';
+import { RtmpBridge } from './src/services/rtmp/RtmpBridge.ts';
+import { getNdiHostResourceSnapshot, getNdiSystemProcessSnapshot } from './src/utils/ndi-resource-diagnostics.ts';
+import { version } from './src/version.ts';
+
+const platform = new Platform(config.paths.data);
+const { app } = platform;
+if (!(await app.lockSingleInstance(config.paths.data, process.argv))) process.exit(0);
+
+capMainLog();
+recordFailures(app);
+logMainInfo('[Desktop] Main process bootstrap', { pid: process.pid, platform: process.platform, cwd: process.cwd() });
+
+const server = new LocalServer();
+const port = () => server.port;
+const controllerWindow = () => windows.controller;
+const guards = createGuards({ port, controllerWindow });
+const showSignInWindow = () => windows.showSignInWindow();
+const policy = createWindowPolicy({ platform, bridge, guards, showSignInWindow });
+
+const log = { info: logMainInfo, warn: logMainWarn, error: logMainError };
+const shell = { platform, bridge, log, controllerWindow, ...guards };
+const diagnostics = registerDiagnostics({ ...shell, attachWindowLifecycleLogging: logWindowLifecycle });
+const ndi = new NdiBridge({
+  ...shell,
+  ...diagnostics,
+  serverPort: port,
+  renderToken: () => readDesktopSession()?.render_token,
+  hostResourceSnapshot: (processRoles) => getNdiHostResourceSnapshot({ app, processRoles }),
+  systemProcessSnapshot: (processRoles) => getNdiSystemProcessSnapshot({ processRoles }),
+});
+const rtmp = new RtmpBridge({ ...shell, rtmpSettingsPath: join(config.paths.data, 'rtmp-broadcast.json') }, ndi);
+registerShellChannels({ platform, guards, version, port, controllerWindow });
+rtmp.registerChannels();
+ndi.registerChannels();
+
+const { isQuitting } = closeInOrder(app, {
+  closeServer: () => server.close(),
+  stopRtmpBroadcastService: () => rtmp.stopRtmpBroadcastService(),
+  stopNdiService: () => ndi.stopNdiService(),
+});
+const windows = new Windows({
+  platform,
+  bridge,
+  server,
+  policy,
+  isQuitting,
+  localOrigins: guards.getAllowedLocalOrigins,
+  startOutputs: () => ndi.ensureNdiServiceStarted(),
+  previews: ndi.previews,
+});
+registerTorvaLinks(platform, () => windows.focusMainWindow());
+windows.createWindow();

@@ -1,0 +1,55 @@
+import { codeOf, messageOf } from '../utils/errors.ts';
+
+type ServerModule = typeof import('../../server.ts');
+
+const PORTS_TRIED = 5;
+const FIRST_PORT = 9156;
+
+const isPortInUseError = (error: unknown) =>
+  codeOf(error) === 'EADDRINUSE' || /EADDRINUSE|address already in use/i.test(messageOf(error));
+
+/** The server inside this process. It is loaded when it is first needed, and started once. */
+export class LocalServer {
+  /** Where the shell's pages find it: the port asked for, and the one it got as soon as it listens. */
+  port = Number.parseInt(process.env.PORT ?? '', 10) || FIRST_PORT;
+  private starting: Promise<void> | null = null;
+  private module: ServerModule | null = null;
+
+  start(): Promise<void> {
+    this.starting ??= this.load().catch((error) => {
+      this.starting = null;
+      console.error('[Desktop] Fatal error starting local backend server:', error);
+      throw error;
+    });
+    return this.starting;
+  }
+
+  async close(): Promise<void> {
+    await this.module?.closeServer();
+  }
+
+  private async load(): Promise<void> {
+    console.log('[Desktop] Starting local backend server...');
+    this.module ??= await import('../../server.ts');
+    await this.listen(this.module);
+    console.log('[Desktop] Local server is ready.');
+  }
+
+  private async listen({ startServer }: ServerModule): Promise<void> {
+    const first = this.port;
+    for (let port = first; ; port++) {
+      try {
+        await startServer({ host: process.env.HOST, port });
+        if (port !== first) {
+          console.warn(`[Desktop] Port ${first} was busy. Switched local server to ${port}.`);
+        }
+        this.port = port;
+        process.env.PORT = String(port);
+        return;
+      } catch (error) {
+        if (!isPortInUseError(error) || port === first + PORTS_TRIED - 1) throw error;
+        console.warn(`[Desktop] Local port ${port} is busy, retrying on ${port + 1}...`);
+      }
+    }
+  }
+}

@@ -1,0 +1,49 @@
+import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
+
+const PRIVATE_ADDRESS = /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
+
+/** Where other computers reach the server of this desktop. */
+export interface LocalNetworkInfo {
+  success: true;
+  host: string;
+  port: string;
+  origin: string;
+  isLoopback: boolean;
+  candidates: { name: string; address: string; family: string }[];
+}
+
+/** Also true for an empty host and for those that mean every address. */
+export function isLoopbackHost(value: string): boolean {
+  const host = value.trim().toLowerCase();
+  return ['', 'localhost', '0.0.0.0', '::'].includes(host) || host.startsWith('127.');
+}
+
+function isUsableIPv4Address({ family, internal, address }: NetworkInterfaceInfo): boolean {
+  return family === 'IPv4' && !internal && !address.startsWith('127.') && !address.startsWith('169.254.');
+}
+
+function usableAddresses(interfaces: typeof networkInterfaces) {
+  return Object.entries(interfaces()).flatMap(([name, infos = []]) =>
+    infos.filter(isUsableIPv4Address).map(({ address, family }) => ({ name, address, family })),
+  );
+}
+
+/** Looked up anew each time: a changed network is seen at once. */
+export function getLocalNetworkHost(interfaces = networkInterfaces): string {
+  const configured = process.env.HOST ?? '';
+  if (!isLoopbackHost(configured)) return configured;
+  const addresses = usableAddresses(interfaces).map(({ address }) => address);
+  return addresses.find((address) => PRIVATE_ADDRESS.test(address)) ?? addresses[0] ?? '127.0.0.1';
+}
+
+export function getLocalNetworkInfo(port: number): LocalNetworkInfo {
+  const host = getLocalNetworkHost();
+  return {
+    success: true,
+    host,
+    port: String(port),
+    origin: `http://${host}:${port}`,
+    isLoopback: isLoopbackHost(host),
+    candidates: usableAddresses(networkInterfaces),
+  };
+}

@@ -1,0 +1,62 @@
+import type { DesktopPlatform, PageBridge, PopupOptions } from '../platform/DesktopPlatform.ts';
+import { messageOf } from '../utils/errors.ts';
+import type { Guards } from './guards.ts';
+import { setDesktopSignedOut } from './signedOut.ts';
+
+/** Pop-ups with a bridge of their own. */
+const TOOL_PAGES: Record<string, string> = {
+  '/audio-mixer.html': 'Torva Audio Mixer',
+  '/music-player.html': 'Torva Music Player',
+  '/export-render.html': 'Torva Export / Render',
+};
+/** What the system may be asked to open. */
+const OUTSIDE = ['http:', 'https:', 'mailto:'];
+
+interface Surroundings {
+  platform: DesktopPlatform;
+  bridge: PageBridge;
+  guards: Guards;
+  showSignInWindow(): Promise<unknown>;
+}
+
+/** Where the desktop's pages may go, and which windows they may open. */
+export type WindowPolicy = Required<Pick<PopupOptions, 'onNavigate' | 'onOpenWindow'>>;
+
+export function createWindowPolicy({ platform, bridge, guards, showSignInWindow }: Surroundings): WindowPolicy {
+  function openOutside(url: string): void {
+    if (!URL.canParse(url) || !OUTSIDE.includes(new URL(url).protocol)) return;
+    platform.openExternal(url).catch((error) => console.warn(`[Desktop] Could not open ${url}:`, messageOf(error)));
+  }
+
+  /** The login page of the local server means: out of here. */
+  async function signOut(way: 'navigation' | 'popup'): Promise<void> {
+    try {
+      setDesktopSignedOut(true);
+      await showSignInWindow();
+    } catch (error) {
+      console.warn(`[Desktop] Failed handling desktop login ${way}:`, messageOf(error));
+    }
+  }
+
+  const policy: WindowPolicy = {
+    onNavigate(url) {
+      if (guards.isLocalLoginUrl(url)) void signOut('navigation');
+      else if (guards.isLocalAppUrl(url)) return true;
+      else openOutside(url);
+      return false;
+    },
+    onOpenWindow(url) {
+      if (guards.isLocalLoginUrl(url)) {
+        void signOut('popup');
+        return null;
+      }
+      if (!guards.isLocalAppUrl(url) && !url.startsWith('file://')) {
+        openOutside(url);
+        return null;
+      }
+      const title = TOOL_PAGES[new URL(url).pathname];
+      return title && guards.isLocalAppUrl(url) ? { title, bridge, ...policy } : { title: 'Torva Graphics', ...policy };
+    },
+  };
+  return policy;
+}
