@@ -2,9 +2,10 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import tailwindcss from '@tailwindcss/vite';
 import { defineConfig } from 'vite';
+import { SHELL_PAGES } from './scripts/buildShellPages.mjs';
 
 const root = join(import.meta.dirname, 'app');
-const pages = readdirSync(root).filter((file) => file.endsWith('.html'));
+const pages = readdirSync(root).filter((file) => file.endsWith('.html') && !SHELL_PAGES.includes(file));
 
 /** The operator's pages; their assets are served below `/dist/`. */
 export default defineConfig({

@@ -1,3 +1,5 @@
+import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
+
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
 export interface DesktopBridge {
   onNdiStatus(listener: (status: NdiStatus) => void): () => void;
@@ -9,7 +11,14 @@ export interface DesktopBridge {
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
+  signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
   signOut(): Promise<unknown>;
+  getDiagnosticEntries(): Promise<DiagnosticEntry[]>;
+  clearDiagnosticEntries(): Promise<unknown>;
+  openDiagnosticWindow(): Promise<unknown>;
+  setDiagnosticAlwaysOnTop(enabled: boolean): Promise<{ alwaysOnTop: boolean }>;
+  onDiagnosticEntry(listener: (entry: DiagnosticEntry) => void): () => void;
+  onDiagnosticEntriesCleared(listener: () => void): () => void;
 }
 
 export type Relayed = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };

@@ -1,7 +1,8 @@
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
+import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
 import { replaceFileSync } from '../../utils/files.ts';
 import { isRecord, parseJson } from '../../utils/looseValues.ts';
-import { type DiagnosticEntry, normalizeDiagnosticEntry } from './diagnosticEntry.ts';
+import { normalizeDiagnosticEntry } from './normalizeEntry.ts';
 
 const DIAGNOSTIC_ENTRY_LIMIT = 300;
 const DIAGNOSTIC_FILE_MAX_BYTES = 2 * 1024 * 1024;

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
 import { DiagnosticLog } from './DiagnosticLog.ts';
-import { normalizeDiagnosticEntry } from './diagnosticEntry.ts';
+import { normalizeDiagnosticEntry } from './normalizeEntry.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-diagnostics-'));
 const file = join(folder, 'diagnostic-terminal.jsonl');

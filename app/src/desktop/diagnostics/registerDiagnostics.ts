@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
 import { config } from '../../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge, Sender } from '../../platform/DesktopPlatform.ts';
 import { messageOf, ServiceError } from '../../utils/errors.ts';
 import { logMainWarn } from '../mainLog.ts';
 import { DiagnosticLog } from './DiagnosticLog.ts';
-import type { DiagnosticEntry } from './diagnosticEntry.ts';
 
 const PAGE = pathToFileURL(join(config.paths.base, 'diagnostic-terminal.html')).href;
 

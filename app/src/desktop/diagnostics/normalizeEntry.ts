@@ -1,28 +1,15 @@
+import { DIAGNOSTIC_LEVELS, type DiagnosticEntry } from '../../../shared/diagnostics.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 
-const LEVELS = ['info', 'warning', 'error'] as const;
 const NAMES_A_SECRET = /token|password|secret|authorization|cookie/i;
 const MAX_DEPTH = 3;
-
-/** One thing that the operator should know about. */
-export interface DiagnosticEntry {
-  id: string;
-  timestamp: string;
-  level: (typeof LEVELS)[number];
-  area: string;
-  code: string;
-  title: string;
-  message: string;
-  suggestion: string;
-  details: unknown;
-}
 
 let lastNumber = 0;
 
 /** Makes an entry from whatever somebody reports. */
 export function normalizeDiagnosticEntry(input: unknown): DiagnosticEntry {
   const given = isRecord(input) ? input : {};
-  const level = LEVELS.find((known) => known === String(given.level).toLowerCase()) ?? 'info';
+  const level = DIAGNOSTIC_LEVELS.find((known) => known === String(given.level).toLowerCase()) ?? 'info';
   const text = (value: unknown, length: number, otherwise = '') => String(value || otherwise).slice(0, length);
   return {
     id: given.id ? String(given.id) : `${Date.now()}-${++lastNumber}`,

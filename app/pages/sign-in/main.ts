@@ -1,0 +1,36 @@
+import './sign-in.css';
+import { desktop } from '../shared/desktop.ts';
+
+const find = <Element extends HTMLElement>(selector: string) => document.querySelector<Element>(selector)!;
+const email = find<HTMLInputElement>('#email');
+const password = find<HTMLInputElement>('#password');
+const emailNote = find('#email-note');
+const passwordNote = find('#password-note');
+const button = find<HTMLButtonElement>('button');
+
+/** Says under a field what it needs, and takes the operator there. */
+function ask(field: HTMLInputElement, note: HTMLElement, text: string): void {
+  note.textContent = text;
+  field.focus();
+}
+
+async function signIn(): Promise<void> {
+  emailNote.textContent = '';
+  passwordNote.textContent = '';
+  if (!email.value.trim()) return ask(email, emailNote, 'Type your e-mail address');
+  if (!password.value) return ask(password, passwordNote, 'Type your password');
+  button.disabled = true;
+  button.textContent = 'Signing in…';
+  const { success, error } = await desktop!.signIn({ email: email.value.trim(), password: password.value });
+  if (success) return; // the controller takes this page's place
+  button.disabled = false;
+  button.textContent = 'Sign in';
+  ask(password, passwordNote, `▲ ${error}`);
+}
+
+find('form').addEventListener('submit', (event) => {
+  event.preventDefault();
+  void signIn();
+});
+find('.hint').hidden = location.hash !== '#own-service';
+email.focus();
