@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { rmSync } from 'node:fs';
 import path from 'node:path';
 import { App } from './App.ts';
 import type {
@@ -66,8 +65,6 @@ export class Platform implements DesktopPlatform {
       requests: this.requests,
       adopt: (popup, options) => this.addWindow(options, popup),
     };
-    // However this process ends, its last act takes the painter's pictures out of memory.
-    process.on('exit', () => rmSync(this.painter.profile, { recursive: true, force: true }));
   }
 
   openWindow(options: WindowOptions): DesktopWindow {

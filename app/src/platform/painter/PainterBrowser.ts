@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -41,6 +41,7 @@ export class PainterBrowser {
     if (!running) return;
     await running.then((browser) => browser.close()).catch(() => {});
     await this.clear();
+    process.off('exit', this.clearAtExit);
   }
 
   private start(): Promise<Browser> {
@@ -51,6 +52,7 @@ export class PainterBrowser {
   private async launch(): Promise<Browser> {
     try {
       await this.clear();
+      process.off('exit', this.clearAtExit).on('exit', this.clearAtExit);
       const switches = ['--enable-blink-features=CanvasDrawElement'];
       const browser = await Browser.launch({ profile: this.profile, headless: true, switches });
       browser.once('exit', (exit) => {
@@ -69,6 +71,9 @@ export class PainterBrowser {
       throw error;
     }
   }
+
+  /** The last act of a process that ends without closing: nothing of it stays in memory. */
+  private readonly clearAtExit = () => rmSync(this.profile, { recursive: true, force: true });
 
   private clear(): Promise<void> {
     return rm(this.profile, { recursive: true, force: true, maxRetries: 5 });
