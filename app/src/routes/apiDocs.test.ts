@@ -1,49 +1,74 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { Validator } from '@seriousme/openapi-schema-validator';
-import { parse } from 'yaml';
+import { load } from 'js-yaml';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
-const { app, closeServer } = await import('../../server.ts');
+Object.assign(process.env, {
+  TORVA_DESKTOP: 'true',
+  HOME: home,
+  APPDATA: home,
+  TORVA_KALVO_ORIGIN: 'http://localhost',
+});
+const { app, server, closeServer } = await import('../../server.ts');
 after(async () => {
   await closeServer();
   rmSync(home, { recursive: true });
 });
 
-const document = parse(readFileSync(new URL('../../swagger.yaml', import.meta.url), 'utf8'));
-
+interface Operation {
+  security?: object[];
+}
+interface Document {
+  security: object[];
+  paths: Record<string, Record<string, Operation>>;
+}
 interface Layer {
   route?: { path: string | string[]; methods: Record<string, boolean> };
 }
 
-/** "/prompter{/:token}" stands for "/prompter" and "/prompter/{token}". */
-function writtenOut(path: string): string[] {
-  const optional = /\{(.+)\}/.exec(path);
-  const paths = optional ? [path.replace(optional[0], ''), path.replace(optional[0], optional[1]!)] : [path];
-  return paths.map((one) => one.replace(/[:*](\w+)/g, '{}'));
-}
+const document = load(readFileSync(new URL('../../swagger.yaml', import.meta.url), 'utf8')) as Document;
+const described = Object.entries(document.paths).flatMap(([path, { parameters, ...operations }]) =>
+  Object.entries(operations).map(([method, { security = document.security }]) => ({ method, path, security })),
+);
 
-function registeredOperations(): string[] {
-  const layers = app.router.stack as Layer[];
-  const routes = layers.flatMap(({ route }) => route ?? []);
+/** Every route of the running application as the document writes it, files left aside. */
+function registered(): string[] {
+  const routes = (app.router.stack as Layer[]).flatMap(({ route }) => route ?? []);
   const operations = routes.flatMap(({ path, methods }) =>
-    [path].flat().flatMap((one) => writtenOut(one).flatMap((address) => Object.keys(methods).map((method) => `${method} ${address}`))),
+    [path]
+      .flat()
+      .flatMap(withAndWithoutOptional)
+      .flatMap((address) => Object.keys(methods).map((method) => `${method} ${address}`)),
   );
-  return operations.filter((operation) => !/\.\w+$/.test(operation));
+  return operations.filter((operation) => !/\.\w+$/.test(operation)).map((one) => one.replace(/[:*]\w+/g, '{}'));
 }
 
-test('the document is valid, and describes exactly the routes that there are', async () => {
-  const { valid, errors } = await new Validator().validate(structuredClone(document));
+function withAndWithoutOptional(path: string): string[] {
+  const [optional, inner] = /\{(.+)\}/.exec(path) ?? [];
+  return optional && inner ? [path.replace(optional, ''), path.replace(optional, inner)] : [path];
+}
+
+test('the document is valid, and has exactly the routes that there are', async () => {
+  const { valid, errors } = await new Validator().validate(structuredClone({ ...document }));
   assert.ok(valid, JSON.stringify(errors, null, 2));
-  const described = Object.entries<object>(document.paths).flatMap(([path, item]) =>
-    Object.keys(item)
-      .filter((key) => key !== 'parameters')
-      .map((method) => `${method} ${path.replace(/\{\w+\}/g, '{}')}`),
-  );
-  assert.deepEqual(described.sort(), registeredOperations().sort());
+  const written = described.map(({ method, path }) => `${method} ${path.replace(/\{\w+\}/g, '{}')}`);
+  assert.deepEqual(written.sort(), registered().sort());
+});
+
+test('a stranger is asked to sign in exactly where the document says so', async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  for (const { method, path, security } of described) {
+    const url = `http://127.0.0.1:${port}${path.replace(/\{\w+\}/g, '1')}`;
+    const { status } = await fetch(url, { method: method.toUpperCase(), redirect: 'manual' });
+    const isGuarded = security.length > 0 && security.every((way) => Object.keys(way).length > 0);
+    assert.equal(status === 401, isGuarded, `${method} ${path} answers ${status}`);
+  }
 });

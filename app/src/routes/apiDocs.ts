@@ -2,16 +2,26 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import type { Express } from 'express';
-import { parse } from 'yaml';
+import { load } from 'js-yaml';
 import { config } from '../config/index.ts';
 
 const PAGE = `<!doctype html>
 <html lang="en">
-<head><meta charset="utf-8"><title>Torva Graphics API Documentation</title>
-<script type="module" src="/api-docs/viewer.js"></script></head>
-<body><rapi-doc spec-url="/api-docs/openapi.json" show-header="false" allow-try="true" allow-authentication="true"
-persist-auth="true" allow-search="true" render-style="read"
-theme="dark" bg-color="#0f172a" primary-color="#6366f1" load-fonts="false"></rapi-doc></body>
+<head>
+<meta charset="utf-8"><title>Torva Graphics API Documentation</title>
+<link rel="stylesheet" href="/controller-design.css">
+<style>
+rapi-doc {
+  --background: var(--ground); --foreground: var(--text); --card: var(--well); --border: var(--line);
+  --font-sans: var(--type);
+}
+</style>
+<script type="module" src="/api-docs/viewer.js"></script>
+</head>
+<body>
+<rapi-doc spec-url="/api-docs/openapi.json" theme="#6366f1" show-header="false" persist-auth="true"
+  render-style="focused" default-schema-tab="schema" nav-item-overflow="wrap" allow-server-selection="false"></rapi-doc>
+</body>
 </html>
 `;
 
@@ -19,7 +29,7 @@ theme="dark" bg-color="#0f172a" primary-color="#6366f1" load-fonts="false"></rap
 export function registerApiDocs(app: Express): void {
   let document: unknown;
   try {
-    document = parse(readFileSync(join(config.paths.base, 'swagger.yaml'), 'utf8'));
+    document = load(readFileSync(join(config.paths.base, 'swagger.yaml'), 'utf8'));
   } catch (error) {
     console.error('[Server] Failed to load Swagger documentation:', error);
     console.warn('[Server] API documentation will not be available at /api-docs');
