@@ -12,6 +12,8 @@ import { PictureWriter } from './sharedPictures.ts';
 
 const NO_SHARED_MEMORY = '[NDI] Pictures travel in messages: shared memory is not available';
 const THREAD_POOL_SIZE = 16;
+/** The first frames of an output wait for the prebuffer, in a process that has yet to warm up. */
+const SETTLING_MS = 2000;
 const READY_TIMEOUT_MS = 10_000;
 export const MAX_PENDING_VIDEO_SENDS = 2;
 
@@ -31,7 +33,7 @@ export class SenderProcess {
   /** Settles when the process takes frames, fails when it never will. */
   readonly ready: Promise<void>;
   private settle: (error?: unknown) => void = () => {};
-  /** The first frames of an output wait for the prebuffer; from this moment a wait is a sign of load. */
+  /** From when on a wait is a sign of load, by output. */
   private readonly settledAt = new Map<string, number>();
 
   private constructor(
@@ -138,7 +140,7 @@ export class SenderProcess {
   }
 
   private noteFirstFrame(output: NdiOutput): void {
-    if (!this.settledAt.has(output.id)) this.settledAt.set(output.id, clockNow() + 2 * output.senderPrebufferMs);
+    if (!this.settledAt.has(output.id)) this.settledAt.set(output.id, clockNow() + SETTLING_MS);
   }
 
   isSettled(output: NdiOutput): boolean {
