@@ -1,5 +1,6 @@
 import type { Bitmap } from '../platform/DesktopPlatform.ts';
 import { ServiceError } from '../utils/errors.ts';
+import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import type { NdiOutput } from './outputs.ts';
 import { scaleBgra } from './pixels.ts';
@@ -23,6 +24,7 @@ export function capturePaint(core: EngineCore, output: NdiOutput, bitmap: Bitmap
     if (output.latestFrameVersion > output.lastSentVersion) output.droppedFrames += 1;
     output.latestFrame = frame;
     output.latestFrameVersion += 1;
+    output.latestFrameAt = clockNow();
     output.capturedFrames += 1;
     output.lastFrameAt = new Date().toISOString();
     core.feeds.notifyPreview(output);

@@ -43,6 +43,7 @@ export interface NdiOutput {
   /** Premultiplied BGRA as painted: replaced by every paint, never written into. */
   latestFrame: Buffer;
   latestFrameVersion: number;
+  latestFrameAt: number;
   lastSentVersion: number;
   capturedFrames: number;
   sentFrames: number;
@@ -132,6 +133,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     lastError: null,
     latestFrame: Buffer.alloc(0),
     latestFrameVersion: 0,
+    latestFrameAt: 0,
     lastSentVersion: 0,
     capturedFrames: 0,
     sentFrames: 0,

@@ -25,6 +25,7 @@ const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: fa
 export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVideo: SendVideo): Promise<void> {
   let due = clockNow();
   let rate = 0;
+  let phase = 0;
   let id = 0;
   while (output.active) {
     if (output.latestFrameVersion === 0) {
@@ -37,8 +38,9 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
     if (wanted !== rate) {
       rate = wanted;
       due = startAtOnce(output, due);
+      phase = 0;
     }
-    const wait = due - clockNow();
+    const wait = due + phase - clockNow();
     if (wait > 0) {
       await sleep(Math.min(WAKE_INTERVAL_MS, wait));
       continue;
@@ -46,17 +48,27 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
     const atClockRate = rate === core.settings.clockRate;
     const interval = atClockRate ? (1000 * core.settings.frameRateD) / core.settings.frameRateN : 1000 / rate;
     const samples = BigInt(atClockRate ? samplesForNextFrame(core, output) : Math.round(SAMPLE_RATE / rate));
+    phase = steered(phase, interval, clockNow() - output.latestFrameAt);
     id += 1;
     const delivered = await deliver(core, output, id, rate, sendVideo);
     output.ndiTimelineSamples += samples;
     due += interval;
     if (!delivered) await sleep(FAILURE_PAUSE_MS);
     // one frame late is made up for, more would come as a burst
-    if (clockNow() - due > interval) due = clockNow();
+    if (clockNow() - due - phase > interval) due = clockNow() - phase;
     // after a stall the picture joins the sound again, never the other way round
     const sound = soundPositionAt(output, due);
     if (sound - output.ndiTimelineSamples > samples) output.ndiTimelineSamples = sound;
   }
+}
+
+/**
+ * Pages paint on a clock of their own, a little unevenly. Sent half an interval after its paint, each picture goes
+ * out once; close to it, some would be sent twice and others never.
+ */
+function steered(phase: number, interval: number, age: number): number {
+  if (age > interval) return phase;
+  return Math.min(interval / 2, Math.max(-interval / 2, phase + (interval / 2 - age) / 10));
 }
 
 /** The frame before had its time until `due`; what it doesn't use is given back, so that picture and sound stay together. */
