@@ -1,7 +1,7 @@
 // What a fresh machine needs: the packages before the first build, two programs of the system after it.
 import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const root = join(import.meta.dirname, '..');
@@ -12,6 +12,8 @@ export function run(command, args, options = {}) {
 }
 
 export function installPackages() {
+  // Packages behind a link belong to another checkout: installing would first delete them there.
+  if (lstatSync(join(root, 'node_modules'), { throwIfNoEntry: false })?.isSymbolicLink()) return;
   const mark = join(root, 'node_modules/.installed-lock');
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))

@@ -1,0 +1,49 @@
+import type { DesktopPlatform, KeyStore } from '../platform/DesktopPlatform.ts';
+import { messageOf } from '../utils/errors.ts';
+import { readDesktopSession } from './desktopSession.ts';
+import type { HostedService } from './hosted/hostedService.ts';
+import type { LocalServer } from './LocalServer.ts';
+import type { OwnService } from './ownService/OwnService.ts';
+import { isDesktopSignedOut } from './signedOut.ts';
+import { keepAccount } from './signIn.ts';
+
+interface Start {
+  platform: Pick<DesktopPlatform, 'hasScreen' | 'keyStore'>;
+  hosted: HostedService;
+  server: LocalServer;
+}
+
+/** Says in the terminal what only it can say: who the first account is and, without a screen, where the controller is. */
+export async function greetInTerminal({ platform, hosted, server }: Start): Promise<void> {
+  if (hosted.own) void tellFirstAccount(hosted.own);
+  if (platform.hasScreen) return;
+  try {
+    await signInByItself(hosted.own, platform.keyStore);
+    await server.start();
+    say(`The controller is at http://127.0.0.1:${server.port}/controller`);
+  } catch (error) {
+    say(`The controller can't open: ${messageOf(error)}`);
+  }
+}
+
+async function tellFirstAccount(own: OwnService): Promise<void> {
+  const { firstAccount } = await own.ready().catch(() => ({ firstAccount: undefined })); // the log says why
+  if (!firstAccount) return;
+  say(
+    'This computer runs its own Torva service. Its first account, shown this once:',
+    `  E-mail    ${firstAccount.email}`,
+    `  Password  ${firstAccount.password}`,
+  );
+}
+
+/** Where there is no screen to sign in on, the first account of the own service is the operator. */
+async function signInByItself(own: OwnService | null, keyStore: KeyStore): Promise<void> {
+  if (readDesktopSession() && !isDesktopSignedOut()) return;
+  if (!own) throw new Error('nobody is signed in, and there is no screen to sign in on');
+  const { operator } = await own.ready();
+  keepAccount(operator, keyStore);
+}
+
+function say(...lines: string[]): void {
+  console.log(`\n${lines.join('\n')}\n`);
+}
