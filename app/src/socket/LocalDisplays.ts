@@ -1,9 +1,9 @@
 import type { Server } from 'socket.io';
+import type { StageTimerLayout } from '../../shared/stage.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import {
   type PrompterState,
   prompterState,
-  type StageTimerLayout,
   type StageTimerState,
   stageTimerLayout,
   stageTimerState,

@@ -1,24 +1,13 @@
+import type { StageTimerLayout, Steering } from '../../shared/stage.ts';
 import { asText, isRecord, limited } from '../utils/looseValues.ts';
 
 export type StageTimerState = Record<string, unknown> & { type: 'torva-stage-timer-state'; generatedAt: number };
 
-export interface PrompterState {
+export interface PrompterState extends Steering {
   type: 'torva-prompter-state';
   teamToken?: string;
   transport?: 'local';
-  sourceId: string;
-  ownerId: string;
-  rowId: string;
-  scrollRatio: number;
-  fontSize: number;
-  speed: number;
-  running: boolean;
   generatedAt: number;
-}
-
-export interface StageTimerLayout {
-  layout: 'classic' | 'production';
-  sizing: object | null;
 }
 
 /** Whom a state is for: the displays of one team, or those of this studio. */

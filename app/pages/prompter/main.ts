@@ -1,0 +1,79 @@
+import '../shared/tokens.css';
+import '../shared/display.css';
+import './page.css';
+import type { StageState, Steering } from '../../shared/stage.ts';
+import { openDisplay, watchContact } from '../shared/display.ts';
+import { Prompter } from './Prompter.ts';
+
+const HELP_MS = 4000;
+
+const element = (id: string) => document.getElementById(id)!;
+const display = openDisplay(() => prompter.catchUp());
+const prompter: Prompter = new Prompter(element('text'), display.clock, (steering) =>
+  display.socket.emit(display.isTeam ? 'prompter:update' : 'prompter:local-update', steering),
+);
+
+let heard: string | undefined;
+
+display.follow<Steering>('prompter:update', (steering) => prompter.follow(steering, steering.generatedAt));
+display.follow<StageState>('stage-timer:update', ({ script, prompter: steering, generatedAt }) => {
+  prompter.show(script ?? []);
+  // The controller can't reach a team's prompters by an event of their own, and tells the same steering many times.
+  if (steering && steering.sourceId !== heard) prompter.follow(steering, generatedAt - steering.age);
+  heard = steering?.sourceId;
+});
+
+watchContact(display, element('contact'));
+document.body.classList.toggle('ndi', display.ndi);
+
+// ---- steering on the display itself
+
+const LINE = 90;
+const keys: Record<string, () => void> = {
+  ' ': () => prompter.run(),
+  ArrowUp: () => prompter.moveBy(-LINE),
+  ArrowDown: () => prompter.moveBy(LINE),
+  PageUp: () => prompter.jumpBy(-1),
+  PageDown: () => prompter.jumpBy(1),
+  Home: () => prompter.moveBy(Number.NEGATIVE_INFINITY),
+  End: () => prompter.moveBy(Number.POSITIVE_INFINITY),
+  ArrowLeft: () => prompter.change('speed', -5),
+  ArrowRight: () => prompter.change('speed', 5),
+  '-': () => prompter.change('fontSize', -4),
+  '+': () => prompter.change('fontSize', 4),
+  '=': () => prompter.change('fontSize', 4),
+  m: () => mirror(!isMirrored()),
+};
+
+addEventListener('keydown', (event) => {
+  const act = keys[event.key.length === 1 ? event.key.toLowerCase() : event.key];
+  if (!act || event.ctrlKey || event.metaKey || event.altKey) return;
+  event.preventDefault();
+  act();
+});
+addEventListener('wheel', ({ deltaY, deltaMode }) => prompter.moveBy(deltaMode ? deltaY * LINE : deltaY), {
+  passive: true,
+});
+
+/** Only this display stands behind a glass; its address keeps that. */
+const isMirrored = () => new URLSearchParams(location.search).has('mirror');
+function mirror(on: boolean): void {
+  const address = new URL(location.href);
+  if (on) address.searchParams.set('mirror', '');
+  else address.searchParams.delete('mirror');
+  history.replaceState(null, '', address);
+  element('text').classList.toggle('mirrored', on);
+}
+mirror(isMirrored());
+
+let helping: ReturnType<typeof setTimeout>;
+function help(shown: boolean): void {
+  element('help').hidden = !shown;
+  document.body.classList.toggle('helped', shown);
+}
+addEventListener('pointermove', () => {
+  help(true);
+  clearTimeout(helping);
+  helping = setTimeout(help, HELP_MS, false);
+});
+help(false);

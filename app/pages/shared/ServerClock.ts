@@ -1,0 +1,28 @@
+const KEPT = 16;
+const LOOKS = 8;
+
+/**
+ * The server's time, read from what it says. Nothing arrives before it was said, so whatever is furthest ahead of this
+ * computer's clock is nearest to the truth.
+ */
+export class ServerClock {
+  private leads: number[] = [];
+
+  hear(saidAt: number): void {
+    this.leads = [saidAt - Date.now(), ...this.leads].slice(0, KEPT);
+  }
+
+  now(): number {
+    return Date.now() + (this.leads.length ? Math.max(...this.leads) : 0);
+  }
+
+  /** A page that comes late hears old news only. Plain answers are dated to the second; several in one tell its parts. */
+  async look(): Promise<void> {
+    for (let look = 0; look < LOOKS; look++) {
+      const answer = await fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => null);
+      const date = Date.parse(answer?.headers.get('date') ?? '');
+      if (date) this.hear(date);
+      await new Promise((done) => setTimeout(done, 1000 / LOOKS));
+    }
+  }
+}

@@ -1,0 +1,75 @@
+import { io, type Socket } from 'socket.io-client';
+import type { Told } from '../../shared/stage.ts';
+import { timeOfDay } from '../controller/model/time.ts';
+import { ServerClock } from './ServerClock.ts';
+
+export interface Display {
+  socket: Socket;
+  clock: ServerClock;
+  /** Follows a team; without a token a display is this studio's own. */
+  isTeam: boolean;
+  /** Painted into an output of the desktop. */
+  ndi: boolean;
+  /** Runs for every state that is meant for this display. */
+  follow<State extends object>(event: string, run: (state: State & Told) => void): void;
+}
+
+/**
+ * Connects a stage timer or prompter as its own address says. `catchUp` runs when the clock is known better: what moves
+ * by itself has to move to where it should be.
+ */
+export function openDisplay(catchUp: () => void): Display {
+  const token = /\/(?:stage-?timer|prompter)\/([^/]+)/i.exec(location.pathname)?.[1];
+  const socket = io({
+    auth: token ? { renderToken: decodeURIComponent(token) } : { localDisplay: true },
+    transports: ['websocket', 'polling'],
+    reconnectionDelay: 250,
+    reconnectionDelayMax: 2000,
+  });
+  const clock = new ServerClock();
+  socket.on('connect', () => clock.look().then(catchUp));
+  return {
+    socket,
+    clock,
+    isTeam: token !== undefined,
+    ndi: new URLSearchParams(location.search).get('ndi') === '1',
+    follow: <State extends object>(event: string, run: (state: State & Told) => void) =>
+      socket.on(event, (state: State & Told) => {
+        // A display on the operator's computer is in the rooms of the operator's team as well.
+        if ((state.transport !== 'local') !== (token !== undefined)) return;
+        clock.hear(state.generatedAt);
+        run(state);
+      }),
+  };
+}
+
+/** A short break is nobody's business. */
+const BREAK_MS = 4000;
+/** A controller that broadcasts to a team is heard every ten seconds. */
+const SILENCE_MS = 30_000;
+
+/** Says in one quiet line that nobody drives this display any more. It goes on with what it has. */
+export function watchContact({ socket, isTeam }: Display, line: HTMLElement): void {
+  let heardAt = Date.now();
+  let isLive: boolean | undefined;
+  socket.on('broadcast:status', ({ active }: { active: boolean }) => {
+    isLive = active;
+  });
+  socket.onAny(() => {
+    heardAt = Date.now();
+  });
+  const trouble = () => {
+    const silence = Date.now() - heardAt;
+    const lost = `No contact with the controller since ${timeOfDay(heardAt)}`;
+    if (!socket.connected) return silence > BREAK_MS ? lost : '';
+    if (!isTeam) return '';
+    if (isLive === false) return 'The team broadcast is off';
+    if (isLive) return silence > SILENCE_MS ? lost : '';
+    return silence > BREAK_MS ? 'This address belongs to no team. Copy it again from the controller.' : '';
+  };
+  setInterval(() => {
+    if (socket.connected && !isTeam) heardAt = Date.now();
+    const text = trouble();
+    if (line.textContent !== text) line.textContent = text;
+  }, 500);
+}
