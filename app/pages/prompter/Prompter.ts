@@ -1,4 +1,5 @@
 import type { Passage, Steering } from '../../shared/stage.ts';
+import { gather } from '../shared/gather.ts';
 import type { ServerClock } from '../shared/ServerClock.ts';
 import './prompter.css';
 
@@ -44,7 +45,6 @@ export class Prompter {
   private since = 0;
   private travel?: Animation;
   private steps = 0;
-  private telling?: ReturnType<typeof setTimeout>;
   private toldAt = 0;
 
   constructor(
@@ -118,13 +118,14 @@ export class Prompter {
     const here = this.placeAt(this.position());
     this.take({ ...this.steering, ...here, ...change, sourceId, ownerId: this.ownerId }, this.clock.now());
     this.toldAt = Date.now();
-    this.telling ??= setTimeout(() => {
-      this.telling = undefined;
-      this.toldAt = Date.now();
-      // Told as it is now: what has passed while it waited is in it.
-      this.tell({ ...this.steering, ...this.placeAt(this.position()) });
-    }, TELL_MS);
+    this.tellSoon();
   }
+
+  /** Told as it is then: what has passed while it waited is in it. */
+  private readonly tellSoon = gather(() => {
+    this.toldAt = Date.now();
+    this.tell({ ...this.steering, ...this.placeAt(this.position()) });
+  }, TELL_MS);
 
   private take(steering: Steering, at: number): void {
     const resized = steering.fontSize !== this.steering.fontSize;
@@ -205,7 +206,9 @@ export class Prompter {
     this.travel?.cancel();
     this.travel = undefined;
     this.script.style.transform = `translateY(${-position}px)`;
-    if (this.steering.running && way > 0 && ms) {
+    if (this.steering.running && this.lines.length && way <= 0) {
+      this.arrive();
+    } else if (ms) {
       this.travel = this.script.animate(
         { transform: `translateY(${-this.end}px)` },
         { duration: ms, fill: 'forwards' },

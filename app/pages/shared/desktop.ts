@@ -9,8 +9,10 @@ export interface DesktopBridge {
   onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;
   getTeamBroadcastInfo(): Promise<TeamBroadcastInfo>;
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
+  sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
+  getLocalNetworkInfo(): Promise<{ origin: string }>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
   signOut(): Promise<unknown>;
   getDiagnosticEntries(): Promise<DiagnosticEntry[]>;

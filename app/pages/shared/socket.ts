@@ -1,6 +1,6 @@
 import { io, type Socket } from 'socket.io-client';
 
 /** The page's one event channel; the session cookie or the desktop's account says whose it is. */
-export function openSocket(): Socket {
-  return io({ transports: ['websocket', 'polling'], reconnectionDelay: 250, reconnectionDelayMax: 2000 });
+export function openSocket(auth: Record<string, unknown> = {}): Socket {
+  return io({ auth, transports: ['websocket', 'polling'], reconnectionDelay: 250, reconnectionDelayMax: 2000 });
 }

@@ -1,5 +1,7 @@
 import type { ComponentType } from 'react';
+import { PrompterPanel } from './Prompter.tsx';
 import { Templates } from './Templates.tsx';
+import { Timer } from './Timer.tsx';
 
 export interface DockPanel {
   id: string;
@@ -8,4 +10,8 @@ export interface DockPanel {
 }
 
 /** The tabs of the dock, in their order. A new area adds its panel here. */
-export const dockPanels: DockPanel[] = [{ id: 'templates', title: 'Templates', Panel: Templates }];
+export const dockPanels: DockPanel[] = [
+  { id: 'templates', title: 'Templates', Panel: Templates },
+  { id: 'timer', title: 'Timer', Panel: Timer },
+  { id: 'prompter', title: 'Prompter', Panel: PrompterPanel },
+];

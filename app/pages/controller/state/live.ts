@@ -11,6 +11,8 @@ import { loadLook } from './look.ts';
 import { onCleared, onCommand, onEndedItself, onReport, perform, press, putIn, setAlarm } from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
+import { followStage } from './stage.ts';
+import { keepTeamStage } from './teamStage.ts';
 import { loadTemplates } from './templates.ts';
 
 /** Connects the desk to the server; from here on it follows the server's events. */
@@ -48,6 +50,8 @@ export function goLive(): void {
   socket.on('control:move-down', () => moveSelected(1));
   socket.on('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
   socket.on('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  followStage();
+  keepTeamStage();
 }
 
 async function readEverything(): Promise<void> {

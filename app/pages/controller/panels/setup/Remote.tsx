@@ -1,5 +1,6 @@
 import { copyText, desktop } from '../../../shared/desktop.ts';
 import { attempt, desk, note } from '../../state/desk.ts';
+import { StageAddresses } from './StageAddresses.tsx';
 
 /** Ways to reach this desk from elsewhere. */
 export function Remote() {
@@ -36,6 +37,7 @@ export function Remote() {
       ) : (
         <p>Switch on the team broadcast to get addresses that show the outputs in any browser.</p>
       )}
+      <StageAddresses />
       {!desktop && (
         <>
           <h3>Outputs of this desk</h3>

@@ -1,0 +1,47 @@
+import { copyText, desktop } from '../../../shared/desktop.ts';
+import { attempt, desk, note } from '../../state/desk.ts';
+
+const PAGES = [
+  { path: '/stage-timer', name: 'stage timer' },
+  { path: '/prompter', name: 'prompter' },
+];
+
+/** Any browser becomes a stage timer or a prompter by its address. */
+export function StageAddresses() {
+  const team = desk.use((state) => state.team);
+  const copy = (address: () => Promise<string> | string) =>
+    attempt('Nothing was copied', async () => [await copyText(await address()), note('Copied')]);
+  return (
+    <>
+      <h3>Stage timer and prompter</h3>
+      <div className="line">
+        {PAGES.map(({ path, name }) => (
+          <button
+            type="button"
+            className="button"
+            key={path}
+            onClick={() => copy(async () => (await studioOrigin()) + path)}
+          >
+            Copy address of the {name}
+          </button>
+        ))}
+      </div>
+      {team.on && (
+        <div className="line">
+          {PAGES.map(({ path, name }) => (
+            <button
+              type="button"
+              className="button"
+              key={path}
+              onClick={() => copy(() => new URL(`${path}/${encodeURIComponent(team.token)}`, team.renderUrl).href)}
+            >
+              {name[0]!.toUpperCase() + name.slice(1)} for the team
+            </button>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+const studioOrigin = async () => (desktop ? (await desktop.getLocalNetworkInfo()).origin : location.origin);

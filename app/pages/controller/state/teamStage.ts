@@ -1,0 +1,50 @@
+import { desktop } from '../../shared/desktop.ts';
+import { gather } from '../../shared/gather.ts';
+import { attempt, desk } from './desk.ts';
+import { socket } from './events.ts';
+import { clock, stage, stateNow } from './stage.ts';
+
+/** The team's displays take a controller for lost when they hear nothing for three times as long. */
+const ALIVE_MS = 10_000;
+
+const tellSoon = gather(tellTeam, 200);
+
+/**
+ * While the team broadcast is on, the team's stage timers and prompters show what those of the studio do. This also
+ * tells the hosted service whether the team is on air.
+ */
+export function keepTeamStage(): void {
+  stage.subscribe(tellSoon);
+  setInterval(tellSoon, ALIVE_MS);
+  let { team } = desk.get();
+  desk.subscribe(() => {
+    const before = team;
+    ({ team } = desk.get());
+    if (team.on && !before.on) tellSoon();
+    if (!team.on && before.on) send({ teamBroadcastToken: before.token, active: false });
+  });
+}
+
+function tellTeam(): void {
+  const { team } = desk.get();
+  if (!team.on) return;
+  const { arrangement, steering } = stage.get();
+  const prompter = steering && { ...steering, age: clock.now() - steering.generatedAt };
+  const state = { ...stateNow(), arrangement, ...(prompter && { prompter }) };
+  if (desktop) send({ teamBroadcastToken: team.token, active: true, state });
+  else socket.emit('stage-timer:update', state);
+}
+
+/** One message at a time: an "off" must not be overtaken by the "on" before it. */
+let road: Promise<unknown> = Promise.resolve();
+
+function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): void {
+  if (!desktop) return;
+  const { sendTeamStageTimerUpdate } = desktop;
+  road = road.then(() =>
+    attempt("The team's stage timers did not get it", async () => {
+      const result = await sendTeamStageTimerUpdate(update);
+      if (!result.success) throw new Error(result.error);
+    }),
+  );
+}

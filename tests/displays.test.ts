@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let account: TestAccount;
+let browser: Browser;
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  account = await registerAccount(server.url, 'operator@example.com');
+  const { id, email, render_token } = account;
+  mkdirSync(join(server.folder, '.torva'), { recursive: true });
+  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
+  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+async function open(path: string, width = 1280, height = 720): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width, height } });
+  await page.goto(server.url + path);
+  return page;
+}
+
+const secondsOn = async (page: Page) => {
+  const [minutes, seconds] = (await page.getByRole('timer').innerText()).split(':').map(Number);
+  return minutes! * 60 + seconds!;
+};
+
+test('a controller drives every stage timer, also one that comes late and those of the team', async () => {
+  const desk = await open('/controller', 1366, 768);
+  const [first, team] = [await open('/stage-timer'), await teamToken()];
+  await desk.getByRole('tab', { name: 'Timer' }).click();
+  const panel = desk.getByRole('tabpanel').filter({ visible: true });
+  await panel.getByLabel('Length').fill('10:00');
+  await panel.getByLabel('Length').press('Enter');
+  await first.getByText('10:00').waitFor();
+  await panel.getByRole('button', { name: 'Start' }).click();
+  await panel.getByRole('button', { name: '+1 min' }).click();
+  await first.getByText(/^10:5/).waitFor();
+  await panel.getByRole('button', { name: 'Production' }).click();
+  await panel.getByLabel('Message to the stage').fill('Look up, please');
+  await panel.getByRole('button', { name: 'Show' }).click();
+  await first.getByText('Look up, please').waitFor();
+
+  const late = await open('/StageTimer.html');
+  await late.getByText('Look up, please').waitFor();
+  await late.getByText(/^Ends/).waitFor();
+  const remote = await open(`/stage-timer/${team}`);
+  await remote.getByText('The team broadcast is off').waitFor();
+  await desk.getByRole('switch').click();
+  await remote.getByText('Look up, please').waitFor();
+  await remote.getByText(/^Ends/).waitFor();
+  const counts = await Promise.all([first, late, remote].map(secondsOn));
+  assert.ok(Math.max(...counts) - Math.min(...counts) <= 1, `They show ${counts}`);
+
+  await desk.reload();
+  await desk.getByRole('tab', { name: 'Timer' }).click();
+  await panel.getByText(/^10:/).waitFor();
+  await Promise.all([desk, first, late, remote].map((page) => page.close()));
+});
+
+async function teamToken(): Promise<string> {
+  const headers = { 'X-Render-Token': account.render_token };
+  const answer = await fetch(`${server.url}/api/teams/active-by-token`, { headers });
+  return ((await answer.json()) as { team: { broadcast_token: string } }).team.broadcast_token;
+}
+
+/** How far the text has moved up, on the width that all prompters share. */
+const travelled = (page: Page) =>
+  page.evaluate<number>("-new DOMMatrix(getComputedStyle(document.querySelector('.script')).transform).m42");
+
+/** Waits until both show the same place at rest, and gives it. */
+async function meet(pages: Page[]): Promise<number> {
+  for (;;) {
+    const places = await Promise.all(pages.map(travelled));
+    const again = await Promise.all(pages.map(travelled));
+    if ([...places, ...again].every((place) => Math.abs(place - places[0]!) < 1)) return places[0]!;
+  }
+}
+
+test('prompters of any size read the same line, whoever steers', async () => {
+  const words = 'Wind easing by the evening, and the first ferries leave at noon. '.repeat(30);
+  for (const f0 of ['Welcome', 'Weather']) {
+    const row = { template: 'RU3/RU3.html', fields: 'f0', f0, presenterText: `${f0}. ${words}` };
+    await postJson(`${server.url}/api/playlist/add`, row, account.headers);
+  }
+  const desk = await open('/controller', 1366, 768);
+  const [first, second] = [await open('/prompter'), await open('/prompter', 1024, 768)];
+  const pages = [first, second, desk];
+  await second.getByText('Weather. Wind').waitFor();
+  await desk.getByRole('tab', { name: 'Prompter' }).click();
+
+  await desk.getByRole('button', { name: 'Run', exact: true }).click();
+  await desk.getByRole('button', { name: 'Stop' }).waitFor();
+  while ((await travelled(second)) < 20);
+  await second.keyboard.press('Space');
+  await desk.getByRole('button', { name: 'Run', exact: true }).waitFor();
+  assert.ok((await meet(pages)) >= 20);
+
+  await first.keyboard.press('PageDown');
+  await first.keyboard.press('+');
+  await desk.getByText('68', { exact: true }).waitFor();
+  const weather = await meet(pages);
+  const top = await second.evaluate("document.querySelectorAll('.script section')[1].offsetTop");
+  assert.equal(Math.round(weather), top);
+  await second.mouse.wheel(0, 300);
+  while ((await travelled(first)) < weather + 299);
+  assert.equal(Math.round(await meet(pages)), Math.round(weather) + 300);
+
+  const late = await open('/prompter');
+  await late.getByText('Weather. Wind').waitFor();
+  assert.equal(Math.round(await meet([first, late])), Math.round(weather) + 300);
+  await Promise.all([...pages, late].map((page) => page.close()));
+});
