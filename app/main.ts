@@ -4,12 +4,17 @@ import { pageBridge as bridge } from './page-bridge.ts';
 import { config } from './src/config/index.ts';
 import { readDesktopSession } from './src/desktop/desktopSession.ts';
 import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnostics.ts';
+import { greetInTerminal } from './src/desktop/greetInTerminal.ts';
 import { createGuards } from './src/desktop/guards.ts';
+import { findHostedService } from './src/desktop/hosted/hostedService.ts';
+import { localRequester } from './src/desktop/hosted/jsonClient.ts';
+import { registerHostedRelays } from './src/desktop/hosted/registerHostedRelays.ts';
 import { LocalServer } from './src/desktop/LocalServer.ts';
 import { capMainLog, logMainError, logMainInfo, logMainWarn } from './src/desktop/mainLog.ts';
 import { createWindowPolicy } from './src/desktop/policy.ts';
 import { closeInOrder, recordFailures } from './src/desktop/quit.ts';
 import { registerShellChannels } from './src/desktop/shellChannels.ts';
+import { registerSignIn } from './src/desktop/signIn.ts';
 import { registerTorvaLinks } from './src/desktop/torvaLinks.ts';
 import { Windows } from './src/desktop/Windows.ts';
 import { logWindowLifecycle } from './src/desktop/windowLog.ts';
@@ -50,11 +55,12 @@ registerShellChannels({ platform, guards, version, port, controllerWindow });
 rtmp.registerChannels();
 ndi.registerChannels();
 
-const { isQuitting } = closeInOrder(app, {
+const running = {
   closeServer: () => server.close(),
   stopRtmpBroadcastService: () => rtmp.stopRtmpBroadcastService(),
   stopNdiService: () => ndi.stopNdiService(),
-});
+};
+const { isQuitting } = closeInOrder(app, running);
 const windows = new Windows({
   platform,
   bridge,
@@ -66,4 +72,16 @@ const windows = new Windows({
   previews: ndi.previews,
 });
 registerTorvaLinks(platform, () => windows.focusMainWindow());
+
+const hosted = findHostedService(platform);
+registerHostedRelays({ ...shell, hosted, local: localRequester(port) });
+registerSignIn({
+  ...shell,
+  ...running,
+  hosted,
+  startLocalServer: () => server.start(),
+  showController: () => windows.showController(),
+  showSignInWindow,
+});
+await greetInTerminal({ platform, hosted, server });
 windows.createWindow();

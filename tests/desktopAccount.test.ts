@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { HostedService } from '../app/src/desktop/hosted/hostedService.ts';
-import type { Requester } from '../app/src/desktop/hosted/jsonClient.ts';
-import type { DesktopPlatform, DesktopWindow, Sender } from '../app/src/platform/DesktopPlatform.ts';
+import type { DesktopApp, DesktopPlatform, DesktopWindow, Sender } from '../app/src/platform/DesktopPlatform.ts';
 import { connectPage } from './support/accounts.ts';
 import { syntheticPlatform } from './support/paintedPages.ts';
 
 // One desktop with the hosted service that it runs for itself: real processes, TLS, accounts and files.
 const home = mkdtempSync(join(tmpdir(), 'torva-desktop-'));
 Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true', TORVA_ACCOUNT_HOST: '' });
+const { SIGN_IN_PAGE } = await import('../app/src/desktop/Windows.ts');
 const { findHostedService } = await import('../app/src/desktop/hosted/hostedService.ts');
-const { hostedRequester } = await import('../app/src/desktop/hosted/jsonClient.ts');
 const { registerHostedRelays } = await import('../app/src/desktop/hosted/registerHostedRelays.ts');
 const { registerSignIn } = await import('../app/src/desktop/signIn.ts');
 const { readDesktopSession } = await import('../app/src/desktop/desktopSession.ts');
@@ -28,25 +28,21 @@ const keyStore = {
   decrypt: (sealed: Buffer) => Buffer.from(sealed).reverse().toString(),
 };
 const controller = { clearStorage: step('storage cleared') } as unknown as DesktopWindow;
-const ask = (channel: string, value?: unknown, url = 'http://127.0.0.1:9156/controller') =>
+const CONTROLLER = 'http://127.0.0.1:9156/controller';
+const ask = (channel: string, value?: unknown, url = channel === 'desktop:sign-in' ? SIGN_IN_PAGE : CONTROLLER) =>
   answers.get(channel)!({ url, window: controller } as Sender, value) as Promise<Record<string, unknown>>;
 
 let service: HostedService;
-let hosted: Requester;
 
 before(async () => {
-  service = findHostedService(platform);
-  hosted = hostedRequester(service.address);
+  service = findHostedService({ ...platform, app: new EventEmitter() as DesktopApp });
   const shell = {
     platform: { handle: (channel: string, answer: never) => void answers.set(channel, answer), keyStore },
-    hosted,
+    hosted: service,
     local: async () => Promise.reject(new Error('no local server in this test')),
-    hostedAddress: service.address,
     isLocalAppUrl: (url: string) => url.startsWith('http://127.0.0.1:9156/'),
     controllerWindow: () => controller,
     assertTrustedLocalControllerIpc: () => {},
-    assertSignInPage: () => {},
-    setDesktopSignedOut: (signedOut: boolean) => void steps.push(signedOut ? 'marked signed out' : 'marked signed in'),
     startLocalServer: step('server'),
     showController: step('controller'),
     showSignInWindow: step('sign-in page'),
@@ -70,7 +66,7 @@ test('a fresh machine gets a service with an account of its own, and the desktop
   assert.equal(readDesktopSession(), null);
 
   assert.deepEqual(await ask('desktop:sign-in', firstAccount), { success: true });
-  assert.deepEqual(steps.splice(0), ['marked signed in', 'server', 'controller']);
+  assert.deepEqual(steps.splice(0), ['server', 'controller']);
   const session = readDesktopSession(keyStore)!;
   assert.equal(session.render_token, operator.user.render_token);
   assert.match(session.remote_cookie, /^token=[^;]+$/);
@@ -113,13 +109,7 @@ test('a service that dies comes back at its address, with its accounts', async (
 
 test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
   assert.deepEqual(await ask('desktop:sign-out'), { success: true });
-  assert.deepEqual(steps.splice(0), [
-    'marked signed out',
-    'broadcast stopped',
-    'outputs stopped',
-    'storage cleared',
-    'sign-in page',
-  ]);
+  assert.deepEqual(steps.splice(0), ['broadcast stopped', 'outputs stopped', 'storage cleared', 'sign-in page']);
   assert.equal(existsSync(join(home, '.torva/desktop-session.json')), false);
   assert.equal((await ask('chat-request', { path: '/api/teams' })).success, false);
 });

@@ -45,16 +45,9 @@ function asText(entry: DiagnosticEntry): string {
   return [head, message, suggestion, details && JSON.stringify(details)].filter(Boolean).join('\n  ');
 }
 
-function showPressed(key: HTMLButtonElement, pressed: boolean): void {
-  key.setAttribute('aria-pressed', String(pressed));
-}
-
 const onlyProblems = button('problems');
-onlyProblems.addEventListener('click', () => showPressed(onlyProblems, list.classList.toggle('problems')));
-const onTop = button('on-top');
-onTop.addEventListener('click', async () => {
-  const { alwaysOnTop } = await shell.setDiagnosticAlwaysOnTop(onTop.getAttribute('aria-pressed') !== 'true');
-  showPressed(onTop, alwaysOnTop);
+onlyProblems.addEventListener('click', () => {
+  onlyProblems.setAttribute('aria-pressed', String(list.classList.toggle('problems')));
 });
 button('copy').addEventListener('click', () => void shell.copyText(entries.map(asText).join('\n\n')));
 button('clear').addEventListener('click', () => void shell.clearDiagnosticEntries());

@@ -18,7 +18,6 @@ export interface DesktopBridge {
   getDiagnosticEntries(): Promise<DiagnosticEntry[]>;
   clearDiagnosticEntries(): Promise<unknown>;
   openDiagnosticWindow(): Promise<unknown>;
-  setDiagnosticAlwaysOnTop(enabled: boolean): Promise<{ alwaysOnTop: boolean }>;
   onDiagnosticEntry(listener: (entry: DiagnosticEntry) => void): () => void;
   onDiagnosticEntriesCleared(listener: () => void): () => void;
 }

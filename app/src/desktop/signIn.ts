@@ -3,17 +3,17 @@ import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 import { clearDesktopSession, readDesktopSession, writeDesktopSession } from './desktopSession.ts';
 import { extractSessionCookie } from './hosted/cookies.ts';
+import type { HostedService } from './hosted/hostedService.ts';
 import type { Requester } from './hosted/jsonClient.ts';
+import { setDesktopSignedOut } from './signedOut.ts';
+import { SIGN_IN_PAGE } from './Windows.ts';
 
 export interface SignInShell {
   readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
-  readonly hosted: Requester;
+  readonly hosted: HostedService;
   controllerWindow(): DesktopWindow | null;
   /** Throws unless the page is the controller. */
   assertTrustedLocalControllerIpc(from: Sender): void;
-  /** Throws unless the page is the shell's own sign-in page. */
-  assertSignInPage(from: Sender): void;
-  setDesktopSignedOut(signedOut: boolean): void;
   /** Starts the server in this process unless it runs. */
   startLocalServer(): Promise<unknown>;
   showController(): Promise<unknown>;
@@ -24,18 +24,18 @@ export interface SignInShell {
 
 /** Somebody whom the hosted service knows. */
 export interface HostedAccount {
-  user: Record<string, unknown>;
+  user: { id?: unknown; email?: unknown; name?: unknown; render_token?: unknown };
   sessionCookie: string;
 }
 
 /** Opens the ways in and out of the account that this desktop runs for. */
 export function registerSignIn(shell: SignInShell): void {
   shell.platform.handle('desktop:sign-in', async (from, credentials) => {
-    shell.assertSignInPage(from);
+    if (from.url !== SIGN_IN_PAGE) throw new Error('Only the sign-in page can sign in.');
     const { email, password } = isRecord(credentials) ? credentials : {};
     console.log(`[Desktop Session] Signing in ${asText(email)}`);
     try {
-      await signIn(shell, await requestRemoteAuth(shell.hosted, email, password));
+      await signIn(shell, await requestRemoteAuth(shell.hosted.request, email, password));
       return { success: true };
     } catch (error) {
       console.error('[Desktop Session] Sign-in failed:', messageOf(error));
@@ -73,7 +73,6 @@ async function currentUser(hosted: Requester, sessionCookie: string): Promise<ob
 async function signIn(shell: SignInShell, account: HostedAccount): Promise<void> {
   const before = readDesktopSession();
   keepAccount(account, shell.platform.keyStore);
-  shell.setDesktopSignedOut(false);
   console.log('[Desktop Session] Session saved');
   // The outputs may still run for whoever was here before.
   if (before && before.render_token !== account.user.render_token) await shell.stopNdiService();
@@ -81,6 +80,7 @@ async function signIn(shell: SignInShell, account: HostedAccount): Promise<void>
   await shell.showController();
 }
 
+/** From now on this desktop runs for the account, at its next starts too. */
 export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: KeyStore): void {
   writeDesktopSession(
     {
@@ -93,10 +93,11 @@ export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: Ke
     },
     keyStore,
   );
+  setDesktopSignedOut(false);
 }
 
 async function signOut(shell: SignInShell): Promise<void> {
-  shell.setDesktopSignedOut(true);
+  setDesktopSignedOut(true);
   clearDesktopSession();
   await shell.stopRtmpBroadcastService();
   await shell.stopNdiService();

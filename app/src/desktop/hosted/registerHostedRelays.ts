@@ -3,16 +3,15 @@ import { messageOf } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { type DesktopSession, readDesktopSession } from '../desktopSession.ts';
 import { normalizeRemoteApiPath, normalizeRemoteChatApiPath } from './allowedPaths.ts';
-import type { HostedAddress, JsonAnswer, Requester } from './jsonClient.ts';
+import type { HostedService } from './hostedService.ts';
+import type { JsonAnswer, Requester } from './jsonClient.ts';
 import { broadcastTeamIn, buildRemoteSessionHeaders, findBroadcastTeam, isSuccess } from './teamBroadcast.ts';
 
 type HostedRequestResult = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };
 
 interface HostedShell {
   readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
-  hostedAddress(): Promise<HostedAddress>;
-  /** The hosted service. */
-  readonly hosted: Requester;
+  readonly hosted: HostedService;
   /** The server in this process. */
   readonly local: Requester;
   isLocalAppUrl(url: string): boolean;
@@ -26,7 +25,7 @@ const errorIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.error) :
 const messageIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.message) : '');
 
 /** Takes the controller's team requests to the hosted service, with the operator's session. Every request is answered. */
-export function registerHostedRelays({ platform, hostedAddress, hosted, local, isLocalAppUrl }: HostedShell): void {
+export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }: HostedShell): void {
   const relay = <Result>(channel: string, answer: (session: DesktopSession | null, payload: unknown) => Result) =>
     platform.handle(channel, (from: Sender, payload) =>
       isLocalAppUrl(from.url)
@@ -37,10 +36,10 @@ export function registerHostedRelays({ platform, hostedAddress, hosted, local, i
   relay('get-team-broadcast-info', async (session) => {
     if (!session || !hasCredentials(session)) return refused(NO_TOKEN);
     try {
-      const answer = await findBroadcastTeam(hosted, local, session);
+      const answer = await findBroadcastTeam(hosted.request, local, session);
       const team = broadcastTeamIn(answer);
       if (!team) return teamNotFound(answer, session);
-      return { success: true, team, publicBaseUrl: `https://${(await hostedAddress()).renderHost}` };
+      return { success: true, team, publicBaseUrl: `https://${(await hosted.address()).renderHost}` };
     } catch (error) {
       console.error('[Desktop Broadcast] Could not load team broadcast info:', messageOf(error));
       return refused(messageOf(error));
@@ -53,7 +52,7 @@ export function registerHostedRelays({ platform, hostedAddress, hosted, local, i
       const headers = buildRemoteSessionHeaders(session);
       const body = bodyOf(isRecord(update) ? update : {});
       return passOn(
-        () => hosted(path, { method: 'POST', headers, body }),
+        () => hosted.request(path, { method: 'POST', headers, body }),
         (answer) => errorIn(answer) || `Remote ${name} failed (${answer.statusCode}).`,
         `[Desktop Broadcast] Could not send remote ${name}:`,
       );
@@ -69,7 +68,8 @@ export function registerHostedRelays({ platform, hostedAddress, hosted, local, i
       if (!METHODS.includes(method)) return refused(`Unsupported ${name.toLowerCase()} request method.`);
       const headers = buildRemoteSessionHeaders(session);
       return passOn(
-        async () => hosted(allowed(asText(path)), { method, headers, ...(method !== 'GET' && { body: body ?? {} }) }),
+        async () =>
+          hosted.request(allowed(asText(path)), { method, headers, ...(method !== 'GET' && { body: body ?? {} }) }),
         (answer) => messageIn(answer) || errorIn(answer) || `${name} request failed (${answer.statusCode}).`,
         `[Desktop ${name}] Request failed:`,
       );

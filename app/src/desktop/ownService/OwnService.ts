@@ -23,7 +23,8 @@ export class OwnService {
   private state!: Promise<OwnServiceReady>;
   private stopping = false;
 
-  constructor(private readonly platform: Pick<DesktopPlatform, 'startHelper'>) {
+  constructor(private readonly platform: Pick<DesktopPlatform, 'startHelper' | 'app'>) {
+    platform.app.once('will-quit', () => void this.stop());
     this.start();
   }
 

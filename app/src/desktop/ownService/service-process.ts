@@ -18,7 +18,6 @@ const FAILED = 'TORVA_SERVICE_FAILED';
 const parent = openParentChannel<{ type: 'stop' }, OwnServiceMessage>({ uncaught: FAILED, rejection: FAILED }, () =>
   parent.exitSoon(0),
 );
-process.on('SIGINT', () => {}); // Ctrl-C reaches the desktop too, which ends this process when its turn comes
 
 const port = await openFront();
 parent.post({ type: 'ready', port, certificate: settings.certificate, ...(await findOperator()) });
