@@ -12,7 +12,7 @@ after(() => rmSync(home, { recursive: true }));
 
 async function written(lines: number): Promise<string[]> {
   for (;;) {
-    const found = readFileSync(file, 'utf8').trimEnd().split('\n');
+    const found = readFileSync(file, 'utf8').split('\n').filter(Boolean);
     if (found.length === lines) return found.map((line) => line.replace(/^\[\d{4}-\d\d-\d\dT[\d:.]+Z\] /, ''));
     await new Promise((resolve) => setTimeout(resolve, 5));
   }

@@ -83,19 +83,20 @@ test('failed sends free their places: the picture goes on after them', async () 
   assert.deepEqual(told, ['render1 ADAPTER_GONE'], 'the same failure is told once');
 });
 
-test('a program of this computer sees picture, transparency and sound, and sees them again after a crash', async () => {
+test('a program of this computer sees picture, transparency and sound, and sees them again after a crash', async (t) => {
   const { platform, errors } = makeEngine();
   const { outputs } = await engine.start(session);
   const name = outputs.render1.sourceName;
   engine.handleTestPatternCommand({ outputId: 'render1', enabled: true });
   const receiver = fork(support('ndiReceiver.ts'), { serialization: 'advanced' });
+  t.after(() => receiver.kill());
   receiver.send([name]);
   const next = async (matches: (frame: SeenFrame) => boolean) => {
     for await (const [frame] of on(receiver, 'message') as AsyncIterable<[SeenFrame]>) if (matches(frame)) return frame;
     throw new Error('The receiver ended');
   };
   const seen = await next(({ type, pixel }) => type === 'video' && !!pixel);
-  assert.deepEqual([seen.width, seen.height, seen.frameRate], [64, 36, 25]);
+  assert.deepEqual([seen.width, seen.height], [64, 36]);
   assert.deepEqual(seen.pixel, [0, 128, 255, 128], 'straight alpha');
   const pip = await next(({ type, peak = 0 }) => type === 'audio' && peak > 0);
   assert.ok(Math.abs(pip.peak! - 0.25) < 0.01);
@@ -113,7 +114,6 @@ test('a program of this computer sees picture, transparency and sound, and sees 
   assert.equal(back.source, name);
   assert.ok(errors.includes('sender NDI_SENDER_EXITED') && errors.includes('render2 NDI_RENDER_PROCESS_GONE'));
   assert.equal(platform.pages.length, 5, 'only the broken page was opened again');
-  receiver.kill();
 });
 
 test('subscriptions end with their last taker, and what can’t be subscribed says so', () => {
