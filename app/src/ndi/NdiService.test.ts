@@ -98,8 +98,9 @@ test('a program of this computer sees picture, transparency and sound, and sees 
   const seen = await next(({ type, pixel }) => type === 'video' && !!pixel);
   assert.deepEqual([seen.width, seen.height], [64, 36]);
   assert.deepEqual(seen.pixel, [0, 128, 255, 128], 'straight alpha');
-  const pip = await next(({ type, peak = 0 }) => type === 'audio' && peak > 0);
-  assert.ok(Math.abs(pip.peak! - 0.25) < 0.01);
+  // The pip may begin at the very end of a block.
+  const pip = await next(({ type, peak = 0 }) => type === 'audio' && peak > 0.24);
+  assert.ok(pip.peak! < 0.26);
   await until(({ outputs, discovery }) => outputs.render1.connectedReceivers === 1 && discovery.sourceCount === 4);
   assert.deepEqual(engine.listSources(), [], 'own outputs are no live input');
   assert.equal(engine.getOutputSource('render1')?.name, name);
