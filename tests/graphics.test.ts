@@ -26,7 +26,7 @@ const inPage = <T>(page: Page, code: string) =>
 const TEXTS_OUTSIDE = `
   return [...scene.querySelectorAll('[data-fit]')].filter((text) => {
     if (!text.textContent || text.hidden) return false;
-    const plate = text.closest('.plate, .disc'), words = document.createRange();
+    const plate = (text.closest('.plate') ?? scene.querySelector('.disc:nth-child(3)')), words = document.createRange();
     words.selectNodeContents(text);
     return [...words.getClientRects()].some(({ left, right, top, bottom }) => {
       const middle = (top + bottom) / 2, rise = parseFloat(getComputedStyle(text).fontSize) * 0.36;
@@ -76,6 +76,31 @@ test('the newest of play and stop wins, wherever the graphic is on its way', asy
   await inPage(page, 'await Promise.all([graphic.playAction(), graphic.stopAction()])');
   assert.ok(!(await isSeen()));
   await page.close();
+});
+
+test('what runs on air ends with it, however often a graphic is played', async () => {
+  const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge'];
+  await Promise.all(
+    running.map(async (name) => {
+      const page = await stage.open(samples[name]!.page, samples[name]!.data);
+      const devtools = await page.context().newCDPSession(page);
+      const playTimes = async (times: number) => {
+        await inPage(
+          page,
+          `for (let i = 0; i < ${times}; i++) {
+          await graphic.playAction({ skipAnimation: true });
+          await graphic.stopAction({ skipAnimation: true });
+        }`,
+        );
+        await devtools.send('HeapProfiler.collectGarbage');
+        return (await devtools.send('Memory.getDOMCounters')).nodes;
+      };
+      const before = await playTimes(2);
+      const afterwards = await playTimes(20);
+      assert.ok(afterwards < before + 20, `${name}: ${before} elements, then ${afterwards}`);
+      await page.close();
+    }),
+  );
 });
 
 test('a built folder is a strict OGraf graphic, whole by itself', async () => {

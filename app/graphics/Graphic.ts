@@ -1,6 +1,7 @@
 import { readColours } from '../shared/graphicColours.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../shared/graphicPage.ts';
 import { paint } from './contrast.ts';
+import { empty } from './endless.ts';
 import family from './family.css?inline';
 import { fitText } from './fitText.ts';
 import { loadFonts, quoted } from './fonts.ts';
@@ -149,7 +150,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   private hide() {
     this.onAir = false;
     this.removeAttribute('on-air');
-    for (const element of this.all('[data-run]')) element.replaceChildren();
+    for (const element of this.all('[data-run]')) empty(element);
     for (const animation of this.scene.getAnimations()) animation.cancel();
     this.moves = [];
   }

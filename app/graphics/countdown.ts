@@ -1,11 +1,14 @@
 import { rollDigits } from './digits.ts';
+import { empty } from './endless.ts';
 import { secondsOfDay } from './timeOfDay.ts';
 
 /** Counts down from minutes and seconds ("05:00"), or to a time of day ("19:30:00"); anything else shows nothing. */
 export function countDownTo(element: HTMLElement, text: string) {
   const left = secondsLeft(text);
-  element.replaceChildren();
-  if (left === undefined) return;
+  if (left === undefined) {
+    empty(element);
+    return;
+  }
   const long = left >= 3600;
   element.classList.toggle('long', long);
   rollDigits(element, long ? 'H:Mm:Ss' : 'Mm:Ss', left, true);

@@ -1,3 +1,5 @@
+import { discard } from './endless.ts';
+
 /** A crawling line of items. Every item makes the same endless pass, only its delay differs. */
 
 /** 3 pixels a frame at 50 frames a second. */
@@ -26,7 +28,7 @@ function finishPasses(list: HTMLElement, way: number, end: number): number {
     const right = left + item.offsetWidth;
     const pass = item.getAnimations()[0];
     if (!pass || left + shift >= end || right + shift <= -MARGIN) {
-      item.remove();
+      discard(item);
       continue;
     }
     const { currentIteration } = pass.effect!.getComputedTiming();

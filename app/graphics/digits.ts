@@ -1,4 +1,4 @@
-import { endless } from './endless.ts';
+import { empty, endless } from './endless.ts';
 
 /** Each digit is a strip that rolls just before the change and lands on it: an endless animation, no timer. */
 
@@ -14,7 +14,8 @@ const ROLL_SECONDS = 0.36;
 
 /** Fills an element with digits: `format` such as "H:Mm", `at` in seconds; counting down ends at 0 and stays. */
 export function rollDigits(element: HTMLElement, format: string, at: number, down = false) {
-  element.replaceChildren(...[...format].map((key) => (PLACES[key] ? digit(key, at, down) : mark(key))));
+  empty(element);
+  element.append(...[...format].map((key) => (PLACES[key] ? digit(key, at, down) : mark(key))));
 }
 
 function mark(text: string): HTMLElement {

@@ -11,3 +11,14 @@ export function endless(
 ): Animation {
   return element.animate(frames, { duration, delay: -(at + duration), iterations: Infinity });
 }
+
+/** Takes everything out of an element; what moved for ever would go on unseen. */
+export function empty(element: Element) {
+  for (const child of [...element.children]) discard(child);
+  element.replaceChildren();
+}
+
+export function discard(element: Element) {
+  for (const animation of element.getAnimations({ subtree: true })) animation.cancel();
+  element.remove();
+}

@@ -204,8 +204,8 @@ export function takeOver(moves: Animation[]): Standpoints {
   const from: Standpoints = new Map();
   for (const move of moves) {
     if (move.playState === 'finished' || !(move.effect instanceof KeyframeEffect) || !move.effect.target) continue;
-    const { clipPath, translate, scale, opacity } = getComputedStyle(move.effect.target);
-    from.set(move.effect.target, { clipPath, translate, scale, opacity });
+    const { clipPath, translate, scale, opacity, borderWidth } = getComputedStyle(move.effect.target);
+    from.set(move.effect.target, { clipPath, translate, scale, opacity, borderWidth });
   }
   for (const move of moves) move.cancel();
   return from;

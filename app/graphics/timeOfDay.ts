@@ -6,7 +6,7 @@ export function showTimeOfDay(element: HTMLElement, zone = '') {
   const at = secondsOfDay(zone);
   rollDigits(element, 'H:Mm', at);
   // Every full hour it is set by the computer's clock again, which may have been put right, or on to summer time.
-  const hour = endless(element, [], 1000);
+  const hour = endless(element.firstElementChild!, [], 1000);
   hour.effect!.updateTiming({ iterations: 1 + 3600 - (at % 3600) });
   hour.onfinish = () => showTimeOfDay(element, zone);
 }

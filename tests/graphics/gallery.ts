@@ -1,12 +1,12 @@
 /**
  * Takes pictures of the built graphics over a picture-like ground, to be looked at:
- *   node --import tsx tests/graphics/gallery.ts FOLDER [hold|motion|long|colours|alphabets] [Graphic...]
+ *   node --import tsx tests/graphics/gallery.ts FOLDER [hold|motion|long|colours|alphabets|scenes] [Graphic...]
  */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { colourSchemes } from '../../app/shared/graphicColours.ts';
+import { colourSchemes, type GraphicColours } from '../../app/shared/graphicColours.ts';
 import type { GraphicData } from '../../app/shared/graphicPage.ts';
 import { alphabets, samples } from './samples.ts';
 import { openStage } from './stage.ts';
@@ -45,6 +45,20 @@ const kinds: Record<string, () => Promise<void>> = {
     }
     await sheet('alphabets', pictures, 2);
   },
+  /** Several graphics over one picture, as they stand on air, and one that moves: docs/graphics shows them. */
+  async scenes() {
+    await stage.browser.contexts()[0]!.clock.setFixedTime('2027-01-14T19:47:38Z');
+    const onAir = ['RU3', 'Headline', 'Ticker', 'Clock', 'Bug'];
+    const news = ['NewsHeadline', 'NewsTicker', 'NewsBadge', 'NewsSpotlight'];
+    await scene('on-air', 'night', colourSchemes.Harbour, onAir);
+    await scene('news', 'noon', colourSchemes.Signal, news);
+    await scene('daylight', 'noon', colourSchemes.Daylight, ['RU3-2Row', 'NewsBox', 'Ticker', 'Clock', 'Bug']);
+    await scene('weather', 'night', colourSchemes.Harbour, ['Weather', 'NewsBadge']);
+    await scene('quotation', 'night', colourSchemes.Signal, ['Spotlight', 'Bug']);
+    for (const name of ['Start', 'Bumper', 'End'])
+      await scene(name.toLowerCase(), 'night', colourSchemes.Harbour, [name]);
+    await film('lower-third', 'RU3');
+  },
   async motion() {
     for (const [name, { page: path, data, change }] of wanted) {
       const page = await stage.open(path, data);
@@ -82,6 +96,43 @@ async function shoot(
   await page.close();
 }
 
+async function scene(name: string, ground: keyof typeof grounds, colors: GraphicColours, graphics: string[]) {
+  const layers: Buffer[] = [];
+  for (const graphic of graphics) {
+    const page = await stage.open(samples[graphic]!.page, { ...samples[graphic]!.data, colors });
+    await act(page, 'playAction()', graphic === 'Ticker' ? 1500 : 3600);
+    layers.push(await page.screenshot({ omitBackground: true }));
+    await page.close();
+  }
+  const picture = sharp(Buffer.from(grounds[ground], 'base64')).composite(layers.map((input) => ({ input })));
+  await picture.webp({ quality: 84 }).toFile(join(folder, `${name}.webp`));
+}
+
+/** In, a change on air, and out, 25 pictures a second. */
+async function film(name: string, graphic: string) {
+  const { page: path, data, change } = samples[graphic]!;
+  const page = await stage.open(path, data);
+  await setGround(page, 'night');
+  const pictures: Buffer[] = [];
+  const delay: number[] = [];
+  const run = async (action: string, length: number, stand: number) => {
+    for (let time = 0; time <= length; time += 40) {
+      await act(page, time ? '' : action, time);
+      pictures.push(await page.screenshot({ clip: { x: 48, y: 624, width: 1040, height: 280 } }));
+      delay.push(time + 40 > length ? stand : 40);
+    }
+    await act(page, '', 9000);
+  };
+  await run('playAction()', 1000, 1600);
+  await run(`updateAction(${JSON.stringify({ data: change })})`, 960, 1600);
+  await run('stopAction()', 600, 600);
+  await page.close();
+  const frames = await Promise.all(pictures.map((picture) => sharp(picture).resize(780).png().toBuffer()));
+  await sharp(frames, { join: { animated: true } })
+    .webp({ quality: 74, delay, loop: 0, effort: 6 })
+    .toFile(join(folder, `${name}.webp`));
+}
+
 /** Starts an action and stands still at a moment after it; animations from before go on from where they were. */
 async function act(page: Page, action: string, time: number) {
   await page.evaluate(`(async () => {
@@ -99,7 +150,7 @@ async function act(page: Page, action: string, time: number) {
       animation.currentTime = window.now - born.get(animation);
       if (animation.currentTime >= animation.effect.getComputedTiming().endTime) animation.finish();
     }
-    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+    await new Promise((done) => setTimeout(done, 30));
   })()`);
 }
 

@@ -1,5 +1,5 @@
 import { Graphic } from '../../graphics/Graphic.ts';
-import { depart, land, type Standpoints } from '../../graphics/motion.ts';
+import { land, type Standpoints } from '../../graphics/motion.ts';
 import styles from './graphic.css?inline';
 import manifest from './manifest.ograf.json';
 
@@ -10,41 +10,44 @@ const SWEEP = 'cubic-bezier(.5,0,.2,1)';
 /** A short sting: three discs sweep over the picture, and it comes back out of the same corner. */
 export default class Bumper extends Graphic {
   constructor() {
+    const discs = REACH.map((reach) => `<div class="disc" style="--reach: ${reach}px"></div>`);
     super(
       manifest,
       styles,
-      `<div class="disc accent"></div>
-      <div class="disc primary"></div>
-      <div class="disc ground">
-        <div class="words">
-          <div class="subtitle move" data-field="f1" data-fit="1480"></div>
-          <div class="title move" data-field="f0" data-wrap data-fit="1480 3 110"></div>
-        </div>
+      `${discs.join('')}
+      <div class="words">
+        <div class="subtitle move" data-field="f1" data-fit="1480"></div>
+        <div class="title move" data-field="f0" data-wrap data-fit="1480 3 110"></div>
       </div>`,
     );
   }
 
   protected override enter(): Animation[] {
-    const discs = this.all('.disc').map((disc, i) => sweep(disc, { clipPath: band(0, 0) }, band(0, REACH[i]!), i));
-    return [...discs, ...land(this.all('.move'), 900, 420)];
+    const discs = this.all('.disc').map((disc, i) => sweep(disc, [{ scale: 0 }, { scale: 1 }], i));
+    return [...discs, ...land(this.all('.move'), 800, 560)];
   }
 
+  /** A disc is all border: as that grows thinner, an opening grows in the corner. */
   protected override leave(from: Standpoints): Animation[] {
-    const discs = this.all('.disc').map((disc, i, { length }) => {
-      const whole = { clipPath: band(0, REACH[i]!) };
-      return sweep(disc, from.get(disc) ?? whole, band(REACH[i]!, REACH[i]!), length - 1 - i);
-    });
-    return [...discs, ...depart(this.all('.move'), 420, from)];
+    const discs = this.all('.disc').map((disc, i, { length }) =>
+      sweep(
+        disc,
+        [
+          { ...from.get(disc), offset: 0 },
+          { scale: 1, borderWidth: 0 },
+        ],
+        length - 1 - i,
+      ),
+    );
+    return [...discs, ...this.all('.move').map((line) => fade(line, from.get(line)))];
   }
 }
 
-function sweep(disc: HTMLElement, from: Keyframe, to: string, place: number): Animation {
-  const timing = { duration: 780, delay: place * 110, easing: SWEEP, fill: 'both' } as const;
-  return disc.animate([{ clipPath: from.clipPath }, { clipPath: to }], timing);
+function sweep(disc: HTMLElement, frames: Keyframe[], place: number): Animation {
+  return disc.animate(frames, { duration: 780, delay: place * 110, easing: SWEEP, fill: 'both' });
 }
 
-/** What lies between two distances from the corner. */
-function band(inner: number, outer: number): string {
-  const quarter = (radius: number) => `M0 0H${radius}A${radius} ${radius} 0 0 1 0 ${radius}Z`;
-  return `path(evenodd, "${quarter(outer)}${quarter(inner)}")`;
+function fade(line: HTMLElement, from?: Keyframe): Animation {
+  const gone = { translate: '-110px 0', opacity: 0 };
+  return line.animate([{ ...from, offset: 0 }, gone], { duration: 240, easing: 'ease-in', fill: 'both' });
 }

@@ -1,4 +1,4 @@
-import { endless } from '../../graphics/endless.ts';
+import { empty, endless } from '../../graphics/endless.ts';
 import { Graphic } from '../../graphics/Graphic.ts';
 import { secondsOfDay, showTimeOfDay } from '../../graphics/timeOfDay.ts';
 import manifest from './clock.ograf.json';
@@ -24,8 +24,9 @@ export default class Clock extends Graphic {
     if (!isNew('f1')) return;
     const zone = this.text('f1');
     showTimeOfDay(this.find('.time'), zone);
-    const hand = document.createElement('i');
-    this.find('.minute').replaceChildren(hand);
+    const minute = this.find('.minute');
+    empty(minute);
+    const hand = minute.appendChild(document.createElement('i'));
     endless(hand, { rotate: ['-91deg', '0deg'] }, 60_000, (secondsOfDay(zone) % 60) * 1000);
   }
 }

@@ -1,4 +1,4 @@
-import { endless } from '../../graphics/endless.ts';
+import { empty, endless } from '../../graphics/endless.ts';
 
 /** What each sky is made of. */
 const SKIES: Record<string, string[]> = {
@@ -24,6 +24,7 @@ const SHAPES: Record<string, string> = {
 
 export function drawSky(element: HTMLElement, name: string) {
   const parts = SKIES[name.toLowerCase()] ?? SKIES.clouds!;
+  empty(element);
   element.innerHTML = `<svg viewBox="0 0 128 128">${parts.map((part) => `<g class="${part}">${SHAPES[part]}</g>`).join('')}</svg>`;
   for (const [i, drop] of element.querySelectorAll('.drop').entries())
     endless(drop, { translate: ['0 -14px', '0 18px'], opacity: [0, 1, 1, 0] }, 1800, i * 1100);
