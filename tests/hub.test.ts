@@ -135,3 +135,23 @@ test('what one page tells reaches exactly those it concerns', async () => {
   assert.equal((await shown).transport, 'local');
   for (const page of [render, controller, forged, display]) page.disconnect();
 });
+
+test('whatever a stranger sends, the show goes on', async () => {
+  const hostile = { toString: 1, valueOf: 1 };
+  const payloads = [null, 'x', [hostile], { itemId: hostile, layout: hostile, rowId: hostile, speed: hostile }];
+  const events = ['colors:change', 'clear:all', 'template:size', 'item:auto-stop', 'render:reload', 'broadcast:status'];
+  const displayEvents = ['stage-timer:update', 'stage-timer:local-update', 'stage-timer:layout-update'];
+  const prompterEvents = ['prompter:update', 'prompter:local-update'];
+  for (const auth of [{ renderToken: hostile }, { token: hostile }, { localDisplay: hostile }]) {
+    const stranger = await connectPage(server.url, auth);
+    for (const event of [...events, ...displayEvents, ...prompterEvents]) {
+      for (const payload of payloads) stranger.emit(event, payload);
+    }
+    const answered = new Promise<void>((done) =>
+      stranger.on('template:size', ({ itemId }) => itemId === 'last' && done()),
+    );
+    stranger.emit('template:size', { itemId: 'last' });
+    await answered;
+    stranger.disconnect();
+  }
+});

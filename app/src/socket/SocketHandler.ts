@@ -2,6 +2,7 @@ import type { Server } from 'socket.io';
 import type { AppContainer } from '../register.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
+import { isRecord } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { accountOf, type HubSocket, isGuest } from './hubState.ts';
 import { identify } from './identify.ts';
@@ -25,7 +26,9 @@ export class SocketHandler {
   }
 
   setupHandlers(): void {
-    this.io.on('connection', (socket) => this.handleConnection(socket));
+    this.io.on('connection', (socket) => {
+      if (!survives('connection', () => this.handleConnection(socket))) socket.disconnect(true);
+    });
   }
 
   handleConnection(socket: HubSocket): void {
@@ -39,18 +42,20 @@ export class SocketHandler {
   }
 
   private listen(socket: HubSocket): void {
-    socket.on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
-    socket.on('clear:all', () => this.handleClearAll(socket));
-    socket.on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
-    socket.on('item:auto-stop', (payload) => this.relays.handleRenderAutoStop(socket, payload));
-    socket.on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
-    socket.on('broadcast:status', (payload) => this.handleBroadcastStatus(socket, payload));
-    socket.on('stage-timer:update', (payload) => this.handleStageTimerUpdate(socket, payload));
-    socket.on('stage-timer:local-update', (payload) => this.displays.updateStageTimer(socket, payload));
-    socket.on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
-    socket.on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
-    socket.on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
-    socket.on('disconnect', () => this.handleDisconnect(socket));
+    const on = (event: string, handle: (payload: unknown) => void) =>
+      socket.on(event, (payload) => survives(event, () => handle(payload)));
+    on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
+    on('clear:all', () => this.handleClearAll(socket));
+    on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
+    on('item:auto-stop', (payload) => this.relays.handleRenderAutoStop(socket, payload));
+    on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
+    on('broadcast:status', (payload) => this.handleBroadcastStatus(socket, payload));
+    on('stage-timer:update', (payload) => this.handleStageTimerUpdate(socket, payload));
+    on('stage-timer:local-update', (payload) => this.displays.updateStageTimer(socket, payload));
+    on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
+    on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
+    on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
+    on('disconnect', () => this.handleDisconnect(socket));
   }
 
   handleDisconnect(socket: HubSocket): void {
@@ -89,11 +94,12 @@ export class SocketHandler {
     for (const room of rooms) if (room) this.io.to(room).emit('clear:all', {});
   }
 
-  private handleBroadcastStatus(socket: HubSocket, payload: { active?: unknown; token?: unknown } | undefined): void {
+  private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
     const token = this.activeTeamOf(socket, 'broadcast:status')?.broadcast_token;
     if (!token) return;
-    const meansThisTeam = !payload?.token || payload.token === token;
-    this.teams.setActive(token, payload?.active === true && meansThisTeam);
+    const asked = isRecord(payload) ? payload : {};
+    const meansThisTeam = !asked.token || asked.token === token;
+    this.teams.setActive(token, asked.active === true && meansThisTeam);
   }
 
   private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {
@@ -115,5 +121,16 @@ export class SocketHandler {
       console.warn(`[Socket] ${event} failed: ${messageOf(error)}`);
       return undefined;
     }
+  }
+}
+
+/** Nobody catches what an event's handler throws: it would end the server, and the show with it. */
+function survives(event: string, handle: () => void): boolean {
+  try {
+    handle();
+    return true;
+  } catch (error) {
+    console.error(`[Socket] ${event} failed:`, error);
+    return false;
   }
 }

@@ -3,9 +3,15 @@ export function isFalseLike(value: unknown): boolean {
   return !value;
 }
 
-/** The text form of a value; empty for absent and null. */
+/** The text form of a value; empty for absent and null, and for an object that has none. */
 export function asText(value: unknown): string {
-  return value === undefined || value === null ? '' : String(value);
+  if (value === undefined || value === null) return '';
+  try {
+    return String(value);
+  } catch {
+    // JSON from outside may name a member "toString".
+    return '';
+  }
 }
 
 /** The whole number at the start of a text ("24h" is 24), or NaN. */
@@ -15,7 +21,7 @@ export function leadingInteger(value: unknown): number {
 
 /** The numeric reading of a value within a range; what is no finite number gives the fallback. */
 export function limited(value: unknown, min: number, max: number, fallback: number): number {
-  const number = value === undefined ? Number.NaN : Number(value);
+  const number = numericReading(value);
   return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
 }
 
