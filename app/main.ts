@@ -26,7 +26,10 @@ import { version } from './src/version.ts';
 
 const platform = new Platform(config.paths.data);
 const { app } = platform;
-if (!(await app.lockSingleInstance(config.paths.data, process.argv))) process.exit(0);
+if (!(await app.lockSingleInstance(config.paths.data, process.argv))) {
+  console.log('Torva Graphics is running already; its window comes to the front.');
+  process.exit(0);
+}
 
 capMainLog();
 recordFailures(app);

@@ -1,4 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import type { NdiLogger } from './settings.ts';
 
 /**
@@ -19,12 +21,14 @@ export function postTo<Message extends object>(child: ChildProcess | undefined, 
 }
 
 export function logHelperOutput(child: ChildProcess, name: string, logger: NdiLogger): void {
-  const follow = (level: 'debug' | 'warn') => (chunk: Buffer) => {
-    const text = chunk.toString().trim();
-    if (text) logger[level]?.(`${name} ${text}`);
+  const follow = (output: Readable | null, level: 'debug' | 'warn') => {
+    if (!output) return;
+    createInterface({ input: output }).on('line', (line) => {
+      if (line.trim()) logger[level]?.(`${name} ${line.trimEnd()}`);
+    });
   };
-  child.stdout?.on('data', follow('debug'));
-  child.stderr?.on('data', follow('warn'));
+  follow(child.stdout, 'debug');
+  follow(child.stderr, 'warn');
 }
 
 /** Asks a helper to end, and ends it when it doesn't. */
