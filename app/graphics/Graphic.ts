@@ -118,9 +118,6 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return readColours(this.data.colors);
   }
 
-  /** What only this graphic shows; called before its texts are fitted. */
-  protected arrange() {}
-
   /** Starts or changes what runs on air (`data-run`), given which fields are new. */
   protected run(_isNew: (field: string) => boolean) {}
 
@@ -182,7 +179,6 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
       if (live) glide(stand, put);
       else put();
     }
-    this.arrange();
     for (const line of lines) this.write(line);
     changed.forEach((line, i) => {
       replace(line, old[i]!);
@@ -205,9 +201,8 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
 }
 
 function fieldsOf(plate: HTMLElement): string[] {
-  return [...plate.querySelectorAll<HTMLElement>('[data-field], [data-run]')].flatMap(
-    (element) => element.dataset.field ?? element.dataset.run!,
-  );
+  const shown = [...plate.querySelectorAll<HTMLElement>('[data-field], [data-run]')];
+  return shown.map((element) => element.dataset.field ?? element.dataset.run!);
 }
 
 async function ended(moves: Animation[]) {

@@ -3,10 +3,11 @@ import type { GraphicFont } from '../shared/graphicPage.ts';
 /** Fonts that lie beside the graphic's module; the big ones of East Asia once for all, on the server. */
 const MODULE = import.meta.url;
 const OWN = new URL('fonts.css', MODULE);
+/** Characters alone may be Chinese or Japanese: then the computer's language tells. */
 const EAST_ASIAN = [
   { script: /[\p{sc=Hiragana}\p{sc=Katakana}]/u, file: 'jp' },
   { script: /\p{sc=Hangul}/u, file: 'kr' },
-  { script: /\p{sc=Han}/u, file: 'sc' },
+  { script: /\p{sc=Han}/u, file: navigator.language.startsWith('ja') ? 'jp' : 'sc' },
 ];
 const FAMILIES = [
   'Instrument Sans',

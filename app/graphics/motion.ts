@@ -39,20 +39,7 @@ export function enter(plate: HTMLElement): Animation[] {
         fill: 'backwards',
       }),
     ),
-    ...texts(plate).map((text, i, { length }) =>
-      text.animate(
-        [
-          { translate: '-90px 0', opacity: 0, offset: 0 },
-          { opacity: 1, offset: 0.7 },
-        ],
-        {
-          duration,
-          delay: delay + seed * 0.6 + (i * 100) / length,
-          easing: LAND,
-          fill: 'backwards',
-        },
-      ),
-    ),
+    ...land(texts(plate), duration, delay + seed * 0.6),
   ];
 }
 
@@ -203,7 +190,7 @@ export function resize(plate: HTMLElement, was: Size) {
 export function takeOver(moves: Animation[]): Standpoints {
   const from: Standpoints = new Map();
   for (const move of moves) {
-    if (move.playState === 'finished' || !(move.effect instanceof KeyframeEffect) || !move.effect.target) continue;
+    if (!(move.effect instanceof KeyframeEffect) || !move.effect.target) continue;
     const { clipPath, translate, scale, opacity, borderWidth } = getComputedStyle(move.effect.target);
     from.set(move.effect.target, { clipPath, translate, scale, opacity, borderWidth });
   }
