@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let browser: Browser;
+let page: Page;
+
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+  page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.evaluate(WORKER_IN_CHARGE);
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+// In the page's words: these run there.
+const WORKER_IN_CHARGE = `new Promise((done) => {
+  if (navigator.serviceWorker.controller) done();
+  else navigator.serviceWorker.addEventListener('controllerchange', () => done(), { once: true });
+})`;
+const STORED = `caches.open('torva-v17').then((cache) => cache.keys())
+  .then((requests) => requests.map(({ url }) => new URL(url).pathname))`;
+
+const stored = () => page.evaluate<string[]>(STORED);
+const ask = (path: string) =>
+  page.evaluate<[number, string]>(
+    `fetch('${path}').then(async (response) => [response.status, (await response.text()).slice(0, 60)])`,
+  );
+
+test('static files are kept, live pages, interfaces and errors are not', async () => {
+  assert.deepEqual((await stored()).slice(0, 4).sort(), [
+    '/Resources/Logo.png',
+    '/css/inter.css',
+    '/js/event-client.min.js',
+    '/manifest.json',
+  ]);
+  const paths = ['/controller-design.css', '/controller.html', '/api/version', '/js/missing.js', '/1/abc'];
+  for (const path of paths) await ask(path);
+  await page.waitForFunction(`${STORED}.then((paths) => paths.includes('/controller-design.css'))`);
+  assert.deepEqual(
+    (await stored()).filter((path) => paths.includes(path)),
+    ['/controller-design.css'],
+  );
+});
+
+test('a new worker clears away older generations and nothing else', async () => {
+  await page.evaluate(`Promise.all(['torva-v1', 'somebody-else'].map((name) => caches.open(name)))
+    .then(() => navigator.serviceWorker.getRegistration()).then((registration) => registration.unregister())`);
+  await page.reload();
+  await page.evaluate(WORKER_IN_CHARGE);
+  assert.deepEqual(await page.evaluate('caches.keys()'), ['torva-v17', 'somebody-else']);
+});
+
+test('a page that lost its server gets the copies, and a clear answer for the rest', async () => {
+  await server.kill();
+  assert.equal((await ask('/controller-design.css'))[0], 200);
+  assert.deepEqual(await ask('/api/playlist'), [503, '{"error":"offline","message":"You are offline"}']);
+  const controller = await page.goto(`${server.url}/controller`);
+  assert.deepEqual([controller?.status(), await controller?.text()], [503, 'Offline - resource not cached']);
+});
