@@ -15,6 +15,7 @@ export default defineConfig({
   plugins: [tailwindcss()],
   build: {
     emptyOutDir: false,
+    manifest: true,
     target: 'chrome120',
     modulePreload: { polyfill: false },
     rolldownOptions: {

@@ -7,7 +7,7 @@ import { ControllerRelays } from './ControllerRelays.ts';
 import { accountOf, type HubSocket, isGuest } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
-import { GUEST, teamRoom, userRoom } from './rooms.ts';
+import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
 
 /** The real-time hub: every page that shows or drives graphics is connected to it. */
@@ -35,7 +35,7 @@ export class SocketHandler {
     const { rooms, ...state } = identify(socket.handshake, this.container);
     socket.data = state;
     socket.join(rooms);
-    console.log(`[Socket] ${socket.id} joined ${rooms.join(', ')}`);
+    console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);
     if (state.broadcastToken) this.teams.replay(socket, state.broadcastToken);
     if (state.isLocalDisplay) this.displays.replay(socket);
@@ -59,7 +59,7 @@ export class SocketHandler {
   }
 
   handleDisconnect(socket: HubSocket): void {
-    console.log(`[Socket] ${socket.id} left ${socket.data.roomName}`);
+    console.log(`[Socket] ${socket.id} left ${loggedRoom(socket.data.roomName)}`);
   }
 
   /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */

@@ -6,6 +6,9 @@ export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 export const userRoom = (user: number | string) => `user_${user}`;
 export const teamRoom = (broadcastToken: string) => `team_${broadcastToken}`;
 
+/** A room as logs may show it: of a team's token only the beginning. */
+export const loggedRoom = (room: string) => room.replace(/^(team_.{8}).+/, '$1…');
+
 const LOCAL_NAME = /^(localhost|0\.0\.0\.0|::1)$|\.local$/;
 const PRIVATE_ADDRESS = /^(127\.|10\.|192\.168\.|172\.(\d{1,3})\.)/;
 

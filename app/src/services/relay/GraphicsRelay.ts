@@ -3,7 +3,7 @@ import type { Server } from 'socket.io';
 import type { AppContainer } from '../../register.ts';
 import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
-import { GUEST, teamRoom, userRoom } from '../../socket/rooms.ts';
+import { GUEST, loggedRoom, teamRoom, userRoom } from '../../socket/rooms.ts';
 
 export type GraphicUpdateCommand = Record<string, unknown>;
 export type Sender = Pick<UserRecord, 'id' | 'email'>;
@@ -48,7 +48,7 @@ export class GraphicsRelay {
   /** One emission to the union of the rooms: a page that got an out command twice could stop a graphic played anew. */
   send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): void {
     const rooms = this.roomsOf(body, sender);
-    console.log(`[UpdateAPI] Final target rooms: ${rooms.map(withoutSecret).join(', ')}`);
+    console.log(`[UpdateAPI] Final target rooms: ${rooms.map(loggedRoom).join(', ')}`);
     const event = eventOf(body.renderTarget || 'both');
     if (event) this.io.to(rooms).emit(event, command);
   }
@@ -69,7 +69,7 @@ export class GraphicsRelay {
         return undefined;
       }
       const room = teamRoom(token);
-      console.log(`[UpdateAPI] Broadcast ENABLED - also sending to team room: ${withoutSecret(room)}`);
+      console.log(`[UpdateAPI] Broadcast ENABLED - also sending to team room: ${loggedRoom(room)}`);
       return room;
     } catch (error) {
       console.error('[UpdateAPI] Error getting team for broadcast:', error);
@@ -102,5 +102,3 @@ function eventOf(renderTarget: unknown): string | undefined {
   const output = Number(renderTarget);
   return output === 1 || output === 2 ? `update:render${output}` : undefined;
 }
-
-const withoutSecret = (room: string) => room.replace(/^(team_.{8}).+/, '$1…');
