@@ -6,7 +6,7 @@ import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
 import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
 import { replaceFile } from '../utils/files.ts';
-import { type OutsideAnswer, outsideGet, TooLargeError } from '../utils/outsideGet.ts';
+import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/httpsGet.ts';
 import type { ServerContext } from './index.ts';
 
 const { fontStyles, fontFiles, modelHost } = config.assetServices;
@@ -24,14 +24,17 @@ function browser(system: string, version: string): string {
 /** Brings fonts and models of outside services to pages that can't reach them. */
 export function registerAssetProxies({ app }: ServerContext): void {
   mkdirSync(CACHE_FOLDER, { recursive: true });
-  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, 'GoogleFontsProxy', 'Font proxy error'));
-  app.get('/api/fonts/google-file', relaying(sendFontFile, 'GoogleFontsProxy', 'Font file proxy error'));
-  app.get('/api/studio/model-proxy', relaying(sendModel, 'StudioModelProxy', 'Model proxy error'));
+  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, '[GoogleFontsProxy] Error:', 'Font proxy error'));
+  app.get(
+    '/api/fonts/google-file',
+    relaying(sendFontFile, '[GoogleFontsProxy] Font file error:', 'Font file proxy error'),
+  );
+  app.get('/api/studio/model-proxy', relaying(sendModel, '[StudioModelProxy] Error:', 'Model proxy error'));
 }
 
 function relaying(
   send: (request: Request, response: Response) => Promise<void>,
-  tag: string,
+  logged: string,
   failure: string,
 ): RequestHandler {
   return async (request, response) => {
@@ -39,7 +42,7 @@ function relaying(
       await send(request, response);
     } catch (error) {
       const refused = error instanceof ServiceError;
-      if (!refused) console.error(`[${tag}] Error: ${messageOf(error)}`);
+      if (!refused) console.error(logged, messageOf(error));
       response
         .status((refused && error.statusCode) || 502)
         .type('text/plain')
@@ -50,9 +53,9 @@ function relaying(
 
 async function sendStylesheet(request: Request, response: Response): Promise<void> {
   const { family, weights = '400;700;900' } = request.query;
-  if (typeof family !== 'string' || !FAMILY.test(family)) throw refusal('Invalid family', 400);
+  if (typeof family !== 'string' || !FAMILY.test(family)) throw refusal('Invalid family');
   const address = `${fontStyles}/css2?family=${encodeURIComponent(family)}:wght@${weights}&display=swap`;
-  const answer = await outsideGet(address, { 'User-Agent': FONT_BROWSER });
+  const answer = await httpsGet(address, { 'User-Agent': FONT_BROWSER });
   requireOk(answer, 'Google Fonts unavailable');
   const base = `${request.protocol}://${request.host}/api/fonts/google-file?url=`;
   const stylesheet = answer.body
@@ -65,7 +68,7 @@ async function sendStylesheet(request: Request, response: Response): Promise<voi
 
 async function sendFontFile(request: Request, response: Response): Promise<void> {
   const { url } = request.query;
-  if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal('Invalid font URL', 400);
+  if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal('Invalid font URL');
   const extension = /\.(\w+)(\?[^.]*)?$/.exec(url)?.[1] ?? 'woff2';
   const cached = join(CACHE_FOLDER, `${createHash('sha256').update(url).digest('hex')}.${extension}`);
   const font = (await readFile(cached).catch(() => null)) ?? (await fetchFont(url, cached));
@@ -74,7 +77,7 @@ async function sendFontFile(request: Request, response: Response): Promise<void>
 }
 
 async function fetchFont(url: string, cached: string): Promise<Buffer> {
-  const answer = await outsideGet(url);
+  const answer = await httpsGet(url);
   requireOk(answer, 'Font file unavailable');
   await replaceFile(cached, answer.body);
   return answer.body;
@@ -82,11 +85,11 @@ async function fetchFont(url: string, cached: string): Promise<Buffer> {
 
 async function sendModel(request: Request, response: Response): Promise<void> {
   const { url } = request.query;
-  if (typeof url !== 'string' || !url) throw refusal('Missing model URL', 400);
+  if (typeof url !== 'string' || !url) throw refusal('Missing model URL');
   const address = new URL(url);
   const { protocol, hostname, pathname } = address;
   if (protocol !== 'https:' || hostname !== modelHost || !MODEL_PATH.test(pathname)) {
-    throw refusal('Model URL is not allowed', 400);
+    throw refusal('Model URL is not allowed');
   }
   const answer = await fetchModel(address.href);
   requireOk(answer, 'Model unavailable');
@@ -102,7 +105,7 @@ async function sendModel(request: Request, response: Response): Promise<void> {
 async function fetchModel(address: string): Promise<OutsideAnswer> {
   const accepted = 'model/gltf-binary,model/gltf+json,application/octet-stream,*/*';
   try {
-    return await outsideGet(address, { 'User-Agent': MODEL_BROWSER, Accept: accepted });
+    return await httpsGet(address, { 'User-Agent': MODEL_BROWSER, Accept: accepted });
   } catch (error) {
     if (error instanceof TooLargeError) throw refusal('Model is too large', 413);
     throw error;

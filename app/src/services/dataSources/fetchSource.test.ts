@@ -45,7 +45,7 @@ test('what leads to this computer or its network is refused before a connection'
     response.writeHead(302, { Location: new URL(request.url!, 'http://x').searchParams.get('to')! }).end();
   });
   const refused: [string, string][] = [
-    ['http://localhost:1/', 'Host is not allowed'],
+    ['http://me:secret@localhost:1/', 'Host is not allowed'],
     ['http://0x7f.0.0.2/', 'Host is not allowed'],
     ['http://[::1]/', 'Host is not allowed'],
     ['http://[::ffff:192.168.0.1]/', 'Host is not allowed'],

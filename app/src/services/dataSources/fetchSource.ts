@@ -1,5 +1,5 @@
 import { Agent, type Dispatcher, fetch, type Response } from 'undici';
-import { ServiceError } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { formatDateKeyFromDate } from '../scheduler/calendarDays.ts';
 import { LocalHostError, publicLookup, refuseLocalHost } from './publicNetwork.ts';
 
@@ -55,7 +55,7 @@ export async function fetchSource(
     const contentType = response.headers.get('content-type') ?? '';
     return { status: response.status, ok: response.ok, contentType, ...(await readBody(response, limits.bytes)) };
   } catch (error) {
-    if (signal.aborted) throw new ServiceError('Request timed out', { statusCode: 504 });
+    if (signal.aborted) throw refusal('Request timed out', 504);
     throw refersToLocalHost(error) ? hostNotAllowed() : error;
   }
 }
@@ -82,21 +82,21 @@ async function follow(
 }
 
 function checkedUrl(text: string, network: Network, base?: URL): URL {
-  if (!URL.canParse(text, base?.href)) throw new ServiceError('Invalid URL', { statusCode: 400 });
+  if (!URL.canParse(text, base?.href)) throw refusal('Invalid URL');
   const url = new URL(text, base?.href);
   if (!['http:', 'https:'].includes(url.protocol)) {
-    throw new ServiceError('Only http/https URLs are supported', { statusCode: 400 });
+    throw refusal('Only http/https URLs are supported');
   }
-  if (url.username || url.password) throw new Error('The URL carries a user name or password');
   try {
     network.refuse(url);
   } catch {
     throw hostNotAllowed();
   }
+  if (url.username || url.password) throw new Error('The URL carries a user name or password');
   return url;
 }
 
-const hostNotAllowed = () => new ServiceError('Host is not allowed', { statusCode: 400 });
+const hostNotAllowed = () => refusal('Host is not allowed');
 
 function refersToLocalHost(error: unknown): boolean {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {

@@ -51,6 +51,7 @@ describe('rows', () => {
     const cases: [string | null, string | null, string][] = [
       ['"100,200,top-left"', '100,200,top-left', '100,200,top-left'],
       ['{ "x": 1, "y": 2 }', '{"x":1,"y":2}', '1,2,bottom-left'],
+      [JSON.stringify('{"x":1,"y":2}'), '{"x":1,"y":2}', '1,2,bottom-left'],
       [null, null, '70,70,bottom-left'],
     ];
     for (const [before, mended, expected] of cases) {

@@ -18,7 +18,9 @@ export function readRundown(repository: PlaylistRepository, rundown: number): Pl
   for (const { row } of rows) {
     if (row.placement === null) continue;
     const placement = normalizePlacementDbValue(row.placement);
-    if (placement !== row.placement) repairs.set(row.id, { ...repairs.get(row.id), placement });
+    if (placement === row.placement) continue;
+    row.placement = placement;
+    repairs.set(row.id, { ...repairs.get(row.id), placement });
   }
   if (repairs.size > 0) store(repairs, repository);
   return rows.map(({ row, data }) => toPlaylistItem(row, data));

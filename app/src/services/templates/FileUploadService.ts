@@ -6,12 +6,14 @@ import type { Connection } from '../../database/DatabaseService.ts';
 import type { ValidationIssue } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor } from '../../ograf/TemplateDescriptor.ts';
 import { LogoRepository, type LogoType } from '../../repositories/settings/LogoRepository.ts';
-import { ServiceError } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { findCustomTemplate, placeTemplate, removeTemplate } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
+import { PLACEMENT_FILE } from './templateFolders.ts';
+import { readLoosely } from './templateMetadata.ts';
 import { deleteFont, type FontEntry, listFonts, saveFont } from './userFonts.ts';
 
 export interface TemplateUploadResult {
@@ -42,10 +44,10 @@ export class FileUploadService {
 
   /** The package's file name names the template; one of that name is replaced when the new one is good. */
   async uploadTemplate(scopeId: string, filename: string, fileData: Buffer): Promise<TemplateUploadResult> {
-    if (!/\.zip$/i.test(filename)) throw new ServiceError('Only .zip files are allowed', { statusCode: 400 });
+    if (!/\.zip$/i.test(filename)) throw refusal('Only .zip files are allowed');
     const inspection = await this.packages.inspectBuffer(fileData);
     try {
-      if (inspection.mode === 'invalid') throw new ServiceError(refusalOf(inspection), { statusCode: 400 });
+      if (inspection.mode === 'invalid') throw refusal(refusalOf(inspection));
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
       const folder = await placeTemplate(inspection.contentRoot, join(this.paths.userTemplates, scopeId), name);
       return await this.describeUpload(scopeId, name, folder, inspection.mode);
@@ -63,7 +65,7 @@ export class FileUploadService {
       message: `Template "${name}" uploaded successfully`,
       format,
       manifest: primary ? { id: primary.id, name: primary.name, version: primary.version, main: primary.main } : {},
-      placement: await readJson(join(folder, 'template-placement.json')),
+      placement: await readLoosely(join(folder, PLACEMENT_FILE)),
       graphics: found.map((one) => {
         const { id, name, version, format, manifestUrl, validation } = asGraphic(one)!;
         return { id, name, version, format, manifestUrl, validation };
@@ -137,7 +139,7 @@ const logoUrl = (type: LogoType) => `/api/logos/file/${type}`;
 
 function requireLogoType(type: unknown): LogoType {
   if (isLogoType(type)) return type;
-  throw new ServiceError('Invalid logo type', { statusCode: 400 });
+  throw refusal('Invalid logo type');
 }
 
 /** A manifest that can't be read has none of the members. */
@@ -147,12 +149,4 @@ function refusalOf({ packageIssues, reports }: PackageInspection): string {
   const errors = reports.flatMap(({ issues }) => issues).filter(({ level }) => level === 'error');
   const told = errors.slice(0, SHOWN_ISSUES).map(({ path, message }: ValidationIssue) => `${path || '/'}: ${message}`);
   return [...packageIssues, ...told].join(' ');
-}
-
-async function readJson(path: string): Promise<unknown> {
-  try {
-    return JSON.parse(await readFile(path, 'utf8'));
-  } catch {
-    return {};
-  }
 }

@@ -5,7 +5,7 @@ import { SettingsRepository } from '../../repositories/settings/SettingsReposito
 import { messageOf } from '../../utils/errors.ts';
 import type { ConfigService } from '../ConfigService.ts';
 import type { BucketInfo, BucketService } from './BucketService.ts';
-import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
+import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import { readTemplates, type TemplateEntry } from './templateFolders.ts';
 
 export interface Template extends Omit<TemplateEntry, 'templateDescriptor'> {
@@ -59,7 +59,6 @@ export class TemplateService {
       ownerId: null,
       publicRoot: '/templates',
       prefix: '',
-      hides: (name: string) => isHidden(name) || name.startsWith('_'),
     };
     const templates = await readTemplates(root, this.catalog);
     this.announce(templates, (folder) => `Detected Ograf standard template: ${folder}`);
@@ -74,7 +73,6 @@ export class TemplateService {
       ownerId: scopeId,
       publicRoot: `/UserTemplates/${encodeURIComponent(scopeId)}`,
       prefix: `UserTemplates/${scopeId}/`,
-      hides: isHidden,
     };
     const templates = await readTemplates(root, this.catalog);
     this.announce(templates, (folder) => `Detected custom Ograf standard template: ${folder} (scope ${scopeId})`);

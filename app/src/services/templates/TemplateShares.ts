@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { codeOf } from '../../utils/errors.ts';
@@ -34,14 +34,16 @@ export class TemplateShares {
     return metadata;
   }
 
-  /** A share that is missing or over its age is nothing. */
+  /** A share that lacks one of its files or is over its age is nothing. */
   async readTemplateShare(shareId: string): Promise<{ metadata: TemplateShareMetadata; zipPath: string } | null> {
     if (!/^[\da-f-]{36}$/i.test(shareId)) return null;
     const id = shareId.toLowerCase();
+    const zipPath = this.file(id, 'zip');
     try {
+      await access(zipPath);
       const metadata: TemplateShareMetadata = JSON.parse(await readFile(this.file(id, 'json'), 'utf8'));
       const isExpired = Date.now() - (metadata.createdAt || 0) > TEMPLATE_SHARE_MAX_AGE_MS;
-      return isExpired ? null : { metadata, zipPath: this.file(id, 'zip') };
+      return isExpired ? null : { metadata, zipPath };
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return null;
       throw error;

@@ -6,9 +6,9 @@ import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../og
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
 import { isRecord } from '../../utils/looseValues.ts';
-import type { OgrafCatalogService } from './OgrafCatalogService.ts';
+import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 
-const PLACEMENT_FILE = 'template-placement.json';
+export const PLACEMENT_FILE = 'template-placement.json';
 const FALLBACK_FIELDS = ['f0', 'f1'];
 const FALLBACK_PLACEMENT = '70,70,bottom-left';
 const FALLBACK_DURATION = 5;
@@ -45,15 +45,13 @@ export interface TemplateRoot {
   publicRoot: string;
   /** Stands before the folder in every file name. */
   prefix: string;
-  /** Files and folders that count as not there. */
-  hides: (name: string) => boolean;
 }
 
 type Describe = (manifestPath: string) => AnyDescriptor;
 
 /** The templates of every folder below a root, in the order of their names. One bad folder never stops the others. */
 export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogService): Promise<TemplateEntry[]> {
-  const files = await filesBelow(root.path, root.hides);
+  const files = await filesBelow(root.path, isHidden);
   const described = new Map<string, AnyDescriptor>();
   const describe = (path: string) => {
     const relativeManifest = relative(root.path, path);
@@ -63,6 +61,7 @@ export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogSer
   };
   const templates: TemplateEntry[] = [];
   for (const [folder, names] of foldersOf(root.path, files)) {
+    if (root.source === 'system' && folder.startsWith('_')) continue;
     try {
       templates.push(...readFolder(root, folder, names, describe));
     } catch (error) {

@@ -1,9 +1,10 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf, ServiceError } from '../../utils/errors.ts';
+import { codeOf, refusal } from '../../utils/errors.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
 import { isRecord } from '../../utils/looseValues.ts';
+import { PLACEMENT_FILE } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
 
@@ -13,8 +14,6 @@ export interface MetadataChanges {
   defaultPlacement?: unknown;
   defaultDuration?: unknown;
 }
-
-const PLACEMENT_FILE = 'template-placement.json';
 
 /** What a template's folder says of it; a file that is missing or no JSON is an empty object. */
 export async function readMetadata(folder: string): Promise<{ manifest: unknown; placement: unknown }> {
@@ -46,7 +45,8 @@ async function manifestOf(folder: string): Promise<string | undefined> {
   return entriesOf(folder).find(({ name }) => name.endsWith('.ograf.json'))?.name;
 }
 
-async function readLoosely(path: string): Promise<unknown> {
+/** The value of a JSON file; an empty object where there is none. */
+export async function readLoosely(path: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(path, 'utf8'));
   } catch {
@@ -63,7 +63,7 @@ async function readDocument(folder: string, file: string): Promise<Document | nu
     if (!(error instanceof SyntaxError)) throw error;
   }
   if (isRecord(document)) return document;
-  throw new ServiceError(`${file} of this template is damaged, so nothing was changed`, { statusCode: 400 });
+  throw refusal(`${file} of this template is damaged, so nothing was changed`);
 }
 
 function write(folder: string, file: string, document: Document): Promise<void> {

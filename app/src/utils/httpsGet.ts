@@ -13,7 +13,7 @@ const MAX_BYTES = 50 * 1024 * 1024;
 const outside = new Agent({ connect: { timeout: 5000 }, headersTimeout: IDLE_MS, bodyTimeout: IDLE_MS });
 
 /** One GET of an outside address. Redirects are answers like any other, and a download ends where it gets too large. */
-export async function outsideGet(address: string, headers: Record<string, string> = {}): Promise<OutsideAnswer> {
+export async function httpsGet(address: string, headers: Record<string, string> = {}): Promise<OutsideAnswer> {
   const answer = await request(address, { headers, dispatcher: outside });
   // The stream reports its own end as an error; whoever reads it hears of it there.
   answer.body.on('error', () => {});

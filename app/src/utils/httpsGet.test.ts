@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
-import { outsideGet, TooLargeError } from './outsideGet.ts';
+import { httpsGet, TooLargeError } from './httpsGet.ts';
 
 const MIB = 1024 * 1024;
 let sent = 0;
@@ -26,12 +26,12 @@ before(async () => {
 after(() => service.close().closeAllConnections());
 
 test('an outside answer comes whole, redirects as they are', async () => {
-  assert.equal((await outsideGet(url, { 'User-Agent': 'Torva' })).body.toString(), 'Torva');
-  assert.equal((await outsideGet(`${url}/moved`)).statusCode, 301);
+  assert.equal((await httpsGet(url, { 'User-Agent': 'Torva' })).body.toString(), 'Torva');
+  assert.equal((await httpsGet(`${url}/moved`)).statusCode, 301);
 });
 
 test('a download ends where it gets too large, whatever was announced', async () => {
-  await assert.rejects(outsideGet(`${url}/announced`), TooLargeError);
-  await assert.rejects(outsideGet(`${url}/endless`), TooLargeError);
+  await assert.rejects(httpsGet(`${url}/announced`), TooLargeError);
+  await assert.rejects(httpsGet(`${url}/endless`), TooLargeError);
   assert.ok(sent < 60, `${sent} MiB were sent`);
 });
