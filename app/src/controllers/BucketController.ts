@@ -1,10 +1,9 @@
-import type { Request, RequestHandler, Response } from 'express';
+import type { Request, RequestHandler } from 'express';
 import type { AuthMiddleware } from '../middleware/AuthMiddleware.ts';
 import type { BucketService, PersonalBucket, TemplateBucket } from '../services/templates/BucketService.ts';
-import { ServiceError } from '../utils/errors.ts';
+import { refusal } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
-
-const refuse = (status: number, message: string) => new ServiceError(message, { statusCode: status });
+import { refusing } from './answers.ts';
 
 /** The routes under `/api/buckets`; every one stands behind a session. */
 export class BucketController {
@@ -17,7 +16,7 @@ export class BucketController {
 
   readonly create = this.answering((userId, { body }) => {
     const name = body?.name?.trim();
-    if (!name) throw refuse(400, 'Bucket name is required');
+    if (!name) throw refusal('Bucket name is required');
     return { status: 'ok', bucket: this.buckets.createBucket(userId, name, body.is_visible !== false) };
   });
 
@@ -33,49 +32,40 @@ export class BucketController {
 
   readonly assign = this.answering((userId, request) => {
     const { template_filename: template, sort_order: sortOrder } = request.body ?? {};
-    if (!template) throw refuse(400, 'Template filename is required');
+    if (!template) throw refusal('Template filename is required');
     const bucket = this.bucketOf(request, userId);
-    if (!bucket.isGlobal && bucket.user_id !== userId) throw refuse(404, 'Bucket not found');
+    if (!bucket.isGlobal && bucket.user_id !== userId) throw refusal('Bucket not found', 404);
     return { status: 'ok', assigned: this.buckets.assignTemplate(bucket.id, template, userId, sortOrder || 0) };
   });
 
   readonly remove = this.answering((userId, request) => {
     const template = String(request.params.templateName);
     const bucket = this.bucketOf(request, userId);
-    if (bucket.isGlobal) throw refuse(403, 'Cannot remove templates from global buckets');
-    if (bucket.user_id !== userId) throw refuse(403, 'Cannot modify other users buckets');
+    if (bucket.isGlobal) throw refusal('Cannot remove templates from global buckets', 403);
+    if (bucket.user_id !== userId) throw refusal('Cannot modify other users buckets', 403);
     return { status: 'ok', removed: this.buckets.removeTemplate(bucket.id, template, userId) };
   });
 
   readonly reorder = this.answering((userId, { body }) => {
-    if (!Array.isArray(body?.order)) throw refuse(400, 'Order array is required');
+    if (!Array.isArray(body?.order)) throw refusal('Order array is required');
     return { status: 'ok', reordered: this.buckets.reorderBuckets(userId, body.order) };
   });
 
   private bucketOf(request: Request, userId: number): TemplateBucket {
     const bucket = this.buckets.getBucketById(leadingInteger(request.params.id), userId);
-    if (!bucket) throw refuse(404, 'Bucket not found');
+    if (!bucket) throw refusal('Bucket not found', 404);
     return bucket;
   }
 
   private ownBucket(request: Request, userId: number): PersonalBucket {
     const bucket = this.bucketOf(request, userId);
-    if (bucket.isGlobal || bucket.user_id !== userId) throw refuse(404, 'Bucket not found');
+    if (bucket.isGlobal || bucket.user_id !== userId) throw refusal('Bucket not found', 404);
     return bucket;
   }
 
   private answering(handle: (userId: number, request: Request) => unknown): RequestHandler {
-    return (request, response) => {
-      try {
-        response.json(handle(this.auth.getUserId(request), request));
-      } catch (error) {
-        answerRefusal(response, error);
-      }
-    };
+    return refusing('message', (request, response) => {
+      response.json(handle(this.auth.getUserId(request), request));
+    });
   }
-}
-
-function answerRefusal(response: Response, error: unknown): void {
-  if (!(error instanceof ServiceError) || !error.statusCode) throw error;
-  response.status(error.statusCode).json({ status: 'error', message: error.message });
 }

@@ -3,6 +3,7 @@ import type { MessageService } from '../services/MessageService.ts';
 import type { TeamService } from '../services/TeamService.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
+import { answerError } from './answers.ts';
 
 /**
  * Chat between two accounts and in a team. Every change goes to the pages of the accounts concerned at once; an
@@ -19,8 +20,8 @@ export class ChatController {
     const { receiverId, text, type, metadata } = request.body ?? {};
     const sender = request.user!;
     const receiver = leadingInteger(receiverId);
-    if (!receiver) return refuse(response, 400, 'Receiver ID is required');
-    if (!text?.trim()) return refuse(response, 400, 'Message text is required');
+    if (!receiver) return answerError(response, 400, 'Receiver ID is required');
+    if (!text?.trim()) return answerError(response, 400, 'Message text is required');
     const args = [text.trim(), sender.email, type || undefined, metadata] as const;
     const message = this.messages.sendMessage(sender.id, receiver, ...args);
     this.hub.emitToUser('message:new', message, sender.id);
@@ -37,7 +38,7 @@ export class ChatController {
     const { friendId, timestamp } = request.body ?? {};
     const caller = request.user!.id;
     const friend = leadingInteger(friendId);
-    if (!friend || !timestamp) return refuse(response, 400, 'FriendId and Timestamp are required');
+    if (!friend || !timestamp) return answerError(response, 400, 'FriendId and Timestamp are required');
     this.messages.deleteMessage(caller, friend, timestamp);
     this.hub.emitToUser('message:delete', { timestamp, friendId: caller }, friend);
     this.hub.emitToUser('message:delete', { timestamp, friendId }, caller);
@@ -54,7 +55,7 @@ export class ChatController {
       this.messages.clearHistory(caller, friend);
       this.hub.emitToUser('message:clear', { friendId: caller }, friend);
       this.hub.emitToUser('message:clear', { friendId }, caller);
-    } else if (!team) return refuse(response, 400, 'Either friendId or teamId is required');
+    } else if (!team) return answerError(response, 400, 'Either friendId or teamId is required');
     else if (this.isMember(caller, team)) this.clearTeam(team, caller);
     else return refuseStranger(response);
     response.json({ status: 'ok' });
@@ -71,8 +72,8 @@ export class ChatController {
     const { teamId, text, type, metadata } = request.body ?? {};
     const sender = request.user!;
     const team = leadingInteger(teamId);
-    if (!text?.trim()) return refuse(response, 400, 'Message text is required');
-    if (!team) return refuse(response, 400, 'Team ID is required');
+    if (!text?.trim()) return answerError(response, 400, 'Message text is required');
+    if (!team) return answerError(response, 400, 'Team ID is required');
     if (!this.isMember(sender.id, team)) return refuseStranger(response);
     const args = [text.trim(), sender.email, type || undefined, metadata] as const;
     const message = this.messages.sendTeamMessage(sender.id, team, ...args);
@@ -85,7 +86,7 @@ export class ChatController {
 
   readonly getTeamHistory: RequestHandler = (request, response) => {
     const team = leadingInteger(request.query.teamId);
-    if (!team) return refuse(response, 400, 'Team ID is required');
+    if (!team) return answerError(response, 400, 'Team ID is required');
     if (!this.isMember(request.user!.id, team)) return refuseStranger(response);
     response.json({ status: 'ok', messages: this.messages.getTeamHistory(team) });
   };
@@ -95,10 +96,6 @@ export class ChatController {
   }
 }
 
-function refuse(response: Response, status: number, error: string): void {
-  response.status(status).json({ status: 'error', error });
-}
-
 function refuseStranger(response: Response): void {
-  refuse(response, 403, 'You are not a member of this team');
+  answerError(response, 403, 'You are not a member of this team');
 }

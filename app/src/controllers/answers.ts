@@ -9,6 +9,10 @@ export function bodyOf(request: Request): Body {
   return isRecord(request.body) ? request.body : {};
 }
 
+export function answerError(response: Response, status: number, error: string): void {
+  response.status(status).json({ status: 'error', error });
+}
+
 /** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
 export function refusing(key: 'message' | 'error', handle: Handler): RequestHandler {
   return async (request, response) => {

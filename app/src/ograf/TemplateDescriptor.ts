@@ -97,7 +97,7 @@ function numberOf(value: unknown): number | null {
   return Number.isFinite(number) ? number : null;
 }
 
-export function dataProperties(manifest: unknown): Properties {
+function dataProperties(manifest: unknown): Properties {
   return recordOf(recordOf(recordOf(manifest).schema).properties);
 }
 

@@ -23,7 +23,7 @@ function registerFonts({ app, auth, container }: ServerContext): void {
 
   const save = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal('No font file provided', 400);
+    if (!file) throw refusal('No font file provided');
     const font = await uploads.saveFont(auth.getUserId(request), file.originalname, file.buffer);
     response.json({ status: 'ok', message: `Font "${font.name}" uploaded successfully`, font });
   });
@@ -31,7 +31,7 @@ function registerFonts({ app, auth, container }: ServerContext): void {
 
   const remove = refusing('error', async (request, response) => {
     const { name } = request.body ?? {};
-    if (!name) throw refusal('Font name required', 400);
+    if (!name) throw refusal('Font name required');
     await uploads.deleteFont(auth.getUserId(request), name);
     response.json({ status: 'ok', message: `Font "${name}" deleted` });
   });
@@ -53,8 +53,8 @@ function registerLogos({ app, auth, container }: ServerContext): void {
 
   const save = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal('No file uploaded', 400);
-    if (!/\.png$/i.test(file.originalname)) throw refusal('Only PNG files allowed', 400);
+    if (!file) throw refusal('No file uploaded');
+    if (!/\.png$/i.test(file.originalname)) throw refusal('Only PNG files allowed');
     const url = await uploads.saveLogo(auth.getUserId(request), request.body.type ?? 'white', file.buffer);
     response.json({ status: 'ok', url });
   });
@@ -77,7 +77,7 @@ function registerFieldSuggestions({ app, auth, container }: ServerContext): void
 
   const save = refusing('error', (request, response) => {
     const { template, field_name: field, suggestion_text: text } = request.body ?? {};
-    if (!template || !field) throw refusal('Template and field_name required', 400);
+    if (!template || !field) throw refusal('Template and field_name required');
     suggestions.save(auth.getUserId(request), template, field, asText(text));
     response.json({ status: 'ok', message: 'Suggestion saved' });
   });
@@ -85,7 +85,7 @@ function registerFieldSuggestions({ app, auth, container }: ServerContext): void
 
   const remove = refusing('error', (request, response) => {
     const { template, field_name: field } = request.body ?? {};
-    if (!template || !field) throw refusal('Template and field_name required', 400);
+    if (!template || !field) throw refusal('Template and field_name required');
     suggestions.delete(auth.getUserId(request), template, field);
     response.json({ status: 'ok', message: 'Suggestion deleted' });
   });

@@ -1,8 +1,9 @@
 import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
+import { answerError } from '../controllers/answers.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './index.ts';
-import { accountOfToken } from './renderTokens.ts';
+import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
   /** Tells the account's pages and the outputs of the teams it owns. */
@@ -25,12 +26,12 @@ export function registerNewsPaletteRoutes(server: ServerContext): void {
   app.post('/api/settings/news-suite-package', auth.requireAuth(), palettes.save);
   app.get('/api/render-settings/news-suite-package/:token', (request, response) => {
     try {
-      const userId = accountOfToken(server, request.params.token);
+      const userId = resolveFontUserIdFromToken(server, request.params.token);
       if (userId) palettes.answer(request, response, userId);
-      else response.status(404).json({ status: 'error', error: 'Invalid render token.' });
+      else answerError(response, 404, 'Invalid render token.');
     } catch (error) {
       console.error('[NewsSuitePackage] Resolving render package failed:', error);
-      response.status(500).json({ status: 'error', error: 'Unable to load render package colours.' });
+      answerError(response, 500, 'Unable to load render package colours.');
     }
   });
 }

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
+import { answerError } from '../controllers/answers.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
@@ -100,7 +101,7 @@ function authored(
     } catch (error) {
       const message = messageOf(error);
       if (!TAKEN.test(message) && !REFUSED.test(message)) throw error;
-      response.status(TAKEN.test(message) ? 409 : 400).json({ status: 'error', error: message });
+      answerError(response, TAKEN.test(message) ? 409 : 400, message);
     }
   };
 }

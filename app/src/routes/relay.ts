@@ -1,5 +1,6 @@
 import type { Request, Response } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
+import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
 import { GUEST, teamRoom, userRoom } from '../socket/rooms.ts';
@@ -7,8 +8,6 @@ import { messageOf } from '../utils/errors.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './index.ts';
 import { newsPaletteController } from './newsPalette.ts';
-
-const bodyOf = (request: Request): Record<string, unknown> => (isRecord(request.body) ? request.body : {});
 
 function senderOf(request: Request, { container }: ServerContext): Sender | undefined {
   if (request.user) return request.user;
@@ -37,7 +36,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       if (sender && isNewsGraphic(command)) Object.assign(command, palettes.forPlayback(command, sender.id));
     } catch (error) {
       console.error('[NewsSuitePackage] Resolving playback colours failed:', error);
-      response.status(400).json({ status: 'error', error: 'Unable to load rundown colours.' });
+      answerError(response, 400, 'Unable to load rundown colours.');
       return;
     }
     relay.send(command, body, sender);

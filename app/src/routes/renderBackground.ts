@@ -1,4 +1,4 @@
-import type { Response } from 'express';
+import { answerError } from '../controllers/answers.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import {
   normalizeRenderBackgroundSetting,
@@ -8,13 +8,10 @@ import { teamRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import type { ServerContext } from './index.ts';
 
-const refuse = (response: Response, status: number, error: string) =>
-  response.status(status).json({ status: 'error', error });
-
 /** What stands behind the graphics: one setting for an account's own outputs, one for its team's. */
 export function registerRenderBackground(server: ServerContext, look: LookSettings): void {
   const { app, auth, hub, io, container } = server;
-  const activeTeamOf = (userId: number) => container.resolve('teamService').getActiveTeam(userId);
+  const getActiveRenderTeamForUser = (userId: number) => container.resolve('teamService').getActiveTeam(userId);
 
   app.get('/api/settings/render-background', auth.requireAuth(), (request, response) => {
     const userId = auth.getUserId(request);
@@ -32,7 +29,7 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
 
   function reachableTeam(userId: number) {
     try {
-      return activeTeamOf(userId);
+      return getActiveRenderTeamForUser(userId);
     } catch (error) {
       console.warn(`[Settings] Could not load active team render_background: ${messageOf(error)}`);
       return null;
@@ -46,10 +43,10 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
       const forTeam = request.body?.scope === 'team';
       const mode = forTeam ? saveForTeam(userId, setting) : saveForUser(userId, setting);
       if (mode) response.json({ status: 'ok', mode, scope: forTeam ? 'team' : 'individual' });
-      else refuse(response, 400, 'No active team found');
+      else answerError(response, 400, 'No active team found');
     } catch (error) {
       console.error(`[Settings] Error saving render_background to DB: ${messageOf(error)}`);
-      refuse(response, 500, 'Failed to save render background setting');
+      answerError(response, 500, 'Failed to save render background setting');
     }
   });
 
@@ -60,7 +57,7 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
   }
 
   function saveForTeam(userId: number, mode: RenderBackgroundSetting): RenderBackgroundSetting | null {
-    const team = activeTeamOf(userId);
+    const team = getActiveRenderTeamForUser(userId);
     if (!team) return null;
     look.saveRenderBackgroundForTeam(team.id, mode);
     if (team.broadcast_token) {
@@ -71,17 +68,17 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
 
   app.get('/api/render-settings/render-background/:token', (request, response) => {
     try {
-      const found = backgroundOfToken(request.params.token);
+      const found = resolveRenderBackgroundFromToken(request.params.token);
       if (found) response.json({ status: 'ok', ...found });
-      else refuse(response, 404, 'Invalid token');
+      else answerError(response, 404, 'Invalid token');
     } catch (error) {
       console.error(`[Settings] Error loading render_background: ${messageOf(error)}`);
-      refuse(response, 500, 'Failed to load render background setting');
+      answerError(response, 500, 'Failed to load render background setting');
     }
   });
 
   /** A team's outputs have the team's setting, never that of its owner. */
-  function backgroundOfToken(token: string) {
+  function resolveRenderBackgroundFromToken(token: string) {
     const team = container.resolve('teamRepository').findByBroadcastToken(token);
     if (team) return { mode: look.loadRenderBackgroundForTeam(team.id), scope: 'team' };
     const user = container.resolve('userRepository').findByRenderToken(token);

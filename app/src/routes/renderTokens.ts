@@ -1,7 +1,7 @@
 import type { ServerContext } from './index.ts';
 
 /** The account behind a render page: the token's own, or the owner of the team whose broadcast token it is. */
-export function accountOfToken({ container }: ServerContext, token: string): number | null {
+export function resolveFontUserIdFromToken({ container }: ServerContext, token: string): number | null {
   const account = container.resolve('userRepository').findByRenderToken(token);
   if (account) return account.id;
   const teams = container.resolve('teamRepository');

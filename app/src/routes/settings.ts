@@ -1,14 +1,13 @@
-import type { Response } from 'express';
+import { answerError } from '../controllers/answers.ts';
 import { SettingsRepository } from '../repositories/settings/SettingsRepository.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { messageOf } from '../utils/errors.ts';
+import { parseJson } from '../utils/looseValues.ts';
 import type { ServerContext } from './index.ts';
 import { registerRenderBackground } from './renderBackground.ts';
-import { accountOfToken } from './renderTokens.ts';
+import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
 const KEY = /^[\w-]{1,64}$/;
-const refuse = (response: Response, status: number, error: string) =>
-  response.status(status).json({ status: 'error', error });
 
 /** How graphics look: what the controller edits, and what render pages read with their token. */
 export function registerLookSettings(server: ServerContext): void {
@@ -39,7 +38,7 @@ function registerColours({ app, auth, hub }: ServerContext, look: LookSettings):
   app.post('/api/color-profiles', signedIn, (request, response) => {
     const { name, colors } = request.body ?? {};
     if (!name) {
-      refuse(response, 400, 'Name required');
+      answerError(response, 400, 'Name required');
       return;
     }
     look.saveColourProfile(auth.getUserId(request), { name, colors });
@@ -56,7 +55,7 @@ function registerColours({ app, auth, hub }: ServerContext, look: LookSettings):
   app.post('/api/settings/brand-colours', signedIn, (request, response) => {
     const { colours } = request.body ?? {};
     if (!Array.isArray(colours)) {
-      refuse(response, 400, 'Colours must be an array');
+      answerError(response, 400, 'Colours must be an array');
       return;
     }
     look.saveBrandColours(auth.getUserId(request), colours);
@@ -71,14 +70,14 @@ function registerSubtitleOffset({ app, auth }: ServerContext, look: LookSettings
   app.post('/api/settings/subtitle-offset', auth.requireAuth(), (request, response) => {
     const { offset } = request.body ?? {};
     if (typeof offset !== 'number' || offset < 70 || offset > 300) {
-      refuse(response, 400, 'Offset must be a number between 70 and 300');
+      answerError(response, 400, 'Offset must be a number between 70 and 300');
       return;
     }
     try {
       look.saveSubtitleOffset(auth.getUserId(request), offset);
       response.json({ status: 'ok', offset });
     } catch {
-      refuse(response, 500, 'Failed to save subtitle offset');
+      answerError(response, 500, 'Failed to save subtitle offset');
     }
   });
 }
@@ -99,12 +98,12 @@ function registerFont(server: ServerContext, look: LookSettings): void {
 
   app.get('/api/render-settings/font/:token', (request, response) => {
     try {
-      const userId = accountOfToken(server, request.params.token);
-      if (userId === null) refuse(response, 404, 'Invalid token');
+      const userId = resolveFontUserIdFromToken(server, request.params.token);
+      if (userId === null) answerError(response, 404, 'Invalid token');
       else response.json({ status: 'ok', font: look.loadGlobalFontForUser(userId) });
     } catch (error) {
       console.error(`[Settings] Error loading render global_font: ${messageOf(error)}`);
-      refuse(response, 500, 'Failed to load font setting');
+      answerError(response, 500, 'Failed to load font setting');
     }
   });
 }
@@ -120,11 +119,13 @@ export function registerNamedSettings({ app, auth, container }: ServerContext): 
       return;
     }
     if (!KEY.test(key)) {
-      refuse(response, 400, 'Invalid setting key');
+      answerError(response, 400, 'Invalid setting key');
       return;
     }
     try {
-      response.json({ status: 'ok', value: settingOf(settings.get('user', auth.getUserId(request), key)) });
+      const stored = settings.get('user', auth.getUserId(request), key);
+      // Older values are plain text rather than JSON.
+      response.json({ status: 'ok', value: parseJson(stored, stored) });
     } catch (error) {
       console.error(`[Settings] Error getting setting: ${messageOf(error)}`);
       response.json({ status: 'ok', value: null });
@@ -138,7 +139,7 @@ export function registerNamedSettings({ app, auth, container }: ServerContext): 
       return;
     }
     if (!KEY.test(key)) {
-      refuse(response, 400, 'Invalid setting key');
+      answerError(response, 400, 'Invalid setting key');
       return;
     }
     try {
@@ -146,17 +147,7 @@ export function registerNamedSettings({ app, auth, container }: ServerContext): 
       response.json({ status: 'ok' });
     } catch (error) {
       console.error(`[Settings] Error saving setting: ${messageOf(error)}`);
-      refuse(response, 500, 'Failed to save setting');
+      answerError(response, 500, 'Failed to save setting');
     }
   });
-}
-
-/** Older values are plain text rather than JSON. */
-function settingOf(stored: string | null): unknown {
-  if (stored === null) return null;
-  try {
-    return JSON.parse(stored);
-  } catch {
-    return stored;
-  }
 }

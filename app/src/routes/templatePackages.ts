@@ -37,8 +37,8 @@ function registerInstallation(server: ServerContext): void {
 
   const install = refusing('error', async (request, response) => {
     const { file } = request;
-    if (!file) throw refusal(NO_PACKAGE, 400);
-    if (!/\.zip$/i.test(file.originalname)) throw refusal(NO_ZIP, 400);
+    if (!file) throw refusal(NO_PACKAGE);
+    if (!/\.zip$/i.test(file.originalname)) throw refusal(NO_ZIP);
     const { userId, scopeId } = await scopeOfRequest(server, request);
     const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer);
     await container.resolve('templateService').reloadCache();
@@ -49,7 +49,7 @@ function registerInstallation(server: ServerContext): void {
 
   const remove = refusing('error', async (request, response) => {
     const name = request.body?.name;
-    if (!name) throw refusal('Template name required', 400);
+    if (!name) throw refusal('Template name required');
     const { userId, scopeId } = await scopeOfRequest(server, request);
     await uploads.deleteTemplate(scopeId!, name);
     await container.resolve('templateService').reloadCache();
@@ -69,7 +69,7 @@ function registerMetadata(server: ServerContext): void {
 
   const read = refusing('error', async (request, response) => {
     const { name } = request.query;
-    if (!name) throw refusal('name query param required', 400);
+    if (!name) throw refusal('name query param required');
     const { folder } = await templateOf(server, request, name);
     response.json({ status: 'ok', ...(await readMetadata(folder)) });
   });
@@ -77,7 +77,7 @@ function registerMetadata(server: ServerContext): void {
 
   const update = refusing('error', async (request, response) => {
     const { templateName, ...changes } = request.body ?? {};
-    if (!templateName) throw refusal('templateName required', 400);
+    if (!templateName) throw refusal('templateName required');
     const { name, folder } = await templateOf(server, request, templateName);
     await updateMetadata(folder, changes);
     await container.resolve('templateService').reloadCache();
@@ -95,7 +95,7 @@ function registerSharing(server: ServerContext): void {
 
   const exportPackage = refusing('error', async (request, response) => {
     const { name } = request.query;
-    if (!templateNameOf(name)) throw refusal('Template name required', 400);
+    if (!templateNameOf(name)) throw refusal('Template name required');
     const template = await templateOf(server, request, name);
     const limit = { maxBytes: TEMPLATE_SHARE_MAX_BYTES, failure: refusal(TOO_LARGE, 413) };
     const files = await filesBelow(template.folder, () => false);
@@ -109,10 +109,10 @@ function registerSharing(server: ServerContext): void {
     const { packageBase64, receiverId, teamId, name } = request.body ?? {};
     const data = Buffer.from(String(packageBase64 ?? ''), 'base64');
     if (data.length === 0 || data.length > TEMPLATE_SHARE_MAX_BYTES) {
-      throw refusal('Template package is empty or too large', 400);
+      throw refusal('Template package is empty or too large');
     }
     const recipients = { receiverId: Number(receiverId) || null, teamId: Number(teamId) || null };
-    if (!recipients.receiverId && !recipients.teamId) throw refusal('A chat recipient is required', 400);
+    if (!recipients.receiverId && !recipients.teamId) throw refusal('A chat recipient is required');
     const ownerId = auth.getUserId(request);
     if (recipients.teamId && !isMember(recipients.teamId, ownerId)) {
       throw new Error('Access denied: You are not a member of this team');

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { config } from '../config/index.ts';
+import { answerError } from '../controllers/answers.ts';
 import { messageOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { zipFiles } from '../utils/zip.ts';
@@ -29,21 +30,21 @@ export function registerTemplateList(server: ServerContext): void {
     try {
       const zip = await sampleZip();
       if (!zip) {
-        response.status(404).json({ status: 'error', error: 'Sample template not found' });
+        answerError(response, 404, 'Sample template not found');
         return;
       }
       response.set('Content-Disposition', `attachment; filename="${SAMPLE}-sample-template.zip"`);
       response.type('application/zip').send(zip);
     } catch (error) {
       console.error('[Server] Error creating sample template ZIP:', error);
-      response.status(500).json({ status: 'error', error: messageOf(error) });
+      answerError(response, 500, messageOf(error));
     }
   });
 
   app.post('/api/templates/order', auth.requireAuth(), (request, response) => {
     const { order } = request.body ?? {};
     if (!Array.isArray(order)) {
-      response.status(400).json({ status: 'error', error: 'Order array is required' });
+      answerError(response, 400, 'Order array is required');
       return;
     }
     templates.saveTemplateOrder(order, auth.getUserId(request));

@@ -3,7 +3,7 @@ import type { ApiSource } from '../../repositories/dataSources/ApiSourceReposito
 import type { ApiSourceService } from '../../services/dataSources/ApiSourceService.ts';
 import { type FetchLimits, fetchSource, type SourceAnswer } from '../../services/dataSources/fetchSource.ts';
 import { parseSourceToPairs } from '../../services/dataSources/sourcePairs.ts';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { messageOf, refusal, ServiceError } from '../../utils/errors.ts';
 import { isFalseLike, isRecord, leadingIntegerOrHex } from '../../utils/looseValues.ts';
 
 const TEST_LIMITS: FetchLimits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/ApiSourceTest' };
@@ -58,7 +58,7 @@ export class ApiSourceController {
 
   private ownSource(request: Request): ApiSource {
     const source = this.apiSourceService.getApiSource(leadingIntegerOrHex(request.params.id));
-    if (source?.user_id !== request.user!.id) throw new ServiceError('Source not found', { statusCode: 404 });
+    if (source?.user_id !== request.user!.id) throw refusal('Source not found', 404);
     return source;
   }
 
@@ -77,7 +77,7 @@ export class ApiSourceController {
   }
 }
 
-const incomplete = () => new ServiceError('Name and URL required', { statusCode: 400 });
+const incomplete = () => refusal('Name and URL required');
 
 function sourceOf(request: Request): { name: unknown; url: unknown; key: unknown } {
   const { name, url, auth } = isRecord(request.body) ? request.body : {};

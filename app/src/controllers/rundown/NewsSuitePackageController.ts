@@ -5,7 +5,7 @@ import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackage
 import { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { isNothing, numericReading } from '../../utils/looseValues.ts';
-import { type Body, bodyOf } from '../answers.ts';
+import { answerError, type Body, bodyOf } from '../answers.ts';
 
 type Publish = (colours: NewsSuitePalette, userId: number, playlistId?: number | null) => void;
 
@@ -43,7 +43,7 @@ export class NewsSuitePackageController {
       response.json({ status: 'ok', colours: this.load(userId, this.playlistId(request)) });
     } catch (error) {
       console.error('[NewsSuitePackage] Loading colours failed:', error);
-      response.status(500).json({ status: 'error', error: 'Unable to load News Suite package colours.' });
+      answerError(response, 500, 'Unable to load News Suite package colours.');
     }
   }
 
@@ -55,7 +55,7 @@ export class NewsSuitePackageController {
       colours = validate(sent);
       playlistId = this.playlistId(request);
     } catch (error) {
-      response.status(400).json({ status: 'error', error: messageOf(error) });
+      answerError(response, 400, messageOf(error));
       return;
     }
     try {
@@ -66,7 +66,7 @@ export class NewsSuitePackageController {
       response.json({ status: 'ok', colours });
     } catch (error) {
       console.error('[NewsSuitePackage] Saving colours failed:', error);
-      response.status(500).json({ status: 'error', error: 'Unable to save News Suite package colours.' });
+      answerError(response, 500, 'Unable to save News Suite package colours.');
     }
   };
 

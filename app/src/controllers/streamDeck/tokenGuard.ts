@@ -1,6 +1,7 @@
 import type { RequestHandler } from 'express';
 import type { UserRecord, UserRepository } from '../../repositories/UserRepository.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { answerError } from '../answers.ts';
 
 declare global {
   namespace Express {
@@ -16,17 +17,17 @@ export function validateStreamDeckToken(users: UserRepository): RequestHandler {
   return (request, response, next) => {
     const token = request.query.token || request.body?.token;
     if (!token) {
-      response.status(401).json({ status: 'error', error: 'Token required' });
+      answerError(response, 401, 'Token required');
       return;
     }
     try {
       const user = users.findByRenderToken(String(token));
       if (user) request.streamDeckUser = user;
     } catch (error) {
-      response.status(500).json({ status: 'error', error: messageOf(error) });
+      answerError(response, 500, messageOf(error));
       return;
     }
     if (request.streamDeckUser) next();
-    else response.status(401).json({ status: 'error', error: 'Invalid token' });
+    else answerError(response, 401, 'Invalid token');
   };
 }

@@ -137,7 +137,7 @@ export class PlaylistRepository {
   }
 
   /** Numbers the rows 0, 1, 2, … in rundown order and writes only those that change. */
-  renumber(playlistId: number): void {
+  normalizePlaylistPositions(playlistId: number): void {
     this.prepared(
       `UPDATE playlist_items SET position = numbered.place
        FROM (SELECT id AS row_key, ROW_NUMBER() OVER (ORDER BY ${RUNDOWN_ORDER}) - 1 AS place

@@ -1,7 +1,7 @@
 import type { Connection } from '../../database/DatabaseService.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { CredentialVault } from '../../utils/credentialVault.ts';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
 
 export type ListedSource = Omit<ApiSource, 'team_id' | 'user_id' | 'auth' | 'config'> & { config: unknown };
@@ -27,9 +27,9 @@ export class ApiSourceService {
 
   addApiSource(userId: number, name: unknown, url: unknown, key?: unknown): ApiSource {
     const given = { name: asText(name).trim(), url: asText(url).trim() };
-    if (!given.name || !given.url) throw new ServiceError('Name and URL required', { statusCode: 400 });
+    if (!given.name || !given.url) throw refusal('Name and URL required');
     if (this.sources.hasName(userId, given.name)) {
-      throw new ServiceError('API source already exists', { statusCode: 409 });
+      throw refusal('API source already exists', 409);
     }
     return this.getApiSource(this.sources.create({ ...given, user_id: userId, auth: this.sealed(key) }))!;
   }

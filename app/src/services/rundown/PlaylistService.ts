@@ -71,7 +71,7 @@ export class PlaylistService {
       if (!isFalseLike(request.bucketId)) {
         coupleRows(this.rows, rundown, [added], String(request.bucketId), numericReading(request.bucketStartFloor));
       }
-      this.rows.renumber(rundown);
+      this.rows.normalizePlaylistPositions(rundown);
       return added;
     });
     const { data, ...columns } = storedItem(this.find(rundown, itemId));
@@ -107,7 +107,7 @@ export class PlaylistService {
         const itemId = this.insert(rundown, row);
         this.rows.assign(this.find(rundown, itemId).id, 'bucket_id', bucketId);
       }
-      this.rows.renumber(rundown);
+      this.rows.normalizePlaylistPositions(rundown);
     });
     return { playlist, bucketId };
   }
@@ -192,7 +192,7 @@ export class PlaylistService {
   reorderPlaylist(userId: number, order: ItemId[], playlistId?: RundownId): PlaylistItem[] {
     return this.change(userId, playlistId, (rundown) => {
       for (const [position, itemId] of order.entries()) this.rows.setPosition(rundown, itemId, position);
-      this.rows.renumber(rundown);
+      this.rows.normalizePlaylistPositions(rundown);
     });
   }
 
@@ -212,7 +212,7 @@ export class PlaylistService {
         this.placeBeside(rundown, insertAfterId, 'after') ??
         this.rows.endPosition(rundown);
       this.rows.insert({ ...copyOf(source, sourceSnapshot), playlist_id: rundown, item_id: itemId, position });
-      this.rows.renumber(rundown);
+      this.rows.normalizePlaylistPositions(rundown);
     });
     return { itemId, item: storedItem(this.rows.rowOfUser(userId, itemId)!), playlist };
   }
@@ -267,7 +267,7 @@ export class PlaylistService {
     const anchor = isFalseLike(anchorId) ? undefined : this.rows.row(rundown, anchorId);
     if (!anchor) return null;
     if (anchor.position === null) {
-      this.rows.renumber(rundown);
+      this.rows.normalizePlaylistPositions(rundown);
       return this.placeBeside(rundown, anchorId, side);
     }
     const place = side === 'before' ? anchor.position : anchor.position + 1;

@@ -10,8 +10,6 @@ import {
   type Member,
 } from './timelineLayout.ts';
 
-export const GROUP_NOT_FOUND = 'Bucket not found or empty';
-
 /** Puts rows into a group, behind what stands on its timeline already. */
 export function coupleRows(
   rows: PlaylistRepository,
@@ -88,7 +86,7 @@ export function changeGroupData(
   change: (data: RowData) => RowData,
 ): void {
   const members = rows.groupRows(rundown, bucketId);
-  if (members.length === 0) throw new Error(GROUP_NOT_FOUND);
+  if (members.length === 0) throw new Error('Bucket not found or empty');
   for (const member of members) {
     rows.update(member.id, { data: JSON.stringify(change(recordFromJson(member.data))) });
   }
@@ -96,7 +94,7 @@ export function changeGroupData(
 
 /** Takes rows out of a group: they stand right below what remains of it. */
 export function releaseRows(rows: PlaylistRepository, rundown: number, bucketId: string, itemIds?: unknown[]): void {
-  rows.renumber(rundown);
+  rows.normalizePlaylistPositions(rundown);
   const all = rows.rows(rundown);
   const members = all.filter((row) => row.bucket_id === bucketId);
   const asked = new Set(itemIds?.map(numericReading) ?? members.map((row) => row.item_id));

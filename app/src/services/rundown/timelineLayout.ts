@@ -15,7 +15,7 @@ export interface Member {
 export const DEFAULT_GROUP_SECONDS = 10;
 const DEFAULT_SECONDS = 5;
 const IN_AND_OUT_SECONDS = 4;
-const CLIP_OVERLAP_SECONDS = 0.75;
+const VIDEO_BUCKET_CLIP_OVERLAP_SECONDS = 0.75;
 const SHORTEST_SECONDS = 0.05;
 
 const atLeastZero = (value: number) => Math.max(0, value);
@@ -53,7 +53,7 @@ export function layOutGraphics(members: Member[], joining: Member[]): void {
 export function layOutClips(members: Member[], minimumStart: number): void {
   const videoOnly = !members.some(isAudioMediaRow);
   const overlap = (seconds: number) =>
-    videoOnly ? Math.min(CLIP_OVERLAP_SECONDS, atLeastZero(seconds - SHORTEST_SECONDS)) : 0;
+    videoOnly ? Math.min(VIDEO_BUCKET_CLIP_OVERLAP_SECONDS, atLeastZero(seconds - SHORTEST_SECONDS)) : 0;
 
   let free = 0;
   for (const member of members) {

@@ -5,7 +5,7 @@ import {
   type CalendarOwner,
   SchedulerRepository,
 } from '../../repositories/scheduler/SchedulerRepository.ts';
-import { ServiceError } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { leadingInteger, limited, parseJson } from '../../utils/looseValues.ts';
 import {
   addDaysToDateKey,
@@ -54,7 +54,7 @@ export class SchedulerService {
     const block = blockColumns(request, dateKey, slot);
     const asked = leadingInteger(request.id);
     if (asked > 0 && !this.calendars.updateBlock(owner, asked, block, editor)) {
-      throw new ServiceError('Scheduled block not found', { statusCode: 404 });
+      throw refusal('Scheduled block not found', 404);
     }
     const id = asked > 0 ? asked : this.calendars.addBlock(owner, block, editor);
     return { id, dateKey, slot, endDateKey: block.end_date_key };
@@ -95,12 +95,12 @@ export class SchedulerService {
 function placeOf(request: Request): { dateKey: string; slot: number } {
   const dateKey = normalizeDateKey(request.dateKey);
   const slot = parseHourValue(request.slot);
-  if (dateKey === null || slot === null) throw new ServiceError('Invalid dateKey or slot', { statusCode: 400 });
+  if (dateKey === null || slot === null) throw refusal('Invalid dateKey or slot');
   return { dateKey, slot };
 }
 
 function rowsOf({ playlist }: Request): string {
-  if (!Array.isArray(playlist)) throw new ServiceError('playlist must be an array', { statusCode: 400 });
+  if (!Array.isArray(playlist)) throw refusal('playlist must be an array');
   return JSON.stringify(playlist);
 }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, parseJson } from '../../utils/looseValues.ts';
 
 /** What stands behind the graphics on the render outputs. */
 export interface RenderBackgroundSetting {
@@ -12,7 +12,7 @@ const textOf = (value: unknown, length: number) => (typeof value === 'string' ? 
 
 /** Reads a setting from whatever was stored or sent; older ones are the mode alone. */
 export function normalizeRenderBackgroundSetting(value: unknown): RenderBackgroundSetting {
-  const setting = typeof value === 'string' ? parsed(value) : value;
+  const setting = parseJson(value, value);
   const { mode, deviceId, deviceLabel, renderTarget } = isRecord(setting) ? setting : { mode: setting };
   const device = textOf(deviceId, 500);
   const target = String(renderTarget);
@@ -22,12 +22,4 @@ export function normalizeRenderBackgroundSetting(value: unknown): RenderBackgrou
     deviceLabel: textOf(deviceLabel, 200),
     renderTarget: target === '1' || target === '2' ? target : 'both',
   };
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }

@@ -7,7 +7,7 @@ import {
   type BucketRow,
   type BucketTemplate,
 } from '../../repositories/BucketRepository.ts';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 
 const GLOBAL_BUCKETS_FILE = new URL('../../../config/globalTemplates.json', import.meta.url);
 
@@ -167,11 +167,11 @@ export class BucketService {
 
   private requireFreeName(userId: number, name: string, except?: number): void {
     const taken = this.buckets.ofUser(userId).some((bucket) => bucket.name === name && bucket.id !== except);
-    if (taken) throw new ServiceError('Bucket with this name already exists', { statusCode: 409 });
+    if (taken) throw refusal('Bucket with this name already exists', 409);
   }
 
   private asPersonal(row: BucketRow): PersonalBucket {
-    return { ...row, templates: this.buckets.templatesIn(row.id), isGlobal: false };
+    return { ...row, templates: this.getBucketTemplates(row.id), isGlobal: false };
   }
 }
 

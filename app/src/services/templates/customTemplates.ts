@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, realpathSync, renameSync, statSync } from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 
 export interface CustomTemplate {
@@ -20,10 +20,9 @@ export function templateNameOf(name: unknown): string {
 export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTemplate {
   const safeName = templateNameOf(name);
   const folder = join(scopeFolder, safeName);
-  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory())
-    throw new ServiceError('Template not found', { statusCode: 404 });
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw refusal('Template not found', 404);
   if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {
-    throw new ServiceError('Invalid template path', { statusCode: 400 });
+    throw refusal('Invalid template path');
   }
   return { name: safeName, folder };
 }

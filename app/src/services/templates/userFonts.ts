@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { ServiceError } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
@@ -16,7 +16,7 @@ const isFont = (filename: string) => FONT_EXTENSIONS.includes(extname(filename).
 
 export async function saveFont(folder: string, filename: string, data: Buffer): Promise<FontEntry> {
   if (!isFont(filename)) {
-    throw new ServiceError('Invalid font format. Allowed: TTF, OTF, WOFF, WOFF2', { statusCode: 400 });
+    throw refusal('Invalid font format. Allowed: TTF, OTF, WOFF, WOFF2');
   }
   const extension = extname(filename);
   const stored = `${plainFileName(basename(filename, extension), 'A-Za-z0-9._-')}${extension}`;
@@ -32,7 +32,7 @@ export async function listFonts(folder: string): Promise<FontEntry[]> {
 
 export async function deleteFont(folder: string, name: string): Promise<void> {
   const font = (await listFonts(folder)).find((entry) => entry.name === name);
-  if (!font) throw new ServiceError('Font not found', { statusCode: 404 });
+  if (!font) throw refusal('Font not found', 404);
   await rm(join(folder, font.filename));
 }
 
