@@ -1,12 +1,12 @@
-// Takes a picture of every shipped graphic for the template browser: node scripts/takeThumbnails.mjs
+// Takes a picture of every shipped graphic for the template browser: node --import tsx scripts/takeThumbnails.mjs
 import { createReadStream, existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { tmpdir } from 'node:os';
 import { dirname, extname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { chromium } from 'playwright-core';
 import sharp from 'sharp';
+import { launchBrowser } from '../tests/support/launchBrowser.ts';
 import { buildGraphics } from './buildGraphics.mjs';
 
 const sources = resolve(dirname(fileURLToPath(import.meta.url)), '../app/Templates');
@@ -30,7 +30,7 @@ const server = createServer(({ url }, answer) => {
   answer.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
   createReadStream(file).pipe(answer);
 }).listen(0, '127.0.0.1');
-const browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+const browser = await launchBrowser();
 try {
   await buildGraphics(built);
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });

@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import { connectPage, registerAccount } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -20,7 +21,7 @@ before(async () => {
   writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
   renderToken = render_token;
   output = await connectPage(server.url, { renderToken: render_token });
-  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+  browser = await launchBrowser();
 });
 after(async () => {
   await browser?.close();

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -16,7 +17,7 @@ before(async () => {
   mkdirSync(join(server.folder, '.torva'), { recursive: true });
   const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
   writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
-  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+  browser = await launchBrowser();
 });
 after(async () => {
   await browser?.close();

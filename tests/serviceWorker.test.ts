@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
+import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -9,7 +10,7 @@ let page: Page;
 
 before(async () => {
   server = await startTestServer({ desktop: true });
-  browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+  browser = await launchBrowser();
   page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   await page.evaluate(WORKER_IN_CHARGE);

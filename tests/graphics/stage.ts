@@ -2,8 +2,9 @@ import { createReadStream, existsSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
-import { type Browser, chromium, type Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import type { GraphicData, GraphicPage } from '../../app/shared/graphicPage.ts';
+import { launchBrowser } from '../support/launchBrowser.ts';
 
 const root = join(import.meta.dirname, '../..');
 const TYPES: Record<string, string> = {
@@ -32,7 +33,7 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const browser = await chromium.launch({ executablePath: process.env.BROWSER_PATH ?? '/usr/bin/chromium' });
+  const browser = await launchBrowser();
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, baseURL: origin });
 
   await context.addInitScript(countTimers);
