@@ -95,8 +95,10 @@ test('prompters of any size read the same line, whoever steers', async () => {
   }
   const desk = await open('/controller', 1366, 768);
   const [first, second] = [await open('/prompter'), await open('/prompter', 1024, 768)];
-  const pages = [first, second, desk];
-  await second.getByText('Weather. Wind').waitFor();
+  const team = await open(`/prompter/${await teamToken()}`, 1920, 1080);
+  const pages = [first, second, desk, team];
+  await desk.getByRole('switch').click();
+  for (const page of [second, team]) await page.getByText('Weather. Wind').waitFor();
   await desk.getByRole('tab', { name: 'Prompter' }).click();
 
   await desk.getByRole('button', { name: 'Run', exact: true }).click();
@@ -120,4 +122,25 @@ test('prompters of any size read the same line, whoever steers', async () => {
   await late.getByText('Weather. Wind').waitFor();
   assert.equal(Math.round(await meet([first, late])), Math.round(weather) + 300);
   await Promise.all([...pages, late].map((page) => page.close()));
+});
+
+test('a display counts on while the server is away, says so, and a new server learns it all again', async () => {
+  const desk = await open('/controller', 1366, 768);
+  const display = await open('/stage-timer');
+  await desk.getByRole('tab', { name: 'Timer' }).click();
+  await desk.getByRole('tabpanel').getByLabel('Length').filter({ visible: true }).fill('20:00');
+  await desk.keyboard.press('Enter');
+  await desk.getByRole('button', { name: 'Start' }).click();
+  await display.getByText('19:58').waitFor();
+
+  await server.kill();
+  await display.getByText(/^No contact with the controller since/).waitFor();
+  await display.getByText('19:52').waitFor();
+  server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+  await display.getByText(/^No contact/).waitFor({ state: 'detached' });
+  const late = await open('/stage-timer');
+  await late.getByText(/^Ends/).waitFor();
+  const counts = await Promise.all([display, late].map(secondsOn));
+  assert.ok(Math.abs(counts[0]! - counts[1]!) <= 1 && counts[0]! > 1170, `They show ${counts}`);
+  await Promise.all([desk, display, late].map((page) => page.close()));
 });

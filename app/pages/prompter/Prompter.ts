@@ -68,7 +68,7 @@ export class Prompter {
   show(passages: Passage[]): void {
     if (JSON.stringify(passages) === JSON.stringify(this.passages)) return;
     this.passages = passages;
-    this.layOut(() => this.script.replaceChildren(...passages.map(sectionOf)));
+    this.layOut(() => this.write(passages));
     // A page that comes later can't know how much of the old text had passed.
     if (this.steering.running && this.steering.ownerId === this.ownerId) this.steer({});
   }
@@ -138,6 +138,17 @@ export class Prompter {
       this.measure();
       this.travelOn(false);
     }
+  }
+
+  /** Touches only what is new: the text may be running, and long. */
+  private write(passages: Passage[]): void {
+    const written = new Map([...this.script.children].map((section) => [section.getAttribute('data-text'), section]));
+    const sections = passages.map((passage) => written.get(JSON.stringify(passage)) ?? sectionOf(passage));
+    for (const section of written.values()) if (!sections.includes(section)) section.remove();
+    sections.forEach((section, at) => {
+      const here = this.script.children[at];
+      if (here !== section) this.script.insertBefore(section, here ?? null);
+    });
   }
 
   // ---- the layout, which only changes when the text, its size or the window does
@@ -238,9 +249,11 @@ export class Prompter {
   }
 }
 
-function sectionOf({ rowId, title, text }: Passage): HTMLElement {
+function sectionOf(passage: Passage): Element {
+  const { rowId, title, text } = passage;
   const section = document.createElement('section');
   section.dataset.row = rowId;
+  section.dataset.text = JSON.stringify(passage);
   const heading = document.createElement('h2');
   heading.textContent = title;
   const words = document.createElement('p');

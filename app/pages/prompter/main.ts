@@ -42,7 +42,7 @@ const keys: Record<string, () => void> = {
   '-': () => prompter.change('fontSize', -4),
   '+': () => prompter.change('fontSize', 4),
   '=': () => prompter.change('fontSize', 4),
-  m: () => mirror(!isMirrored()),
+  m: mirror,
 };
 
 addEventListener('keydown', (event) => {
@@ -56,15 +56,16 @@ addEventListener('wheel', ({ deltaY, deltaMode }) => prompter.moveBy(deltaMode ?
 });
 
 /** Only this display stands behind a glass; its address keeps that. */
-const isMirrored = () => new URLSearchParams(location.search).has('mirror');
-function mirror(on: boolean): void {
+function mirror(): void {
   const address = new URL(location.href);
-  if (on) address.searchParams.set('mirror', '');
-  else address.searchParams.delete('mirror');
+  if (isMirrored()) address.searchParams.delete('mirror');
+  else address.searchParams.set('mirror', '1');
   history.replaceState(null, '', address);
-  element('text').classList.toggle('mirrored', on);
+  showMirrored();
 }
-mirror(isMirrored());
+const isMirrored = () => new URLSearchParams(location.search).has('mirror');
+const showMirrored = () => element('text').classList.toggle('mirrored', isMirrored());
+showMirrored();
 
 let helping: ReturnType<typeof setTimeout>;
 function help(shown: boolean): void {

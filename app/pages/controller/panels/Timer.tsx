@@ -81,7 +81,7 @@ function Count() {
     over: timer.running ? 'Over' : 'Over, paused',
   }[phase];
   return (
-    <div className={`count ${phase}`}>
+    <div className="count" data-phase={phase}>
       <b>{phase === 'over' ? `+${clock(Math.floor(-left))}` : clock(left)}</b>
       <span>{says}</span>
     </div>

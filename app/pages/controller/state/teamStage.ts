@@ -21,30 +21,36 @@ export function keepTeamStage(): void {
     const before = team;
     ({ team } = desk.get());
     if (team.on && !before.on) tellSoon();
-    if (!team.on && before.on) send({ teamBroadcastToken: before.token, active: false });
+    if (!team.on && before.on) inOrder(() => send({ teamBroadcastToken: before.token, active: false }));
   });
-}
-
-function tellTeam(): void {
-  const { team } = desk.get();
-  if (!team.on) return;
-  const { arrangement, steering } = stage.get();
-  const prompter = steering && { ...steering, age: clock.now() - steering.generatedAt };
-  const state = { ...stateNow(), arrangement, ...(prompter && { prompter }) };
-  if (desktop) send({ teamBroadcastToken: team.token, active: true, state });
-  else socket.emit('stage-timer:update', state);
 }
 
 /** One message at a time: an "off" must not be overtaken by the "on" before it. */
 let road: Promise<unknown> = Promise.resolve();
+const inOrder = (run: () => Promise<unknown>) => {
+  road = road.then(run);
+};
 
-function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): void {
-  if (!desktop) return;
-  const { sendTeamStageTimerUpdate } = desktop;
-  road = road.then(() =>
-    attempt("The team's stage timers did not get it", async () => {
-      const result = await sendTeamStageTimerUpdate(update);
-      if (!result.success) throw new Error(result.error);
-    }),
-  );
+let isWaiting = false;
+
+function tellTeam(): void {
+  // What waits already tells the newest state.
+  if (isWaiting) return;
+  isWaiting = true;
+  inOrder(async () => {
+    isWaiting = false;
+    const { team } = desk.get();
+    if (!team.on) return;
+    const { arrangement, steering } = stage.get();
+    const prompter = steering && { ...steering, age: clock.now() - steering.generatedAt };
+    const state = { ...stateNow(), arrangement, ...(prompter && { prompter }) };
+    if (desktop) await send({ teamBroadcastToken: team.token, active: true, state });
+    else socket.emit('stage-timer:update', state);
+  });
 }
+
+const send = (update: { teamBroadcastToken: string; active: boolean; state?: object }) =>
+  attempt("The team's stage timers did not get it", async () => {
+    const result = await desktop?.sendTeamStageTimerUpdate(update);
+    if (result?.success === false) throw new Error(result.error);
+  });
