@@ -16,6 +16,7 @@ import { closeInOrder, recordFailures } from './src/desktop/quit.ts';
 import { registerShellChannels } from './src/desktop/shellChannels.ts';
 import { registerSignIn } from './src/desktop/signIn.ts';
 import { registerTorvaLinks } from './src/desktop/torvaLinks.ts';
+import { registerUpdates } from './src/desktop/updates/registerUpdates.ts';
 import { Windows } from './src/desktop/Windows.ts';
 import { logWindowLifecycle } from './src/desktop/windowLog.ts';
 import { NdiBridge } from './src/ndi/NdiBridge.ts';
@@ -55,6 +56,7 @@ const ndi = new NdiBridge({
 });
 const rtmp = new RtmpBridge({ ...shell, rtmpSettingsPath: join(config.paths.data, 'rtmp-broadcast.json') }, ndi);
 registerShellChannels({ platform, guards, version, port, controllerWindow });
+registerUpdates({ ...shell, version });
 rtmp.registerChannels();
 ndi.registerChannels();
 
