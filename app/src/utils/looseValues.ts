@@ -59,9 +59,9 @@ export function parseJson(text: unknown, fallback: unknown): unknown {
   }
 }
 
-/** An object from JSON text; everything else gives an empty one. */
-export function recordFromJson(text: unknown): Record<string, unknown> {
-  const value = parseJson(text, {});
+/** An object, also one written as JSON text; everything else gives an empty one. */
+export function recordFromJson(given: unknown): Record<string, unknown> {
+  const value = parseJson(given, given);
   return isRecord(value) ? value : {};
 }
 

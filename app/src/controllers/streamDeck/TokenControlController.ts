@@ -4,7 +4,7 @@ import { PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { asText, leadingIntegerOrHex } from '../../utils/looseValues.ts';
+import { asText, leadingIntegerOrHex, recordFromJson } from '../../utils/looseValues.ts';
 import { answering } from '../answers.ts';
 
 /** Lets outside systems see an account's rundowns and tell its controller to load or play them. */
@@ -62,5 +62,5 @@ function numberOf(name: string, value: unknown): number {
 
 function valueEntry({ id, template, data }: PlaylistItem) {
   const label = asText(template).split('/').at(-1)!.replace('.html', '') || 'Unknown';
-  return { id, label, template, preview: typeof data === 'string' && data ? JSON.parse(data) : (data ?? {}) };
+  return { id, label, template, preview: recordFromJson(data) };
 }

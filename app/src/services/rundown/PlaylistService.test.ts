@@ -39,6 +39,7 @@ describe('rows', () => {
       ['70', '70', '70,70,bottom-left'],
       ['70,70,top-left"', '70,70,top-left"', '70,70,top-left'],
       [{ x: 10 }, '{"x":10}', '70,70,bottom-left'],
+      [{ x: 1, y: 2, origin: { toString: 1 } }, '{"x":1,"y":2,"origin":{"toString":1}}', '1,2,bottom-left'],
     ];
     for (const [placement, kept, expected] of cases) {
       const { item } = rundowns.addItem(user, { placement });

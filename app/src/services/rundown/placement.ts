@@ -1,4 +1,4 @@
-import { isFalseLike, isNothing, isRecord, numericReading } from '../../utils/looseValues.ts';
+import { asText, isNothing, isRecord, numericReading } from '../../utils/looseValues.ts';
 
 const DEFAULT = { left: 70, bottom: 70 };
 const DEFAULT_TEXT = '70,70,bottom-left';
@@ -26,7 +26,7 @@ export function placementToString(value: unknown): string {
   if (typeof placement === 'string') return fromText(placement);
   if (!isRecord(placement)) return DEFAULT_TEXT;
   const { x, y, left, bottom, origin } = placement;
-  if (x !== undefined && y !== undefined) return written(x, y, isFalseLike(origin) ? 'bottom-left' : String(origin));
+  if (x !== undefined && y !== undefined) return written(x, y, asText(origin || undefined) || 'bottom-left');
   if (left !== undefined && bottom !== undefined) return written(left, bottom, 'bottom-left');
   return DEFAULT_TEXT;
 }

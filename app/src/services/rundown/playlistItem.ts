@@ -35,7 +35,7 @@ export function storedItem(row: RundownRow): PlaylistItem {
 }
 
 export function isAudioMediaRow(row: { data: unknown }): boolean {
-  const data = typeof row.data === 'string' ? recordFromJson(row.data) : ((row.data ?? {}) as RowData);
+  const data = recordFromJson(row.data);
   const type = asText(data.tricasterMediaType).trim().toLowerCase();
   if (type) return type === 'audio';
   return AUDIO_FILE.test(asText(data.tricasterPath || data.path).trim());

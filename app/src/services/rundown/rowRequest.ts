@@ -1,5 +1,5 @@
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
-import { isFalseLike, isNothing, isRecord, recordFromJson, without } from '../../utils/looseValues.ts';
+import { isFalseLike, isNothing, recordFromJson, without } from '../../utils/looseValues.ts';
 import { placementToDbValue } from './placement.ts';
 
 /** What a request says about a row: some keys are columns, all others are the row's data. */
@@ -48,8 +48,7 @@ export function dataOfNewRow(request: RowRequest): RowRequest {
 
 /** The data of a whole row that was given out before, as imports and saved rundowns bring it. */
 export function dataOfGivenRow(row: RowRequest): RowRequest {
-  const kept = isRecord(row.data) ? row.data : recordFromJson(row.data);
-  return { ...kept, ...without(row, NOT_DATA_OF_COPY) };
+  return { ...recordFromJson(row.data), ...without(row, NOT_DATA_OF_COPY) };
 }
 
 export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRequest } {
