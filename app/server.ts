@@ -1,12 +1,12 @@
 import './src/config/environmentFile.ts';
+import { existsSync, realpathSync } from 'node:fs';
 import { createServer, type Server as HttpServer } from 'node:http';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
 import { config } from './src/config/index.ts';
 import { Container } from './src/container.ts';
-import { openDoors, portOf } from './src/listening.ts';
+import { loadTheRestAfterTheFirstAnswer, openDoors, portOf } from './src/listening.ts';
 import { useMiddlewareChain } from './src/middleware/chain.ts';
 import { type AppContainer, registerServices, type Services } from './src/register.ts';
 import { registerRoutes } from './src/routes/index.ts';
@@ -32,6 +32,7 @@ Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefine
 
 export const server = createServer(app);
 export const io = new SocketServer(server, config.socketio);
+loadTheRestAfterTheFirstAnswer(server);
 
 const hub = new SocketHandler(io, container);
 hub.setupHandlers();
@@ -97,7 +98,8 @@ process.on('SIGTERM', async () => {
   process.exit(0);
 });
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
+const entry = process.argv[1] ?? '';
+if (existsSync(entry) && realpathSync(entry) === import.meta.filename) {
   startServer().catch((error) => {
     console.error('[Server] Failed to start:', error);
     process.exit(1);

@@ -33,3 +33,12 @@ export async function openDoors(server: HttpServer, port: number, host: string):
   }
   server.once('close', () => loopbackDoor.close());
 }
+
+/** Only some requests need these. At the start they would delay the first answer, on air hold up the outputs. */
+const LATE_MODULES = ['undici', 'ajv/dist/2020.js'];
+
+export function loadTheRestAfterTheFirstAnswer(server: HttpServer): void {
+  server.once('request', (_request, response) => {
+    response.once('close', () => void Promise.allSettled(LATE_MODULES.map((name) => import(name))));
+  });
+}

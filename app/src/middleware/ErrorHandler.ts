@@ -4,7 +4,8 @@ import type { ErrorRequestHandler, RequestHandler } from 'express';
 export const ErrorHandler = {
   handle(): ErrorRequestHandler {
     return (error, _request, response, _next) => {
-      console.error('[Error]', error);
+      // Without its other members: a body that doesn't parse is one, with the password in it.
+      console.error('[Error]', error?.stack ?? error);
       if (response.headersSent) {
         response.destroy();
         return;

@@ -3,7 +3,7 @@ import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
-import { GUEST, teamRoom, userRoom } from '../socket/rooms.ts';
+import { GUEST, loggedRoom, teamRoom, userRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './index.ts';
@@ -47,15 +47,19 @@ export function registerGraphicsUpdate(server: ServerContext): void {
 export function registerClearAll(server: ServerContext): void {
   const { app, io, hub, container } = server;
   const clear = (room: string) => io.to(room).emit('clear:all', {});
+  const clearAlso = (kind: 'email' | 'team', room: string) => {
+    console.log(`[Server] Also emitting clear:all to ${kind} room: ${loggedRoom(room)}`);
+    clear(room);
+  };
   app.post('/api/clear-all', (request, response) => {
     const sender = senderOf(request, server);
     const userId = sender?.id ?? 0;
     console.log(`[Server] Clear all channels requested by user ${userId}`);
     hub.emitToUser('clear:all', {}, userId);
-    if (sender?.email) clear(userRoom(sender.email));
+    if (sender?.email) clearAlso('email', userRoom(sender.email));
     try {
       const token = sender && container.resolve('teamService').getActiveTeam(userId)?.broadcast_token;
-      if (token) clear(teamRoom(token));
+      if (token) clearAlso('team', teamRoom(token));
     } catch (error) {
       console.warn(`[Server] The team's outputs were not cleared: ${messageOf(error)}`);
     }

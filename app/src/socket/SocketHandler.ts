@@ -65,11 +65,14 @@ export class SocketHandler {
   /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */
   emitToUser(event: string, payload: unknown, userId: number | string): void {
     const room = userId === GUEST ? GUEST : userRoom(userId);
-    console.log(`[Socket] ${event} to ${room}`);
+    if (event === 'playlist:update') logRundownUpdate(room, payload);
+    else console.log(`[Socket] ${event} to ${room}`);
     this.io.to(room).emit(event, payload);
     const account = Number(userId);
     const email = account ? this.container.resolve('userRepository').findById(account)?.email : undefined;
-    if (email && userRoom(email) !== room) this.io.to(userRoom(email)).emit(event, payload);
+    if (!email || userRoom(email) === room) return;
+    console.log(`[Socket] ${event} also to ${userRoom(email)}`);
+    this.io.to(userRoom(email)).emit(event, payload);
   }
 
   setBroadcastTokenActive(broadcastToken: string, active: boolean): void {
@@ -122,6 +125,13 @@ export class SocketHandler {
       return undefined;
     }
   }
+}
+
+/** Many roads change a rundown, so the line tells which one did. */
+function logRundownUpdate(room: string, rows: unknown): void {
+  const count = Array.isArray(rows) ? rows.length : '?';
+  const callers = new Error().stack?.split(/\n\s*/).slice(3, 6) ?? [];
+  console.log(`[playlist:update] ${count} items to ${room}, ${callers.join(', ')}`);
 }
 
 /** Nobody catches what an event's handler throws: it would end the server, and the show with it. */

@@ -52,7 +52,7 @@ function ownerOfController(handshake: Handshake, container: AppContainer): Belon
 }
 
 function signedInUser(handshake: Handshake, container: AppContainer): UserRecord | null {
-  const token = handshake.auth.token ?? cookieNamed('token', handshake.headers.cookie);
+  const token = handshake.auth.token || cookieNamed('token', handshake.headers.cookie);
   const account = token ? container.resolve('authService').verifyToken(asText(token)) : null;
   if (account) return account;
   const { host, origin, 'sec-fetch-site': secFetchSite } = handshake.headers;

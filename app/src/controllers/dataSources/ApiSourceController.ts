@@ -1,7 +1,7 @@
 import type { Request, RequestHandler, Response } from 'express';
 import type { ApiSource } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { ApiSourceService } from '../../services/dataSources/ApiSourceService.ts';
-import { type FetchLimits, fetchSource, type SourceAnswer } from '../../services/dataSources/fetchSource.ts';
+import type { FetchLimits, SourceAnswer } from '../../services/dataSources/fetchSource.ts';
 import { parseSourceToPairs } from '../../services/dataSources/sourcePairs.ts';
 import { messageOf, refusal, ServiceError } from '../../utils/errors.ts';
 import { isFalseLike, isRecord, leadingIntegerOrHex } from '../../utils/looseValues.ts';
@@ -63,6 +63,7 @@ export class ApiSourceController {
   }
 
   private async fetch(source: ApiSource, limits: FetchLimits): Promise<SourceAnswer> {
+    const { fetchSource } = await import('../../services/dataSources/fetchSource.ts');
     const answer = await fetchSource({ url: source.url, key: this.apiSourceService.keyOf(source) }, limits);
     if (answer.ok) this.markFetched(source.id);
     return answer;

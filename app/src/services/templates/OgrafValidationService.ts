@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
-import { Ajv2020, type ErrorObject, type ValidateFunction } from 'ajv/dist/2020.js';
+import type { ErrorObject, ValidateFunction } from 'ajv/dist/2020.js';
 import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -118,6 +118,7 @@ export class OgrafValidationService {
   }
 
   private async compileOfficialValidator(): Promise<ValidateFunction> {
+    const { Ajv2020 } = await import('ajv/dist/2020.js');
     const ajv = new Ajv2020({
       allErrors: true,
       strict: false,
