@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
+import { symlinkSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { after, before, test } from 'node:test';
 import { connectPage, postJson, registerAccount } from './support/accounts.ts';
@@ -19,7 +20,7 @@ test('what can not be answered gets its fixed answer, and the server goes on', a
     ['wrong method', send('/api/version', { method: 'POST' }), 404, /^\{"error":"Not found"\}$/],
     [
       'malformed body',
-      send('/api/update', { method: 'POST', headers: json, body: '{"a":' }),
+      send('/api/update', { method: 'POST', headers: json, body: '{"password":"secret",' }),
       400,
       /^\{"error":".+"\}$/,
     ],
@@ -40,6 +41,7 @@ test('what can not be answered gets its fixed answer, and the server goes on', a
     assert.match(await (await answer).text(), body, what);
   }
   assert.equal((await send('/api/version')).status, 200);
+  assert.ok(!server.output().includes('secret'), 'no log holds a body');
 });
 
 test('only pages and assets leave the application folder', async () => {
@@ -105,6 +107,13 @@ test('a termination signal ends it although pages are connected', async () => {
   await other.stop();
   await left;
   assert.equal(other.process.exitCode, 0);
+});
+
+test('it starts from a folder that links to the current version', async () => {
+  const folder = `${server.folder}-current`;
+  symlinkSync(server.folder, folder);
+  const linked = await startTestServer({ folder, env: { DATABASE_PATH: 'linked.sqlite' } });
+  await linked.stop();
 });
 
 test('a busy port ends the start with its reason', async (t) => {

@@ -8,10 +8,9 @@ import { refuse } from './refusals.ts';
 
 declare global {
   namespace Express {
-    interface User extends UserRecord {}
     interface Request {
       /** The account that makes the request; nothing for an anonymous one. */
-      user?: User | undefined;
+      user?: UserRecord | undefined;
     }
   }
 }
