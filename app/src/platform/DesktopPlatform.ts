@@ -14,6 +14,9 @@ export interface DesktopPlatform {
   /** Nobody sees this page: it is painted into bitmaps, with its transparency. */
   openPaintedPage(options: PaintedPageOptions): PaintedPage;
 
+  /** A page of the wide web, out of sight, without memory or rights, in a browser of its own. */
+  openGuestPage(options: GuestPageOptions): GuestPage;
+
   /** Answers a request of the page bridge. What it throws reaches the page with its message and code. */
   handle(channel: string, answer: (from: Sender, ...values: unknown[]) => unknown): void;
   /** Takes the one-way messages of a channel. */
@@ -119,6 +122,41 @@ export interface PaintedPage extends Page, EventEmitter<PaintedPageEvents> {
   /** Its sound on this computer's speakers; off at first. */
   setAudible(audible: boolean): void;
 }
+
+export interface GuestPageOptions {
+  width: number;
+  height: number;
+  /** Asked for every connection, whatever its protocol, with the address that the name stands for. */
+  mayConnect(address: string, port: number): boolean;
+  /** Asked before every step of the page to another address, redirects too. */
+  onNavigate(url: string): boolean;
+}
+
+export interface GuestPageEvents extends PageEvents {
+  /** Address or history have changed. */
+  navigated: [];
+  /** The page asked for a window and got none. */
+  'window-refused': [url: string];
+  /** A JPEG of the page as it changes, while pictures are wanted. */
+  picture: [jpeg: Buffer];
+}
+
+export interface GuestPage extends Page, EventEmitter<GuestPageEvents> {
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  /** The last picture comes again when pictures are wanted anew. */
+  sendPictures(wanted: boolean, quality: number): void;
+  /** What somebody does with mouse and keyboard in a picture of the page. */
+  input(input: GuestInput): void;
+}
+
+export type GuestInput =
+  | { kind: 'mouse'; action: 'move' | 'press' | 'release'; x: number; y: number; button: number; clicks: number }
+  | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
+  | { kind: 'key'; action: 'press' | 'release'; key: string; code: string; keyCode: number; modifiers: number };
 
 export interface Bitmap {
   readonly width: number;

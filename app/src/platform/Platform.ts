@@ -5,12 +5,15 @@ import { App } from './App.ts';
 import type {
   DesktopPlatform,
   DesktopWindow,
+  GuestPage,
+  GuestPageOptions,
   HelperOptions,
   PaintedPage,
   PaintedPageOptions,
   ProcessMetrics,
   WindowOptions,
 } from './DesktopPlatform.ts';
+import { WebPage } from './guest/WebPage.ts';
 import { noKeyStore } from './keyStore.ts';
 import { ProcessMeter, type Worker } from './ProcessMeter.ts';
 import { HiddenPage } from './painter/HiddenPage.ts';
@@ -36,6 +39,8 @@ export class Platform implements DesktopPlatform {
   readonly chooseFolder = chooseFolder;
   readonly openExternal = openWithSystem;
   readonly openFolder = openWithSystem;
+  /** Keeps this desktop's browsers apart from those of another one. */
+  private readonly name: string;
   private readonly requests = new Requests();
   private readonly painter: PainterBrowser;
   private readonly screen: WindowBrowser;
@@ -46,8 +51,8 @@ export class Platform implements DesktopPlatform {
   private readonly meter = new ProcessMeter();
 
   constructor(folder: string) {
-    const name = createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16);
-    this.painter = new PainterBrowser(name, (exit) => this.reportExit('painter', exit));
+    this.name = createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16);
+    this.painter = new PainterBrowser(this.name, (exit) => this.reportExit('painter', exit));
     this.screen = new WindowBrowser({
       profile: path.join(folder, 'browser'),
       headless: !this.hasScreen,
@@ -84,6 +89,10 @@ export class Platform implements DesktopPlatform {
       this.reportLastClosed();
     });
     return page;
+  }
+
+  openGuestPage(options: GuestPageOptions): GuestPage {
+    return new WebPage(this.name, options);
   }
 
   handle(...[channel, answer]: Parameters<DesktopPlatform['handle']>): void {

@@ -50,6 +50,13 @@ export interface Attached {
   targetId: string;
 }
 
+/** Ends a page that another one opened. The opener waits until the new page runs, so it runs for a moment, but nothing of it is fetched. */
+export function refuse({ browser, session, targetId }: Attached): void {
+  session.tell('Fetch.enable');
+  session.tell('Runtime.runIfWaitingForDebugger');
+  browser.session.tell('Target.closeTarget', { targetId });
+}
+
 /** One running browser. It ends with this process: its pipes close then. */
 export class Browser extends EventEmitter<BrowserEvents> {
   readonly devTools: DevTools;
@@ -127,6 +134,13 @@ export class Browser extends EventEmitter<BrowserEvents> {
   async processes(): Promise<Worker[]> {
     const { processInfo } = await this.session.send('SystemInfo.getProcessInfo');
     return processInfo.map(({ id, type, cpuTime }) => ({ pid: id, type, cpuSeconds: cpuTime }));
+  }
+
+  /** For the last moment of this process: the browser and all it started are gone at once. */
+  kill(): void {
+    if (this.child.exitCode !== null || this.child.signalCode !== null || !this.child.pid) return;
+    if (process.platform === 'win32') this.child.kill();
+    else process.kill(-this.child.pid, 'SIGKILL');
   }
 
   async close(): Promise<void> {

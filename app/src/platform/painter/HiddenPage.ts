@@ -125,7 +125,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private takeNote(note: WorkerNote): void {
     const { width, height } = this.options;
     if ('token' in note) {
-      this.frames = FrameFile.find(this.painter.profile, note.token, width * height * 4);
+      this.frames = FrameFile.find(this.page!.browser.profile, note.token, width * height * 4);
       this.frames.catch((error: Error) => this.emit('gone', { reason: error.message }));
       return;
     }

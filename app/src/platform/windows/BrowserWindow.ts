@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
-import type { Attached } from '../browser/Browser.ts';
+import { type Attached, refuse } from '../browser/Browser.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { DesktopWindow, WindowEvents, WindowOptions } from '../DesktopPlatform.ts';
 import { BINDING, bridgeScript, deliver, readPageMessage, type ShellMessage } from './pageLink.ts';
@@ -15,13 +15,6 @@ export interface Neighbours {
   requests: Requests;
   /** Makes a window of its own out of what a page opened. */
   adopt(popup: OpenedWindow, options: WindowOptions): void;
-}
-
-/** The opener waits until the new page runs, so it runs for a moment, but nothing of it is fetched. */
-function refuse({ browser, session, targetId }: Attached): void {
-  session.tell('Fetch.enable');
-  session.tell('Runtime.runIfWaitingForDebugger');
-  browser.session.tell('Target.closeTarget', { targetId });
 }
 
 /** One window. It outlives its browser: when that dies, `reopen` gives it another with the same page. */

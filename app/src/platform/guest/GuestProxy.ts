@@ -1,0 +1,76 @@
+import { lookup } from 'node:dns/promises';
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect, isIP, type Socket } from 'node:net';
+
+export type MayConnect = (address: string, port: number) => boolean;
+
+const REFUSED = 403;
+const UNREACHABLE = 502;
+
+/**
+ * The only way out of a guest browser. It looks names up itself and connects to the very address that was allowed, so
+ * no spelling, redirect or change of a name leads around the answer.
+ */
+export async function openGuestProxy(mayConnect: MayConnect): Promise<{ port: number; close(): void }> {
+  const server = createServer((incoming, response) => forward(mayConnect, incoming, response));
+  server.on('connect', (incoming, socket: Socket, head) => tunnel(mayConnect, incoming.url ?? '', socket, head));
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
+  return {
+    port: (server.address() as AddressInfo).port,
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+async function allowedAddress(mayConnect: MayConnect, hostname: string, port: number): Promise<string | null> {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  const address = isIP(host) ? host : (await lookup(host)).address;
+  return mayConnect(address, port) ? address : null;
+}
+
+/** Plain HTTP comes with its whole address. */
+async function forward(mayConnect: MayConnect, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+  try {
+    const url = new URL(incoming.url ?? '');
+    const port = Number(url.port || 80);
+    const host = await allowedAddress(mayConnect, url.hostname, port);
+    if (!host) {
+      response.writeHead(REFUSED).end();
+      return;
+    }
+    const { method, headers } = incoming;
+    const outgoing = request({ host, port, method, headers, path: url.pathname + url.search }, (answer) => {
+      response.writeHead(answer.statusCode ?? UNREACHABLE, answer.headers);
+      answer.pipe(response);
+    });
+    outgoing.on('error', () => response.destroy());
+    response.on('close', () => outgoing.destroy());
+    incoming.pipe(outgoing);
+  } catch {
+    response.writeHead(UNREACHABLE).end();
+  }
+}
+
+/** Everything else, TLS and WebSockets, comes as a request for a tunnel. */
+async function tunnel(mayConnect: MayConnect, target: string, socket: Socket, head: Buffer): Promise<void> {
+  socket.on('error', () => {});
+  try {
+    const { hostname, port } = new URL(`tunnel://${target}`);
+    const address = await allowedAddress(mayConnect, hostname, Number(port));
+    if (!address) {
+      socket.end(`HTTP/1.1 ${REFUSED} Refused\r\n\r\n`);
+      return;
+    }
+    const outside = connect(Number(port), address, () => {
+      socket.write('HTTP/1.1 200 Connected\r\n\r\n');
+      outside.write(head);
+      outside.pipe(socket).pipe(outside);
+    });
+    outside.on('error', () => socket.destroy());
+    socket.on('close', () => outside.destroy());
+  } catch {
+    socket.end(`HTTP/1.1 ${UNREACHABLE} Unreachable\r\n\r\n`);
+  }
+}

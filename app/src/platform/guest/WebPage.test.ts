@@ -1,0 +1,83 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, test } from 'node:test';
+import sharp from 'sharp';
+import { WebPage } from './WebPage.ts';
+
+const PAGE = `<!doctype html><title>Guest</title><body style="margin:0;background:#00f">
+<input id="field" style="position:absolute;top:0;left:0;width:200px;height:40px">`;
+
+let outside: Server;
+let forbidden: Server;
+let reached = 0;
+const portOf = (server: Server) => (server.address() as AddressInfo).port;
+
+before(async () => {
+  outside = createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end(PAGE));
+  forbidden = createServer((_request, response) => {
+    reached++;
+    response.setHeader('Access-Control-Allow-Origin', '*').end();
+  });
+  forbidden.on('connection', () => reached++);
+  await Promise.all([outside, forbidden].map((server) => once(server.listen(0), 'listening')));
+});
+after(() => {
+  for (const server of [outside, forbidden]) {
+    server.closeAllConnections();
+    server.close();
+  }
+});
+
+test('a guest is shown and used from outside, and reaches nothing that it may not', { timeout: 60_000 }, async () => {
+  const refused: string[] = [];
+  const page = new WebPage(`test-${process.pid}`, {
+    width: 640,
+    height: 360,
+    mayConnect: (_address, port) => port !== portOf(forbidden),
+    onNavigate: (url) => !url.endsWith('/forbidden'),
+  });
+  page.on('window-refused', (url) => refused.push(url));
+  const home = `http://127.0.0.1:${portOf(outside)}/`;
+  await page.load(home);
+
+  const spellings = ['127.0.0.1', 'localhost', '[::1]', '127.0.0.2', '0x7f000001', '[::ffff:127.0.0.1]'];
+  const outcomes = await page.run(`Promise.all(${JSON.stringify(spellings)}.flatMap((host) => [
+    fetch('http://' + host + ':${portOf(forbidden)}/').then(({ status }) => status, () => 'failed'),
+    new Promise((resolve) => {
+      const socket = new WebSocket('ws://' + host + ':${portOf(forbidden)}/');
+      socket.onopen = () => resolve('open');
+      socket.onerror = () => resolve('failed');
+    }),
+  ]))`);
+  assert.equal(reached, 0, `outcomes: ${outcomes}`);
+
+  const picture = once(page, 'picture') as Promise<[Buffer]>;
+  page.sendPictures(true, 86);
+  const { data, info } = await sharp((await picture)[0])
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  assert.deepEqual([info.width, info.height], [640, 360]);
+  assert.ok(data.at(-1)! > 250 && data.at(-3)! < 5, 'the page is blue');
+
+  page.input({ kind: 'mouse', action: 'press', x: 20, y: 20, button: 0, clicks: 1 });
+  page.input({ kind: 'mouse', action: 'release', x: 20, y: 20, button: 0, clicks: 1 });
+  page.input({ kind: 'key', action: 'press', key: 'a', code: 'KeyA', keyCode: 65, modifiers: 0 });
+  assert.equal(
+    await page.run(
+      `new Promise((resolve) => { field.value ? resolve(field.value) : field.oninput = () => resolve(field.value); })`,
+    ),
+    'a',
+  );
+
+  await page.run(`open('/window'); 1`);
+  assert.deepEqual(refused, [`${home}window`]);
+  await page.run(`location.href = '/forbidden'; 1`);
+  await page.load(`${home}next`);
+  const back = once(page, 'loaded');
+  page.back();
+  await back;
+  assert.equal(page.url, home);
+  page.destroy();
+});

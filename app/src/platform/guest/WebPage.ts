@@ -1,0 +1,183 @@
+import { EventEmitter } from 'node:events';
+import type { Protocol } from 'devtools-protocol';
+import { type Attached, refuse } from '../browser/Browser.ts';
+import type { DevToolsSession } from '../browser/DevTools.ts';
+import { launchForgetful } from '../browser/launchForgetful.ts';
+import { PageContent } from '../browser/PageContent.ts';
+import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
+import { openGuestProxy } from './GuestProxy.ts';
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
+const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
+
+/** One page with a browser for itself alone, which ends with it. */
+export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage {
+  destroyed = false;
+  pid: number | undefined;
+  canGoBack = false;
+  canGoForward = false;
+  private readonly options: GuestPageOptions;
+  private readonly opened: Promise<{ page: Attached; content: PageContent }>;
+  private content: PageContent | undefined;
+  private closeProxy = () => {};
+
+  constructor(name: string, options: GuestPageOptions) {
+    super();
+    this.options = options;
+    this.opened = this.open(name);
+    this.opened.catch(() => {}); // whoever loads a page is told
+  }
+
+  get url(): string {
+    return this.content?.url ?? '';
+  }
+
+  async load(url: string): Promise<void> {
+    await (await this.opened).content.load(url);
+  }
+
+  async run(script: string): Promise<unknown> {
+    return (await this.opened).content.run(script);
+  }
+
+  back(): void {
+    this.step(-1);
+  }
+
+  forward(): void {
+    this.step(1);
+  }
+
+  reload(): void {
+    this.tell((session) => session.send('Page.reload'));
+  }
+
+  sendPictures(wanted: boolean, quality: number): void {
+    this.tell(async (session) => {
+      if (!wanted) return session.send('Page.stopScreencast');
+      // A page that stands still would never be seen.
+      const { data } = await session.send('Page.captureScreenshot', { format: 'jpeg', quality });
+      this.emit('picture', Buffer.from(data, 'base64'));
+      return session.send('Page.startScreencast', { format: 'jpeg', quality });
+    });
+  }
+
+  input(input: GuestInput): void {
+    this.tell((session) => {
+      if (input.kind === 'key') return session.send('Input.dispatchKeyEvent', keyEvent(input));
+      const { x, y } = input;
+      if (input.kind === 'wheel') {
+        const { deltaX, deltaY } = input;
+        return session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY });
+      }
+      const button = input.action === 'move' ? 'none' : BUTTONS[input.button];
+      return session.send('Input.dispatchMouseEvent', {
+        type: MOUSE[input.action],
+        x,
+        y,
+        button,
+        clickCount: input.clicks,
+      });
+    });
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.content?.end();
+    this.opened.then(({ page }) => page.browser.close()).catch(() => {});
+    this.closeProxy();
+    this.emit('closed');
+  }
+
+  private async open(name: string): Promise<{ page: Attached; content: PageContent }> {
+    const { width, height, mayConnect } = this.options;
+    const proxy = await openGuestProxy(mayConnect);
+    this.closeProxy = proxy.close;
+    const browser = await launchForgetful(`guest-${name}`, [
+      `--proxy-server=127.0.0.1:${proxy.port}`,
+      '--proxy-bypass-list=<-loopback>', // this computer too is behind the proxy
+      '--disable-features=BackForwardCache', // a page from there would never tell that it has loaded
+      '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ]);
+    await browser.session.send('Browser.grantPermissions', { permissions: [] });
+    await browser.session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+    const page = await browser.openPage({ url: 'about:blank', newWindow: true, width, height });
+    const content = new PageContent(page, page.targetId, (event, ...values) => this.emit(event, ...(values as never)));
+    this.content = content;
+    await this.furnish(page);
+    return { page, content };
+  }
+
+  private async furnish({ browser, session, targetId }: Attached): Promise<void> {
+    const { width, height } = this.options;
+    session.once('detached', () => {
+      if (!this.destroyed) this.emit('gone', { reason: 'the browser ended' });
+    });
+    session.on('Fetch.requestPaused', (request) => this.decide(session, targetId, request));
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      session.tell('Page.screencastFrameAck', { sessionId });
+      this.emit('picture', Buffer.from(data, 'base64'));
+    });
+    session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id === targetId) this.lookUpHistory();
+    });
+    session.on('Page.navigatedWithinDocument', () => this.lookUpHistory());
+    session.on('Page.windowOpen', ({ url }) => this.emit('window-refused', url));
+    browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      if (targetInfo.openerId)
+        refuse({ browser, session: browser.devTools.session(sessionId), targetId: targetInfo.targetId });
+    });
+    await Promise.all([
+      browser.session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
+      session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
+    ]);
+  }
+
+  private decide(
+    session: DevToolsSession,
+    frame: string,
+    { requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent,
+  ): void {
+    if (frameId !== frame || this.options.onNavigate(request.url)) session.tell('Fetch.continueRequest', { requestId });
+    else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+  }
+
+  private lookUpHistory(): void {
+    this.tell(async (session) => {
+      const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
+      this.canGoBack = currentIndex > 0;
+      this.canGoForward = currentIndex < entries.length - 1;
+      this.emit('navigated');
+    });
+  }
+
+  private step(by: 1 | -1): void {
+    this.tell(async (session) => {
+      const { currentIndex, entries } = await session.send('Page.getNavigationHistory');
+      const entry = entries[currentIndex + by];
+      if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    });
+  }
+
+  private tell(command: (session: DevToolsSession) => Promise<unknown>): void {
+    this.opened.then(({ page }) => command(page.session)).catch(() => {}); // it was closed meanwhile
+  }
+}
+
+function keyEvent(input: Extract<GuestInput, { kind: 'key' }>): Protocol.Input.DispatchKeyEventRequest {
+  const { key, code, keyCode, modifiers, action } = input;
+  const typed = key.length === 1 ? key : key === 'Enter' ? '\r' : undefined;
+  const type = action === 'release' ? 'keyUp' : typed ? 'keyDown' : 'rawKeyDown';
+  return { type, key, code, modifiers, windowsVirtualKeyCode: keyCode, ...(action === 'press' && { text: typed }) };
+}
