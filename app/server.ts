@@ -4,6 +4,7 @@ import { createServer, type Server as HttpServer } from 'node:http';
 import { join } from 'node:path';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
+import * as browserFrames from './src/browser/frames.ts';
 import { config } from './src/config/index.ts';
 import { Container } from './src/container.ts';
 import { loadTheRestAfterTheFirstAnswer, openDoors, portOf } from './src/listening.ts';
@@ -84,6 +85,7 @@ export async function closeServer(): Promise<void> {
 }
 
 async function endConnections(): Promise<void> {
+  browserFrames.close();
   const closed = new Promise((resolve) => server.close(resolve));
   io.disconnectSockets(true);
   server.closeIdleConnections();

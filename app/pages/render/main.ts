@@ -9,6 +9,7 @@ import type { ClipCommand } from './media/layer.ts';
 import { report } from './report.ts';
 import { Stage } from './Stage.ts';
 import { showTestPattern } from './testPattern.ts';
+import { showWebPage } from './webPage.ts';
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
@@ -16,6 +17,7 @@ const tellEnded = (itemId: string) => socket?.emit('item:auto-stop', { itemId })
 const stage = new Stage(plane('graphics'), tellEnded);
 const clips = new Clips(plane('media'), address, tellEnded);
 const socket = address.headless ? null : connect();
+if (!address.headless) void showWebPage(plane('graphics'), address.output);
 
 function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
   if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());

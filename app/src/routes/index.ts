@@ -1,5 +1,6 @@
 import type { Express } from 'express';
 import type { Server as SocketServer } from 'socket.io';
+import * as browserFrames from '../browser/frames.ts';
 import { type AuthMiddleware, requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import type { AppContainer } from '../register.ts';
@@ -69,6 +70,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   ({ app }) => registerStaticRoots(app),
   registerChatRoutes,
   registerGraphicsUpdate,
+  ({ app }) => app.get('/api/action-browser/stream/:output', browserFrames.serve),
   registerClearAll,
 ];
 
