@@ -87,7 +87,8 @@ export async function closeServer(): Promise<void> {
 async function endConnections(): Promise<void> {
   browserFrames.close();
   const closed = new Promise((resolve) => server.close(resolve));
-  io.disconnectSockets(true);
+  // Pages come back at once; the channel takes nobody any more, or one of them would keep the server alive.
+  io.engine.close();
   server.closeIdleConnections();
   const impatience = setTimeout(() => server.closeAllConnections(), CLOSING_GRACE_MS);
   await closed;

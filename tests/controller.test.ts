@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -114,5 +115,27 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await page.keyboard.press('F1');
   await page.getByText(/^Played/).waitFor();
   assert.deepEqual(heard, ['animate-in', 'animate-out']);
+  await page.close();
+});
+
+test('controller and outputs come back by themselves after the server was away', async () => {
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByText('Ada Example').first().waitFor();
+  server.process.ref();
+  const exited = once(server.process, 'exit');
+  server.process.kill('SIGTERM');
+  await exited;
+  await page.getByText('The server is away').waitFor();
+
+  server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+  await page.getByText('The server is away').waitFor({ state: 'detached' });
+  await page.getByLabel('Length').fill('');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('F1');
+  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe');
+  await picture.getByText('Ada Example').waitFor();
+  await page.keyboard.press('F2');
+  await picture.getByText('Ada Example').waitFor({ state: 'detached' });
   await page.close();
 });

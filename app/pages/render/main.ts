@@ -1,7 +1,7 @@
-import { io } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
 import { AIR, type AirQuestion, type AirReport, type GraphicCommand } from '../../shared/protocol.ts';
+import { openSocket } from '../shared/socket.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
 import { Clips } from './media/Clips.ts';
@@ -30,12 +30,7 @@ function clear(): void {
 }
 
 function connect() {
-  const channel = io({
-    auth: address.token ? { renderToken: address.token } : {},
-    transports: ['websocket', 'polling'],
-    reconnectionDelay: 250,
-    reconnectionDelayMax: 2000,
-  });
+  const channel = openSocket(address.token ? { renderToken: address.token } : {});
   channel.on('update', handleUpdate);
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);

@@ -1,8 +1,9 @@
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
+import type { Placement } from '../../../shared/graphicPage.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { type OnAir, outputsOf } from './air.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
-import { fieldsOf, initialValues, readPlacement, type Template } from './templates.ts';
+import { fieldsOf, initialValues, isPlaced, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
 
 /** Settings of the account that every graphic is played with. */
@@ -10,14 +11,17 @@ export interface Look {
   colors: GraphicColours | null;
   standardLogoWhiteUrl: string | null;
   standardLogoRgbUrl: string | null;
+  /** How far graphics at the lower edge move up to leave the subtitles free; 0 without subtitles. */
+  lift: number;
 }
 
 /** What the render pages are told to show a row as it stands in the rundown. */
 export function commandFor(row: Row, template: Template | undefined, look: Look): GraphicCommand {
-  const placement = readPlacement(row.placement);
+  const { lift: _, ...worn } = look;
+  const placement = placementOf(row, template, look);
   const descriptor = template?.templateDescriptor;
   return {
-    ...look,
+    ...worn,
     ...valuesOf(row, template),
     itemId: keyOf(row),
     template: row.template,
@@ -26,6 +30,12 @@ export function commandFor(row: Row, template: Template | undefined, look: Look)
     ...(descriptor?.position?.mode === 'instance-transform' ? { instanceTransform: placement } : {}),
     hold: lengthOf(row),
   };
+}
+
+function placementOf(row: Row, template: Template | undefined, { lift }: Look): Placement {
+  const placement = readPlacement(row.placement);
+  const low = isPlaced(template) && placement.origin.startsWith('bottom');
+  return low ? { ...placement, y: placement.y + lift } : placement;
 }
 
 function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
@@ -40,7 +50,7 @@ export interface Change {
   was: string;
 }
 
-export function changesOf(row: Row, template: Template | undefined, onAir: OnAir | undefined): Change[] {
+export function changesOf(row: Row, template: Template | undefined, onAir: OnAir | undefined, look: Look): Change[] {
   if (!onAir) return [];
   const { command, outputs } = onAir;
   const values = valuesOf(row, template);
@@ -53,7 +63,7 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
   if (lengthOf(row) !== (command.hold ?? 0)) {
     changes.push({ name: 'duration', label: 'Length', was: command.hold ? clock(command.hold) : 'until out' });
   }
-  const { x, y, origin } = readPlacement(row.placement);
+  const { x, y, origin } = placementOf(row, template, look);
   const was = command.placement;
   if (was && (was.x !== x || was.y !== y || was.origin !== origin)) {
     changes.push({ name: 'placement', label: 'Position', was: `${was.x}, ${was.y}` });

@@ -118,8 +118,8 @@ function nextKeyCap(scene: Scene, key: string | null): KeyCap {
 }
 
 function sendKey(scene: Scene): KeyCap {
-  const { rows, selected, air, templates } = scene;
-  const unsent = (row: Row) => changesOf(row, templates.get(row.template), air.get(keyOf(row)));
+  const { rows, selected, air, templates, look } = scene;
+  const unsent = (row: Row) => changesOf(row, templates.get(row.template), air.get(keyOf(row)), look);
   const selectedRow = rowIn(scene, selected);
   const row = selectedRow && unsent(selectedRow).length ? selectedRow : rows.find((each) => unsent(each).length);
   if (!row) return off(air.size ? 'The air is up to date' : 'Nothing on air');

@@ -11,7 +11,7 @@ import type { Template } from './templates.ts';
 import { clock, readClock } from './time.ts';
 import { dueRows, nextMoment } from './timeline.ts';
 
-const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null };
+const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 
 const lowerThird = {
   name: 'Lower third',
@@ -38,7 +38,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
       0,
     );
   }
-  return { rows, templates, air, runs: {}, selected: null, picked: false, current: null, ...more };
+  return { rows, templates, air, look: LOOK, runs: {}, selected: null, picked: false, current: null, ...more };
 }
 
 describe('the rundown', () => {
@@ -82,9 +82,9 @@ describe('the air', () => {
   it('tells what the screen does not show yet', () => {
     const played = row(1, { f1: 'Keeper', duration: 8 });
     const onAir = scene([played], { onAir: [1] }).air.get('1');
-    assert.deepEqual(changesOf(played, lowerThird, onAir), []);
+    assert.deepEqual(changesOf(played, lowerThird, onAir, LOOK), []);
     const edited = { ...played, f1: 'Former keeper', renderTarget: 2 as const, duration: 0 };
-    const changes = changesOf(edited, lowerThird, onAir).map(({ label, was }) => `${label}: ${was}`);
+    const changes = changesOf(edited, lowerThird, onAir, LOOK).map(({ label, was }) => `${label}: ${was}`);
     assert.deepEqual(changes, ['Second line: Keeper', 'Output: 1', 'Length: 0:08']);
   });
 });

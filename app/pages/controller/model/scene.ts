@@ -1,4 +1,5 @@
 import type { Air } from './air.ts';
+import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
 import type { Run } from './timeline.ts';
@@ -8,6 +9,7 @@ export interface Scene {
   rows: Row[];
   templates: ReadonlyMap<string, Template>;
   air: Air;
+  look: Look;
   /** Running timelines by group id. */
   runs: Readonly<Record<string, Run>>;
   /** A row, a group, or a graphic on air that has no row any more. */

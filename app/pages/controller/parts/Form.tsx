@@ -43,7 +43,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
   const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
   const fields = useRef<HTMLDivElement>(null);
   useFreshRowFocus(row, fields);
-  const changes = changesOf(row, template, onAir);
+  const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
   const set = (patch: Record<string, unknown>) => edit(row.id, patch);
   const note = row.template === NOTE;

@@ -1,7 +1,6 @@
 import { type DragEvent, memo } from 'react';
 import { useNow } from '../../shared/now.ts';
 import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
-import { changesOf } from '../model/command.ts';
 import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { faultOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
@@ -22,15 +21,16 @@ export interface RowProps {
   /** The timeline it is part of, while that runs. */
   run: Run | undefined;
   playedAt: number | undefined;
+  /** How much of it the screen doesn't show yet. */
+  unsent: number;
   drop: 'before' | 'after' | null;
 }
 
 export const RowLine = memo(function RowLine(props: RowProps) {
-  const { row, number, template, onAir, group, run, last, selected, marked, drop } = props;
+  const { row, number, template, onAir, group, run, last, selected, marked, unsent, drop } = props;
   const startsAt = run && !run.played.includes(keyOf(row)) ? startTime(row, run) : null;
   const fault = faultOf(row, template);
   const state = stateOf(props, fault, startsAt);
-  const changes = changesOf(row, template, onAir).length;
   const [first, second] = wordsOn(row, template, onAir?.command);
   const name = nameOf(row, template);
   const classes = [
@@ -61,7 +61,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="txt">
         <b dir="auto">{first}</b>
         {second && <small dir="auto">{second}</small>}
-        {changes > 0 && <span className="tag">{changes} not sent</span>}
+        {unsent > 0 && <span className="tag">{unsent} not sent</span>}
       </span>
       <span className="time">
         {group && <span>+{clock(startOf(row))}</span>}

@@ -1,4 +1,5 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { changesOf } from '../model/command.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
@@ -76,6 +77,7 @@ export function Rundown() {
         next={nextKey === key}
         run={group && state.runs[group.id]}
         playedAt={state.played[key]}
+        unsent={changesOf(row, state.templates.get(row.template), state.air.get(key), state.look).length}
         drop={drop?.key === key ? drop.side : null}
       />
     );

@@ -1,5 +1,4 @@
 import { createStore } from '../../shared/store.ts';
-import type { Look } from '../model/command.ts';
 import type { Titles } from '../model/fileNames.ts';
 import type { Scene } from '../model/scene.ts';
 
@@ -22,7 +21,6 @@ export interface Desk extends Scene {
   fresh: number | null;
   /** When a row last went out. */
   played: Readonly<Record<string, number>>;
-  look: Look;
   /** The saved rundown that the working one belongs to. */
   file: string | null;
   /** What the operator called the saved rundowns. */
@@ -54,7 +52,7 @@ export const desk = createStore<Desk>({
   marked: [],
   fresh: null,
   played: {},
-  look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null },
+  look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },
   file: null,
   titles: {},
   savedAt: null,

@@ -10,15 +10,23 @@ export interface ColourSetting {
 
 export type LogoType = 'white' | 'rgb';
 
-/** Colours and logos of the account: graphics are played with them. */
+/** Whether this show has subtitles; the room they take is a setting of its own. */
+export interface SubtitleSetting {
+  on: boolean;
+}
+
+/** Colours, logos and room for subtitles: graphics are played with them. */
 export async function loadLook(): Promise<void> {
-  const [setting, white, rgb] = await Promise.all([
+  const [setting, white, rgb, subtitles, room] = await Promise.all([
     attempt('The colours could not be read', () => get<ColourSetting>('/api/settings/colors')),
     logoUrl('white'),
     logoUrl('rgb'),
+    attempt('The subtitles could not be read', () => get<{ value: SubtitleSetting | null }>('/api/settings/subtitles')),
+    attempt('The subtitles could not be read', () => get<{ offset: number }>('/api/settings/subtitle-offset')),
   ]);
   const colors = setting?.enabled ? readColours(setting.colors) : null;
-  desk.set({ look: { colors, standardLogoWhiteUrl: white, standardLogoRgbUrl: rgb } });
+  const lift = subtitles?.value?.on ? (room?.offset ?? 0) : 0;
+  desk.set({ look: { colors, standardLogoWhiteUrl: white, standardLogoRgbUrl: rgb, lift } });
 }
 
 async function logoUrl(type: LogoType): Promise<string | null> {

@@ -32,7 +32,6 @@ export function putIn(key: string): void {
   const scene = desk.get();
   const row = rowIn(scene, key);
   if (!row || row.template === NOTE) return;
-  desk.set({ current: key });
   const command = commandFor(row, scene.templates.get(row.template), scene.look);
   tell({ ...command, animation: 'animate-in' }, row.renderTarget, `${titleIn(scene, key)} did not go on air`);
 }
@@ -94,7 +93,10 @@ function tellTeam(command: GraphicCommand, target: RenderTarget): void {
 }
 
 export function tellTeamEverything(): void {
-  for (const { command, outputs } of desk.get().air.values()) tellTeam(command, targetOf(outputs));
+  for (const { command, outputs } of desk.get().air.values()) {
+    const send = desktop ? tellTeam : tell;
+    send({ ...command, animation: 'animate-in' }, targetOf(outputs), 'The team did not get what is on air');
+  }
 }
 
 // ---- what the server reports
@@ -102,6 +104,7 @@ export function tellTeamEverything(): void {
 export function onCommand(command: GraphicCommand, target: RenderTarget): void {
   triedAt.delete(command.itemId);
   const { air, runs } = desk.get();
+  if (command.animation === 'animate-in' && !air.has(command.itemId)) desk.set({ current: command.itemId });
   changeAir(afterCommand(air, command, target, Date.now()));
   const bucket = rowIn(desk.get(), command.itemId)?.bucketId;
   const run = bucket ? runs[bucket] : undefined;

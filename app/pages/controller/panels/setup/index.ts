@@ -8,6 +8,7 @@ import { Logos } from './Logos.tsx';
 import { NewsPalette } from './NewsPalette.tsx';
 import { OwnTemplates } from './OwnTemplates.tsx';
 import { Remote } from './Remote.tsx';
+import { Subtitles } from './Subtitles.tsx';
 
 /** What is set before a show. A new area adds its page here; what is used during a show belongs into the dock. */
 export const setupPages: { title: string; Page: ComponentType }[] = [
@@ -16,6 +17,7 @@ export const setupPages: { title: string; Page: ComponentType }[] = [
   { title: 'Font', Page: Fonts },
   { title: 'Logos', Page: Logos },
   { title: 'Background', Page: Background },
+  { title: 'Subtitles', Page: Subtitles },
   { title: 'Data sources', Page: DataSources },
   { title: 'Own templates', Page: OwnTemplates },
   { title: 'Buckets', Page: Buckets },
