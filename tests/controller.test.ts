@@ -33,6 +33,8 @@ after(async () => {
 /** The next command that reaches output 1. */
 const nextCommand = () => new Promise<Record<string, unknown>>((heard) => output.once('update:render1', heard));
 
+const lengthOn = (page: Page) => page.getByLabel('Fields').getByLabel('Length');
+
 async function holdKey(page: Page, name: RegExp, ms: number) {
   await page.getByRole('button', { name }).hover();
   await page.mouse.down();
@@ -83,7 +85,7 @@ test('a controller that comes later knows what is on air, and a restarted output
     return page;
   };
   const [first, shown] = [await open('/controller'), await open(`/1/${renderToken}`)];
-  await first.getByLabel('Length').fill('');
+  await lengthOn(first).fill('');
   await first.keyboard.press('Enter');
   await first.keyboard.press('F1');
   await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
@@ -107,7 +109,7 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await page.goto(`${server.url}/controller`);
   const heard: unknown[] = [];
   output.on('update:render1', ({ animation }) => heard.push(animation));
-  const length = page.getByLabel('Length');
+  const length = lengthOn(page);
   await length.fill('0:01');
   await length.press('Enter');
   await page.getByRole('button', { name: /^F1 In/ }).click();
@@ -130,7 +132,7 @@ test('controller and outputs come back by themselves after the server was away',
 
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
   await page.getByText('The server is away').waitFor({ state: 'detached' });
-  await page.getByLabel('Length').fill('');
+  await lengthOn(page).fill('');
   await page.keyboard.press('Enter');
   await page.keyboard.press('F1');
   const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe');

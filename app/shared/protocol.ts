@@ -40,10 +40,13 @@ export interface AirQuestion {
 
 /**
  * What a render page shows: its answer, and its greeting whenever it has connected. A controller that knows of more on
- * that output sends those commands again, so a page that was restarted or opened late shows what is on air.
+ * that output sends those commands again, so a page that was restarted or opened late shows what is on air. Pictures of
+ * an output inside a controller (`?preview=1`) report nothing.
  */
 export interface AirReport {
   itemId: typeof AIR;
   output: 1 | 2;
+  /** When the page was loaded, in milliseconds. */
+  loadedAt: number;
   graphics: { command: GraphicCommand; since: number }[];
 }

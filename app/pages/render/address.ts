@@ -7,6 +7,8 @@ export interface RenderAddress {
   ndi: boolean;
   /** Driven frame by frame by the exporter, apart from the live show. */
   headless: boolean;
+  /** A small picture inside a controller: silent, and nothing that others go by. */
+  preview: boolean;
 }
 
 export function readAddress({ pathname, search }: Location, output: 1 | 2): RenderAddress {
@@ -17,5 +19,6 @@ export function readAddress({ pathname, search }: Location, output: 1 | 2): Rend
     token: inPath ? decodeURIComponent(inPath) : query.get('token'),
     ndi: query.get('ndi') === '1',
     headless: query.get('headless') === '1',
+    preview: query.get('preview') === '1',
   };
 }

@@ -35,7 +35,9 @@ function connect() {
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);
   const tellAir = () => {
-    const air: AirReport = { itemId: AIR, output: address.output, graphics: stage.onAir() };
+    if (address.preview) return;
+    const { output } = address;
+    const air: AirReport = { itemId: AIR, output, loadedAt: performance.timeOrigin, graphics: stage.onAir() };
     channel.emit('template:size', air);
   };
   channel.on('connect', tellAir);

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import type { AirReport } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf } from './air.ts';
 import { changesOf, commandFor, type Look } from './command.ts';
 import { deckOf } from './deck.ts';
 import { fileFor } from './fileNames.ts';
 import { commandOf, type KeyPress } from './keys.ts';
+import { judge, type Knowledge, type Verdict } from './report.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import type { Template } from './templates.ts';
@@ -87,6 +89,30 @@ describe('the air', () => {
     const changes = changesOf(edited, lowerThird, onAir, LOOK).map(({ label, was }) => `${label}: ${was}`);
     assert.deepEqual(changes, ['Second line: Keeper', 'Output: 1', 'Length: 0:08']);
   });
+});
+
+it('render pages tell what is on air, and nothing comes back on air by a page that slept', () => {
+  const command = (itemId: string) => ({ itemId, template: 't', animation: 'animate-in' as const });
+  const shows = (...items: string[]) => items.map((itemId) => ({ command: command(itemId), since: 1000 }));
+  const holding = (...items: string[]) =>
+    items.reduce((air: Air, itemId) => afterCommand(air, command(itemId), 1, 1000), new Map());
+  const known = { air: holding('a'), played: {}, connectedAt: 500, heard: new Set<string>(), seen: new Set<string>() };
+  const cases: [string, Partial<AirReport>, Partial<Knowledge>, Partial<Verdict>][] = [
+    ['all is well', { graphics: shows('a') }, {}, {}],
+    ['a page shows what nobody here played', { graphics: shows('a', 'b') }, {}, { found: shows('b') }],
+    ['it was taken out just now', { graphics: shows('a', 'b') }, { played: { b: 19_500 } }, { unsettled: true }],
+    ['it missed a command of this session', {}, { heard: new Set('a') }, { resend: ['a'] }],
+    ['it was restarted', { loadedAt: 9000 }, { seen: new Set('a') }, { resend: ['a'] }],
+    ['only a page that slept still shows it', { loadedAt: 100 }, { seen: new Set('a') }, {}],
+    ['nobody shows it any more', {}, {}, { gone: ['a'] }],
+    ['the other pages are not back yet', {}, { connectedAt: 18_000 }, { unsettled: true }],
+    ['it went on air just now', {}, { air: afterCommand(new Map(), command('a'), 1, 19_500) }, { unsettled: true }],
+  ];
+  for (const [name, report, knowledge, verdict] of cases) {
+    const told: AirReport = { itemId: 'air', output: 1, loadedAt: 0, graphics: [], ...report };
+    const expected = { found: [], resend: [], gone: [], unsettled: false, ...verdict };
+    assert.deepEqual(judge(told, { ...known, ...knowledge }, 20_000), expected, name);
+  }
 });
 
 describe('the bottom row', () => {

@@ -1,6 +1,12 @@
-import { useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
-import type { Output } from '../model/air.ts';
+import type { Air, Output } from '../model/air.ts';
+import { desk } from '../state/desk.ts';
+
+interface RenderPage extends Window {
+  __torvaHandleUpdate?: (command: GraphicCommand) => void;
+}
 
 /** What an output shows now: the engine's own pictures in the desktop, the render page itself elsewhere. */
 export const Preview = ({ output }: { output: Output }) => (
@@ -49,5 +55,28 @@ function Page({ output }: { output: Output }) {
     watch.observe(holder);
     return () => watch.disconnect();
   }, []);
+  useSameAir(output, frame);
   return <iframe ref={frame} title={`Picture of output ${output}`} src={`/${output}?preview=1`} tabIndex={-1} />;
+}
+
+/** The page hears the same events as the output itself; what it missed before it was there, it is told here. */
+function useSameAir(output: Output, frame: RefObject<HTMLIFrameElement | null>) {
+  const air = desk.use((state) => state.air);
+  const before = useRef<Air>(new Map());
+  useEffect(() => {
+    const iframe = frame.current!;
+    const tell = () => {
+      const page = iframe.contentWindow as RenderPage | null;
+      for (const [itemId, { command }] of before.current) {
+        if (!air.has(itemId)) page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-out' });
+      }
+      for (const { command, outputs } of air.values()) {
+        if (outputs.includes(output)) page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-in' });
+      }
+      before.current = air;
+    };
+    tell();
+    iframe.addEventListener('load', tell);
+    return () => iframe.removeEventListener('load', tell);
+  }, [air, output, frame]);
 }

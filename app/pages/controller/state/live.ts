@@ -5,10 +5,20 @@ import { deckOf } from '../model/deck.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
-import { askForAir, socket } from './events.ts';
+import { socket } from './events.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
-import { onCleared, onCommand, onEndedItself, onReport, perform, press, putIn, setAlarm } from './playout.ts';
+import {
+  onCleared,
+  onCommand,
+  onConnected,
+  onEndedItself,
+  onReport,
+  perform,
+  press,
+  putIn,
+  setAlarm,
+} from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { followStage } from './stage.ts';
@@ -21,7 +31,7 @@ export function goLive(): void {
   onDeskRequest(({ open }) => openFile(open));
   socket.on('connect', () => {
     desk.set({ connected: true });
-    askForAir();
+    onConnected();
     void readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));

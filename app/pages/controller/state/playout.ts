@@ -4,6 +4,7 @@ import { desktop } from '../../shared/desktop.ts';
 import { type Air, afterCommand, endOf, type OnAir, outputsOf, targetOf, without } from '../model/air.ts';
 import { commandFor } from '../model/command.ts';
 import { type Act, deckOf } from '../model/deck.ts';
+import { judge, SETTLED_MS } from '../model/report.ts';
 import { CLIP, groupOf, keyOf, NOTE } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { dueRows, nextMoment, type Run } from '../model/timeline.ts';
@@ -103,6 +104,7 @@ export function tellTeamEverything(): void {
 
 export function onCommand(command: GraphicCommand, target: RenderTarget): void {
   triedAt.delete(command.itemId);
+  if (command.animation === 'animate-in') knowledge.heard.add(command.itemId);
   const { air, runs } = desk.get();
   if (command.animation === 'animate-in' && !air.has(command.itemId)) desk.set({ current: command.itemId });
   changeAir(afterCommand(air, command, target, Date.now()));
@@ -118,26 +120,36 @@ export const onCleared = () => {
   changeAir(new Map());
 };
 
-/** How long a command may be under way: what went on air just now can't be missing from a report yet. */
-const SETTLED_MS = 1500;
+// ---- what the render pages really show
 
-/** A render page tells what it shows: what nobody here knew of is on air, and what it lacks is sent to it again. */
-export function onReport({ output, graphics }: AirReport): void {
-  let { air } = desk.get();
-  for (const { command, since } of graphics) {
-    if (air.get(command.itemId)?.outputs.includes(output)) continue;
-    air = afterCommand(air, { ...command, animation: 'animate-in' }, output, since);
+const knowledge = { connectedAt: 0, heard: new Set<string>(), seen: new Set<string>() };
+let asking: ReturnType<typeof setTimeout> | undefined;
+
+/** Whatever happened while the event channel was away, the render pages know it. */
+export function onConnected(): void {
+  Object.assign(knowledge, { connectedAt: Date.now(), heard: new Set(), seen: new Set() });
+  askForAir();
+}
+
+export function onReport(report: AirReport): void {
+  const { output, graphics } = report;
+  const { air, played } = desk.get();
+  const { found, resend, gone, unsettled } = judge(report, { air, played, ...knowledge }, Date.now());
+  for (const { command } of graphics) knowledge.seen.add(command.itemId);
+  for (const { command, since } of found) {
+    changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-in' }, output, since));
   }
-  if (air !== desk.get().air) {
-    changeAir(air);
-    // Pages that answered before may lack what has come to light now.
-    askForAir();
-  }
-  const shown = new Set(graphics.map(({ command }) => command.itemId));
-  for (const [key, { command, outputs, since }] of air) {
-    if (shown.has(key) || !outputs.includes(output) || since > Date.now() - SETTLED_MS) continue;
+  for (const key of resend) {
+    const { command } = air.get(key)!;
     tell({ ...command, animation: 'animate-in' }, output, `${titleIn(desk.get(), key)} is not on output ${output}`);
   }
+  for (const key of gone) {
+    const { command } = air.get(key)!;
+    changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-out' }, output, Date.now()));
+  }
+  if (!unsettled) return;
+  clearTimeout(asking);
+  asking = setTimeout(askForAir, SETTLED_MS);
 }
 
 /** A clip that came to its end, or a graphic that could not be shown. */

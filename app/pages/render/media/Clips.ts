@@ -67,7 +67,7 @@ export class Clips {
   private async startAlone(layer: Layer): Promise<void> {
     try {
       if (!(await layer.start())) return;
-      layer.setSound(layer.command.muted !== true && !this.address.ndi);
+      layer.setSound(layer.command.muted !== true && !this.address.ndi && !this.address.preview);
       for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
     } catch (error) {
       if (this.layers.get(layer.id) !== layer) return;
@@ -85,7 +85,7 @@ export class Clips {
   }
 
   private mute(command: ClipCommand, itemId: string): void {
-    if (this.address.ndi) return;
+    if (this.address.ndi || this.address.preview) return;
     for (const layer of this.named(command, itemId)) layer.setSound(command.muted !== true);
   }
 

@@ -1,0 +1,54 @@
+import type { AirReport } from '../../../shared/protocol.ts';
+import type { Air } from './air.ts';
+
+/** How far the controller can trust what it holds for the air. */
+export interface Knowledge {
+  air: Air;
+  /** When a row last went out. */
+  played: Readonly<Record<string, number>>;
+  /** When the event channel was last connected: what is older may have changed unheard. */
+  connectedAt: number;
+  /** Items whose command was heard since then. */
+  heard: ReadonlySet<string>;
+  /** Items that a page has shown since then. */
+  seen: ReadonlySet<string>;
+}
+
+export interface Verdict {
+  /** Shown there and unknown here: on air, so that the operator can take it out. */
+  found: AirReport['graphics'];
+  /** Missing there for certain: the page was started or connected after the command. */
+  resend: string[];
+  /** Nobody shows it any more. */
+  gone: string[];
+  /** Something is still under way: ask again in a moment. */
+  unsettled: boolean;
+}
+
+/** A command needs this long at most to reach every page and come back in a report. */
+export const SETTLED_MS = 1500;
+
+/**
+ * What a render page's report means. Nothing comes back on air by it unless this controller knows that it belongs there:
+ * a page that slept through an "out" must not bring its graphic back to the others.
+ */
+export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Knowledge, now: number): Verdict {
+  const { air, played, connectedAt, heard, seen } = knowledge;
+  const moving = (at = 0) => at > now - SETTLED_MS;
+  const unknown = graphics.filter(({ command: { itemId } }) => !air.get(itemId)?.outputs.includes(output));
+  const found = unknown.filter(({ command }) => !moving(played[command.itemId]));
+
+  const shown = new Set(graphics.map(({ command }) => command.itemId));
+  const lacking = [...air].filter(([key, { outputs }]) => outputs.includes(output) && !shown.has(key));
+  const settled = lacking.filter(([, { since }]) => !moving(since));
+  const resend = settled.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
+  const unsure = settled.filter(([key]) => !heard.has(key) && !seen.has(key));
+  // Every page has had the time to come back and tell.
+  const late = connectedAt < now - 3 * SETTLED_MS;
+  return {
+    found,
+    resend: resend.map(([key]) => key),
+    gone: late ? unsure.map(([key]) => key) : [],
+    unsettled: unknown.length > found.length || lacking.length > settled.length || (!late && unsure.length > 0),
+  };
+}
