@@ -1,9 +1,10 @@
-import type { Request, RequestHandler, Response } from 'express';
+import type { RequestHandler, Response } from 'express';
 import { refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
 import type { UserService } from '../services/UserService.ts';
-import { asText, leadingInteger } from '../utils/looseValues.ts';
+import { leadingInteger } from '../utils/looseValues.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
+import { typedIn } from './answers.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
 
 const MIN_PASSWORD_LENGTH = 6;
@@ -17,19 +18,19 @@ export class AuthController {
 
   readonly register = refusingByMessage([['Email already registered', 400]], async (request, response) => {
     neverStored(response);
-    const { email, password, name } = request.body ?? {};
+    const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     // An account named "7" would sit in the event room of account 7.
-    if (!asText(email).includes('@') || !password) return refuse(response, 400, 'Email and password required');
-    const user = await this.auth.register(asText(email), password, asText(name));
+    if (!email.includes('@') || !password) return refuse(response, 400, 'Email and password required');
+    const user = await this.auth.register(email, password, name);
     replaceSessionCookie(request, response, this.auth.generateToken(user));
     response.json({ success: true, message: 'Registration successful', user });
   });
 
   readonly login = refusingByMessage([['Invalid credentials', 401]], async (request, response) => {
     neverStored(response);
-    const { email, password } = request.body ?? {};
+    const { email, password } = typedIn(request, 'email', 'password');
     if (!email || !password) return refuse(response, 400, 'Email and password required');
-    const { token, user } = await this.auth.login(asText(email), password);
+    const { token, user } = await this.auth.login(email, password);
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
   });
@@ -61,7 +62,8 @@ export class AuthController {
       ['Cannot change password for OAuth-only accounts', 400],
     ],
     async (request, response) => {
-      const { old_password, new_password, confirm_password } = request.body ?? {};
+      const passwords = typedIn(request, 'old_password', 'new_password', 'confirm_password');
+      const { old_password, new_password, confirm_password } = passwords;
       if (!old_password || !new_password || !confirm_password) {
         return refuse(response, 400, 'All password fields are required');
       }
@@ -85,22 +87,23 @@ export class AuthController {
   readonly resetPasswordWithRecoveryCode = refusingByMessage(
     [['Invalid recovery code', 400]],
     async (request, response) => {
-      const { email, recovery_code, new_password, confirm_password } = request.body ?? {};
+      const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
+      const { new_password, confirm_password } = typedIn(request, 'new_password', 'confirm_password');
       if (!email || !recovery_code || !new_password || !confirm_password) {
         return refuse(response, 400, 'Email, recovery code and new password are required');
       }
       const fault = faultOf(new_password, confirm_password);
       if (fault) return refuse(response, 400, fault);
-      await this.auth.resetPasswordWithRecoveryCode(...recoveryOf(request), new_password);
+      await this.auth.resetPasswordWithRecoveryCode(addressOf(email), recovery_code.trim(), new_password);
       response.json({ success: true, message: 'Password reset successfully' });
     },
   );
 
   readonly recoveryLogin = refusingByMessage([['Invalid recovery code', 401]], async (request, response) => {
     neverStored(response);
-    const { email, recovery_code } = request.body ?? {};
+    const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
     if (!email || !recovery_code) return refuse(response, 400, 'Email and recovery code are required');
-    const { token, user } = await this.auth.loginWithRecoveryCode(...recoveryOf(request));
+    const { token, user } = await this.auth.loginWithRecoveryCode(addressOf(email), recovery_code.trim());
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
   });
@@ -115,11 +118,8 @@ function faultOf(password: string, confirmation: string): string | null {
   return password.length < MIN_PASSWORD_LENGTH ? 'Password must be at least 6 characters' : null;
 }
 
-/** E-mail and code as people type them at recovery. */
-function recoveryOf(request: Request): [email: string, code: string] {
-  const { email, recovery_code } = request.body;
-  return [asText(email).trim().toLowerCase(), asText(recovery_code).trim()];
-}
+/** An address as people type it at recovery. */
+const addressOf = (email: string) => email.trim().toLowerCase();
 
 function granted({ code, expires_at }: RecoveryCodeGrant) {
   return { success: true, recovery_code: code, recovery_code_expires_at: expires_at };

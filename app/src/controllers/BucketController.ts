@@ -2,7 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import type { AuthMiddleware } from '../middleware/AuthMiddleware.ts';
 import type { BucketService, PersonalBucket, TemplateBucket } from '../services/templates/BucketService.ts';
 import { refusal } from '../utils/errors.ts';
-import { leadingInteger } from '../utils/looseValues.ts';
+import { asText, leadingInteger } from '../utils/looseValues.ts';
 import { refusing } from './answers.ts';
 
 /** The routes under `/api/buckets`; every one stands behind a session. */
@@ -15,7 +15,7 @@ export class BucketController {
   readonly list = this.answering((userId) => this.buckets.getBuckets(userId));
 
   readonly create = this.answering((userId, { body }) => {
-    const name = body?.name?.trim();
+    const name = asText(body?.name).trim();
     if (!name) throw refusal('Bucket name is required');
     return { status: 'ok', bucket: this.buckets.createBucket(userId, name, body.is_visible !== false) };
   });
@@ -31,11 +31,13 @@ export class BucketController {
   });
 
   readonly assign = this.answering((userId, request) => {
-    const { template_filename: template, sort_order: sortOrder } = request.body ?? {};
+    const { template_filename: filename, sort_order: sortOrder } = request.body ?? {};
+    const template = asText(filename);
     if (!template) throw refusal('Template filename is required');
     const bucket = this.bucketOf(request, userId);
     if (!bucket.isGlobal && bucket.user_id !== userId) throw refusal('Bucket not found', 404);
-    return { status: 'ok', assigned: this.buckets.assignTemplate(bucket.id, template, userId, sortOrder || 0) };
+    const place = leadingInteger(sortOrder) || 0;
+    return { status: 'ok', assigned: this.buckets.assignTemplate(bucket.id, template, userId, place) };
   });
 
   readonly remove = this.answering((userId, request) => {

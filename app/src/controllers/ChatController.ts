@@ -2,7 +2,7 @@ import type { RequestHandler, Response } from 'express';
 import type { MessageService } from '../services/MessageService.ts';
 import type { TeamService } from '../services/TeamService.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
-import { leadingInteger } from '../utils/looseValues.ts';
+import { asText, leadingInteger } from '../utils/looseValues.ts';
 import { answerError } from './answers.ts';
 
 /**
@@ -18,11 +18,12 @@ export class ChatController {
 
   readonly sendMessage: RequestHandler = (request, response) => {
     const { receiverId, text, type, metadata } = request.body ?? {};
+    const words = asText(text).trim();
     const sender = request.user!;
     const receiver = leadingInteger(receiverId);
     if (!receiver) return answerError(response, 400, 'Receiver ID is required');
-    if (!text?.trim()) return answerError(response, 400, 'Message text is required');
-    const args = [text.trim(), sender.email, type || undefined, metadata] as const;
+    if (!words) return answerError(response, 400, 'Message text is required');
+    const args = [words, sender.email, type || undefined, metadata] as const;
     const message = this.messages.sendMessage(sender.id, receiver, ...args);
     this.hub.emitToUser('message:new', message, sender.id);
     this.hub.emitToUser('message:new', message, receiver);
@@ -70,12 +71,13 @@ export class ChatController {
 
   readonly sendTeamMessage: RequestHandler = (request, response) => {
     const { teamId, text, type, metadata } = request.body ?? {};
+    const words = asText(text).trim();
     const sender = request.user!;
     const team = leadingInteger(teamId);
-    if (!text?.trim()) return answerError(response, 400, 'Message text is required');
+    if (!words) return answerError(response, 400, 'Message text is required');
     if (!team) return answerError(response, 400, 'Team ID is required');
     if (!this.isMember(sender.id, team)) return refuseStranger(response);
-    const args = [text.trim(), sender.email, type || undefined, metadata] as const;
+    const args = [words, sender.email, type || undefined, metadata] as const;
     const message = this.messages.sendTeamMessage(sender.id, team, ...args);
     this.hub.emitToUser('message:team', message, sender.id);
     const others = this.teams.getTeamMembers(team, sender.id).filter(({ user_id }) => user_id !== sender.id);

@@ -2,6 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import { type Refusal, refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { FriendService } from '../services/FriendService.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
+import { typedIn } from './answers.ts';
 
 const ANY_FAILURE: Refusal = ['', 400];
 
@@ -20,7 +21,7 @@ export class FriendController {
   };
 
   readonly sendRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
-    const { email } = request.body ?? {};
+    const { email } = typedIn(request, 'email');
     if (!email) return refuse(response, 400, 'Email is required');
     this.friends.sendFriendRequest(callerOf(request), email);
     response.json({ success: true, message: 'Friend request sent' });

@@ -1,7 +1,8 @@
 import type { Request, RequestHandler } from 'express';
 import { type Refusal, refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { TeamService } from '../services/TeamService.ts';
-import { leadingInteger } from '../utils/looseValues.ts';
+import { asText, leadingInteger } from '../utils/looseValues.ts';
+import { typedIn } from './answers.ts';
 
 const DENIED: Refusal = ['Access denied', 403];
 
@@ -17,7 +18,7 @@ export class TeamController {
   };
 
   readonly createTeam: RequestHandler = (request, response) => {
-    const { name } = request.body ?? {};
+    const { name } = typedIn(request, 'name');
     if (!name) return refuse(response, 400, 'Team name is required');
     response.json({ success: true, team: this.teams.createTeam(callerOf(request), name) });
   };
@@ -47,7 +48,8 @@ export class TeamController {
 
   readonly updateTeam = refusingByMessage([DENIED], (request, response) => {
     const { name } = request.body ?? {};
-    this.teams.updateTeam(teamOf(request), callerOf(request), { name });
+    if (typeof name === 'object') return refuse(response, 400, 'Team name must be text');
+    this.teams.updateTeam(teamOf(request), callerOf(request), name === undefined ? {} : { name: asText(name) });
     response.json({ success: true, team: this.teams.getTeam(teamOf(request), callerOf(request)) });
   });
 
@@ -61,7 +63,7 @@ export class TeamController {
   });
 
   readonly inviteUser = refusingByMessage([DENIED, ['already', 400]], (request, response) => {
-    const { email, role } = request.body ?? {};
+    const { email, role } = typedIn(request, 'email', 'role');
     if (!email) return refuse(response, 400, 'Email is required');
     const invitation = this.teams.inviteUser(teamOf(request), callerOf(request), email, role || 'member');
     response.json({ success: true, invitation });
@@ -70,7 +72,7 @@ export class TeamController {
   readonly addUserDirectly = refusingByMessage(
     [DENIED, ['not found', 400], ['already a member', 400]],
     (request, response) => {
-      const { email } = request.body ?? {};
+      const { email } = typedIn(request, 'email');
       if (!email) return refuse(response, 400, 'Email is required');
       const added = this.teams.addUserDirectly(teamOf(request), callerOf(request), email);
       const { password_hash: _hash, render_token: _token, ...user } = added;
@@ -95,7 +97,7 @@ export class TeamController {
       ['already a member', 400],
     ],
     (request, response) => {
-      const { token } = request.body ?? {};
+      const { token } = typedIn(request, 'token');
       if (!token) return refuse(response, 400, 'Invitation token is required');
       const team = this.teams.acceptInvitation(token, callerOf(request));
       response.json({ success: true, team, message: 'You have joined the team' });
@@ -113,7 +115,7 @@ export class TeamController {
   readonly updateMemberRole = refusingByMessage(
     [DENIED, ['Invalid role', 400], ['Cannot change', 400]],
     (request, response) => {
-      const { role } = request.body ?? {};
+      const { role } = typedIn(request, 'role');
       if (!role) return refuse(response, 400, 'Role is required');
       const member = leadingInteger(request.params.userId);
       this.teams.updateMemberRole(teamOf(request), callerOf(request), member, role);

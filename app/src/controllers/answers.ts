@@ -1,6 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
-import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { messageOf, refusal, ServiceError, toldOf } from '../utils/errors.ts';
+import { asText, isRecord } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
 type Handler = (request: Request, response: Response) => unknown;
@@ -11,6 +11,12 @@ export function bodyOf(request: Request): Body {
 
 export function answerError(response: Response, status: number, error: string): void {
   response.status(status).json({ status: 'error', error });
+}
+
+/** Fields of a form as people typed them; empty when they are missing or can't have been typed. */
+export function typedIn<Name extends string>(request: Request, ...names: Name[]): Record<Name, string> {
+  const body = bodyOf(request);
+  return Object.fromEntries(names.map((name) => [name, asText(body[name])])) as Record<Name, string>;
 }
 
 /** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
@@ -34,7 +40,7 @@ export function answering(key: 'message' | 'error', handle: Handler, logged?: st
     } catch (error) {
       if (statusOf(error)) throw error;
       if (logged) console.error(logged, error);
-      throw refusal(messageOf(error), 500);
+      throw refusal(toldOf(error), 500);
     }
   });
 }

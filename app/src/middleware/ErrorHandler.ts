@@ -1,4 +1,5 @@
 import type { ErrorRequestHandler, RequestHandler } from 'express';
+import { toldOf } from '../utils/errors.ts';
 
 /** The answers of last resort, the same for every route. */
 export const ErrorHandler = {
@@ -10,7 +11,9 @@ export const ErrorHandler = {
         response.destroy();
         return;
       }
-      const body: { error: string; stack?: string } = { error: error?.message || 'Internal server error' };
+      const body: { error: string; stack?: string } = {
+        error: (error?.message && toldOf(error)) || 'Internal server error',
+      };
       if (process.env.NODE_ENV === 'development') body.stack = error?.stack;
       response.status(error?.statusCode || 500).json(body);
     };

@@ -1,8 +1,7 @@
-import { refusing } from '../controllers/answers.ts';
+import { refusing, typedIn } from '../controllers/answers.ts';
 import { upload } from '../middleware/uploads.ts';
 import { FieldSuggestionRepository } from '../repositories/settings/FieldSuggestionRepository.ts';
 import { refusal } from '../utils/errors.ts';
-import { asText } from '../utils/looseValues.ts';
 import { registerAssetProxies } from './assetProxies.ts';
 import type { ServerContext } from './index.ts';
 
@@ -67,6 +66,8 @@ function registerLogos({ app, auth, container }: ServerContext): void {
   app.post('/api/logos/delete', remove);
 }
 
+const SUGGESTION = ['template', 'field_name', 'suggestion_text'] as const;
+
 function registerFieldSuggestions({ app, auth, container }: ServerContext): void {
   const suggestions = new FieldSuggestionRepository(container.resolve('database').getDb());
 
@@ -76,15 +77,15 @@ function registerFieldSuggestions({ app, auth, container }: ServerContext): void
   });
 
   const save = refusing('error', (request, response) => {
-    const { template, field_name: field, suggestion_text: text } = request.body ?? {};
+    const { template, field_name: field, suggestion_text: text } = typedIn(request, ...SUGGESTION);
     if (!template || !field) throw refusal('Template and field_name required');
-    suggestions.save(auth.getUserId(request), template, field, asText(text));
+    suggestions.save(auth.getUserId(request), template, field, text);
     response.json({ status: 'ok', message: 'Suggestion saved' });
   });
   app.post('/api/field-suggestions', save);
 
   const remove = refusing('error', (request, response) => {
-    const { template, field_name: field } = request.body ?? {};
+    const { template, field_name: field } = typedIn(request, ...SUGGESTION);
     if (!template || !field) throw refusal('Template and field_name required');
     suggestions.delete(auth.getUserId(request), template, field);
     response.json({ status: 'ok', message: 'Suggestion deleted' });

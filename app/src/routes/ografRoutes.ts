@@ -5,7 +5,7 @@ import { config } from '../config/index.ts';
 import { answerError } from '../controllers/answers.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
-import { codeOf, messageOf } from '../utils/errors.ts';
+import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './index.ts';
@@ -217,5 +217,5 @@ async function summaryOf(folder: string, file: string) {
 
 function answerUnreadable(response: Response, error: unknown): void {
   if (codeOf(error) === 'ENOENT') response.status(404).json({ status: 'error', message: 'Manifest not found' });
-  else response.status(500).json({ status: 'error', message: messageOf(error) });
+  else response.status(500).json({ status: 'error', message: toldOf(error) });
 }

@@ -5,7 +5,7 @@ import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts
 import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { asText, isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './index.ts';
 import { newsPaletteController } from './newsPalette.ts';
 
@@ -16,7 +16,7 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
 }
 
 const isNewsGraphic = ({ template }: Record<string, unknown>) =>
-  /^News(Headline|Spotlight|Ticker|Badge)\//.test(String(template));
+  /^News(Headline|Spotlight|Ticker|Badge)\//.test(asText(template));
 
 export function registerGraphicsUpdate(server: ServerContext): void {
   const relay = new GraphicsRelay(server.app, server.io, server.container);

@@ -16,6 +16,7 @@ import {
 import { readMetadata, updateMetadata } from '../services/templates/templateMetadata.ts';
 import { refusal } from '../utils/errors.ts';
 import { filesBelow } from '../utils/filesBelow.ts';
+import { asText, numericReading } from '../utils/looseValues.ts';
 import { zipFiles } from '../utils/zip.ts';
 import type { ServerContext } from './index.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
@@ -107,17 +108,17 @@ function registerSharing(server: ServerContext): void {
 
   const share = refusing('error', async (request, response) => {
     const { packageBase64, receiverId, teamId, name } = request.body ?? {};
-    const data = Buffer.from(String(packageBase64 ?? ''), 'base64');
+    const data = Buffer.from(asText(packageBase64), 'base64');
     if (data.length === 0 || data.length > TEMPLATE_SHARE_MAX_BYTES) {
       throw refusal('Template package is empty or too large');
     }
-    const recipients = { receiverId: Number(receiverId) || null, teamId: Number(teamId) || null };
+    const recipients = { receiverId: numericReading(receiverId) || null, teamId: numericReading(teamId) || null };
     if (!recipients.receiverId && !recipients.teamId) throw refusal('A chat recipient is required');
     const ownerId = auth.getUserId(request);
     if (recipients.teamId && !isMember(recipients.teamId, ownerId)) {
-      throw new Error('Access denied: You are not a member of this team');
+      throw refusal('Access denied: You are not a member of this team', 403);
     }
-    const { shareId, bytes } = await shares.add({ ownerId, ...recipients, name: String(name || '') }, data);
+    const { shareId, bytes } = await shares.add({ ownerId, ...recipients, name: asText(name) }, data);
     response.json({ status: 'ok', shareId, bytes });
   });
   app.post('/api/templates/share-package', auth.requireAuthOrRenderToken, share);

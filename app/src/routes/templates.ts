@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { config } from '../config/index.ts';
 import { answerError } from '../controllers/answers.ts';
-import { messageOf } from '../utils/errors.ts';
+import { toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { zipFiles } from '../utils/zip.ts';
 import type { ServerContext } from './index.ts';
@@ -37,7 +37,7 @@ export function registerTemplateList(server: ServerContext): void {
       response.type('application/zip').send(zip);
     } catch (error) {
       console.error('[Server] Error creating sample template ZIP:', error);
-      answerError(response, 500, messageOf(error));
+      answerError(response, 500, toldOf(error));
     }
   });
 

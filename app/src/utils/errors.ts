@@ -30,6 +30,12 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** What a caller is told of an error: where a file lies on this computer is not his business. */
+export function toldOf(error: unknown): string {
+  const syscall = error instanceof Error && 'syscall' in error ? error.syscall : undefined;
+  return syscall ? messageOf(error).split(`, ${syscall} '`)[0]! : messageOf(error);
+}
+
 export function codeOf(error: unknown): string | undefined {
   const code = (error as { code?: unknown } | null | undefined)?.code;
   return typeof code === 'string' ? code : undefined;

@@ -3,15 +3,9 @@ export function isFalseLike(value: unknown): boolean {
   return !value;
 }
 
-/** The text form of a value; empty for absent and null, and for an object that has none. */
+/** The text form of a value; empty for absent and null, and for lists and objects, which nobody types. */
 export function asText(value: unknown): string {
-  if (value === undefined || value === null) return '';
-  try {
-    return String(value);
-  } catch {
-    // JSON from outside may name a member "toString".
-    return '';
-  }
+  return value === undefined || typeof value === 'object' ? '' : String(value);
 }
 
 /** The whole number at the start of a text ("24h" is 24), or NaN. */

@@ -4,7 +4,7 @@ import type { DatabaseService } from '../../database/DatabaseService.ts';
 import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { isNothing, numericReading } from '../../utils/looseValues.ts';
+import { asText, isNothing, numericReading } from '../../utils/looseValues.ts';
 import { answerError, type Body, bodyOf } from '../answers.ts';
 
 type Publish = (colours: NewsSuitePalette, userId: number, playlistId?: number | null) => void;
@@ -61,7 +61,7 @@ export class NewsSuitePackageController {
     try {
       const userId = request.user!.id;
       if (playlistId) new NewsSuitePackageService(this.database.getDb()).save(userId, playlistId, colours);
-      else this.saveWorking(userId, colours, filename ? String(filename) : undefined);
+      else this.saveWorking(userId, colours, asText(filename));
       this.publish(colours, userId, playlistId);
       response.json({ status: 'ok', colours });
     } catch (error) {

@@ -9,7 +9,7 @@ import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { leadingNumber } from '../../utils/looseValues.ts';
 import { answering, type Body, bodyOf, refusing } from '../answers.ts';
-import { needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
+import { groupOf, needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
 
 type Change = (userId: number, body: Body) => { playlist: PlaylistItem[]; [key: string]: unknown };
 
@@ -66,35 +66,35 @@ export class PlaylistController {
 
   readonly couple = this.pushed((userId, { itemIds, bucketId, playlistId }) => {
     const ids = needList('missing itemIds or bucketId', itemIds);
-    needFilled('missing itemIds or bucketId', bucketId);
+    const group = groupOf(bucketId, 'missing itemIds or bucketId');
     const rundown = rundownIdOf(playlistId);
-    return { bucketId, playlist: this.playlistService.coupleItems(userId, ids, String(bucketId), rundown) };
+    return { bucketId, playlist: this.playlistService.coupleItems(userId, ids, group, rundown) };
   });
 
   readonly uncouple = this.pushed((userId, { bucketId, itemIds, playlistId }) => {
-    needFilled('missing bucketId', bucketId);
+    const group = groupOf(bucketId);
     const rundown = rundownIdOf(playlistId);
     const ids = itemIds === undefined ? undefined : needList('itemIds must be a non-empty array', itemIds);
     if (ids?.length === 0) throw refusal('itemIds must be a non-empty array');
-    const playlist = this.playlistService.uncoupleItems(userId, String(bucketId), rundown, ids);
+    const playlist = this.playlistService.uncoupleItems(userId, group, rundown, ids);
     return { bucketId, itemIds: ids ?? null, playlist };
   });
 
   readonly setBucketDuration = this.pushed((userId, { bucketId, duration, playlistId }) => {
-    needFilled('missing bucketId or duration', bucketId);
+    const group = groupOf(bucketId, 'missing bucketId or duration');
     needPresent('missing bucketId or duration', duration);
     const rundown = rundownIdOf(playlistId);
     const seconds = leadingNumber(duration);
-    const playlist = this.playlistService.updateBucketDuration(userId, String(bucketId), seconds, rundown);
+    const playlist = this.playlistService.updateBucketDuration(userId, group, seconds, rundown);
     return { bucketId, duration: seconds, playlist };
   });
 
   readonly setBucketMeta = this.pushed((userId, { bucketId, name, collapsed, playlistId }) => {
-    needFilled('missing bucketId', bucketId);
+    const group = groupOf(bucketId);
     if (name === undefined && collapsed === undefined) throw refusal('missing name or collapsed');
     const rundown = rundownIdOf(playlistId);
     const meta = { ...(name !== undefined && { name }), ...(collapsed !== undefined && { collapsed }) };
-    const playlist = this.playlistService.updateBucketMeta(userId, String(bucketId), meta, rundown);
+    const playlist = this.playlistService.updateBucketMeta(userId, group, meta, rundown);
     return { bucketId, ...meta, playlist };
   });
 

@@ -1,6 +1,7 @@
 import type { RequestHandler } from 'express';
 import type { UserRecord, UserRepository } from '../../repositories/UserRepository.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { asText } from '../../utils/looseValues.ts';
 import { answerError } from '../answers.ts';
 
 declare global {
@@ -21,7 +22,7 @@ export function validateStreamDeckToken(users: UserRepository): RequestHandler {
       return;
     }
     try {
-      const user = users.findByRenderToken(String(token));
+      const user = users.findByRenderToken(asText(token));
       if (user) request.streamDeckUser = user;
     } catch (error) {
       answerError(response, 500, messageOf(error));

@@ -4,6 +4,7 @@ import type { AppContainer } from '../../register.ts';
 import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from '../../socket/rooms.ts';
+import { numericReading } from '../../utils/looseValues.ts';
 
 export type GraphicUpdateCommand = Record<string, unknown>;
 export type Sender = Pick<UserRecord, 'id' | 'email'>;
@@ -99,6 +100,6 @@ function requestedToken(body: Record<string, unknown>): string | undefined {
 
 function eventOf(renderTarget: unknown): string | undefined {
   if (renderTarget === 'both') return 'update';
-  const output = Number(renderTarget);
+  const output = numericReading(renderTarget);
   return output === 1 || output === 2 ? `update:render${output}` : undefined;
 }

@@ -280,7 +280,8 @@ describe('whole rundowns', () => {
     const cases: [unknown, unknown, RegExp][] = [
       ['rows', undefined, /Invalid playlist format/],
       [[{ id: 1 }], { ground: 'blue' }, /ground/],
-      [[{ id: 1 }, { f0: 'no id' }], undefined, /NOT NULL/],
+      [[{ id: 1 }, { f0: 'no id' }], undefined, /valid id/],
+      [[{ id: 1 }, { id: 2, duration: {} }], undefined, /duration/],
     ];
     for (const [rows, palette, message] of cases) {
       assert.throws(() => rundowns.importPlaylist(user, rows, palette), message);

@@ -3,14 +3,14 @@ import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalett
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/DatabaseService.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
-import { isFalseLike, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
+import { asText, isFalseLike, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './names.ts';
 import { parsePlacementValue, placementToString } from './placement.ts';
 import { type RowData, storedItem } from './playlistItem.ts';
 import { readRundown } from './readRundown.ts';
 import { copyOf } from './rowCopy.ts';
-import { changeOf, columnsOf, dataOfGivenRow, dataOfNewRow, type RowRequest } from './rowRequest.ts';
+import { changeOf, columnsOf, dataOfGivenRow, dataOfNewRow, type RowRequest, rowsWithIds } from './rowRequest.ts';
 import { getStandardLogoPresetFromRows, isStandardLogoTemplate } from './standardLogos.ts';
 import { changeGroupData, coupleRows, releaseRows } from './timelineGroups.ts';
 
@@ -69,7 +69,7 @@ export class PlaylistService {
     const itemId = this.rows.inTransaction(() => {
       const added = this.insert(rundown, request);
       if (!isFalseLike(request.bucketId)) {
-        coupleRows(this.rows, rundown, [added], String(request.bucketId), numericReading(request.bucketStartFloor));
+        coupleRows(this.rows, rundown, [added], asText(request.bucketId), numericReading(request.bucketStartFloor));
       }
       this.rows.normalizePlaylistPositions(rundown);
       return added;
@@ -176,12 +176,12 @@ export class PlaylistService {
   importPlaylist(userId: number, playlist: unknown, newsSuitePalette: unknown = {}): PlaylistItem[] {
     const rundown = this.ensureDefaultPlaylist(userId);
     if (!Array.isArray(playlist)) throw new Error('Invalid playlist format');
+    const given = rowsWithIds(playlist);
     const palette = validate(newsSuitePalette);
     this.rows.inTransaction(() => {
       this.palettes.save(userId, rundown, palette);
       this.rows.deleteRows(rundown);
-      for (const [position, entry] of playlist.entries()) {
-        const row: RowRequest = isRecord(entry) ? entry : {};
+      for (const [position, row] of given.entries()) {
         const data = JSON.stringify(dataOfGivenRow(row));
         this.rows.insert({ ...columnsOf(row), playlist_id: rundown, item_id: row.id, data, position });
       }

@@ -68,7 +68,7 @@ test('a second save replaces rows and palette and nothing else, a refused one ch
     [[{ id: 3 }, { f0: 'x' }], undefined, /valid id/],
     [[null], undefined, /valid id/],
     [[{ id: 3 }], { ground: 'blue' }, /ground/],
-    [[{ id: 3 }, { id: 4, duration: {} }], undefined, /bind/],
+    [[{ id: 3 }, { id: 4, duration: {} }], undefined, /duration/],
   ];
   for (const [rows, palette, message] of refused) {
     assert.throws(() => saved.savePlaylist(user, 'Show', rows, palette), message);

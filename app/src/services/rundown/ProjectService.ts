@@ -3,12 +3,12 @@ import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
 import { validate } from '../../../shared/newsSuitePalette.ts';
 import type { Connection } from '../../database/DatabaseService.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
-import { isNothing, isRecord, recordFromJson } from '../../utils/looseValues.ts';
+import { recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { rundownNameOf, savedFileName } from './names.ts';
 import { parsePlacementValue } from './placement.ts';
 import { storedItem } from './playlistItem.ts';
-import { columnsOf, dataOfGivenRow, type RowRequest } from './rowRequest.ts';
+import { columnsOf, dataOfGivenRow, type RowRequest, rowsWithIds } from './rowRequest.ts';
 
 export const SAVED_RUNDOWN_NOT_FOUND = 'Playlist not found';
 
@@ -25,7 +25,8 @@ export class ProjectService {
 
   savePlaylist(userId: number, filename: string, rows: unknown, palette?: unknown): string {
     const file = savedFileName(filename);
-    const checked = checkedRows(rows);
+    if (!Array.isArray(rows)) throw new Error('Playlist must be an array');
+    const checked = rowsWithIds(rows);
     const colours = palette === undefined ? this.palettes.load(userId) : validate(palette);
     this.rundowns.inTransaction(() => this.replace(userId, rundownNameOf(file), checked, colours));
     return file;
@@ -69,13 +70,6 @@ export class ProjectService {
     if (!deleted && !onlyIfEmpty) throw new Error(SAVED_RUNDOWN_NOT_FOUND);
     return deleted > 0;
   }
-}
-
-function checkedRows(rows: unknown): RowRequest[] {
-  if (!Array.isArray(rows)) throw new Error('Playlist must be an array');
-  const valid = rows.every((row) => isRecord(row) && !isNothing(row.id) && row.id !== '');
-  if (!valid) throw new Error('Every playlist item must have a valid id');
-  return rows;
 }
 
 function savedItem(row: RundownRow): Record<string, unknown> {

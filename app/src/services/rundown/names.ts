@@ -1,4 +1,5 @@
 import { basename } from 'node:path';
+import { refusal } from '../../utils/errors.ts';
 
 /** The rundown that an account works on while it names none. */
 export const WORKING_RUNDOWN = 'Default';
@@ -17,6 +18,7 @@ export function rundownNameOf(filename: string): string {
   return plainName(filename).replace(/\.json$/i, '');
 }
 
-function plainName(filename: string): string {
+function plainName(filename: unknown): string {
+  if (typeof filename !== 'string') throw refusal('The file name must be a string');
   return basename(filename).replace(/[^A-Za-z0-9._ -]/g, '_');
 }

@@ -1,13 +1,18 @@
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
-import { isFalseLike, isNothing, recordFromJson, without } from '../../utils/looseValues.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText, isFalseLike, isNothing, isRecord, recordFromJson, without } from '../../utils/looseValues.ts';
 import { placementToDbValue } from './placement.ts';
 
 /** What a request says about a row: some keys are columns, all others are the row's data. */
 export type RowRequest = Record<string, unknown>;
 
 const isAbsent = (value: unknown) => value === undefined;
-const asColumnText = (value: unknown) => (typeof value === 'string' ? value : String(value));
-const asSent = (value: unknown) => value;
+const asColumnText = (value: unknown) => (Array.isArray(value) ? value.map(asText).join() : asText(value));
+
+function asSent(value: unknown): unknown {
+  if (isNothing(value) || typeof value === 'number' || typeof value === 'string') return value;
+  throw refusal('renderTarget, duration and poolId are numbers or texts');
+}
 
 /** Each column: the request key that fills it, when that counts as left out, and what then stands there. */
 const COLUMNS = [
@@ -59,4 +64,11 @@ export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRe
   }
   if (updates.bucketId === null) columns.bucket_id = null;
   return { columns, data: without(updates, NOT_DATA_OF_UPDATE) };
+}
+
+/** Rows that were given out before; each must still have the id by which pages name it. */
+export function rowsWithIds(rows: unknown[]): RowRequest[] {
+  const isId = (id: unknown) => typeof id === 'number' || (typeof id === 'string' && id !== '');
+  if (rows.every((row): row is RowRequest => isRecord(row) && isId(row.id))) return rows;
+  throw new Error('Every playlist item must have a valid id');
 }

@@ -1,5 +1,5 @@
 import type { PlaylistRepository, RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
-import { leadingNumber, numericReading, recordFromJson } from '../../utils/looseValues.ts';
+import { asText, leadingNumber, numericReading, recordFromJson } from '../../utils/looseValues.ts';
 import type { RowData } from './playlistItem.ts';
 import {
   DEFAULT_GROUP_SECONDS,
@@ -74,7 +74,7 @@ function coupleGraphics(members: Member[], itemIds: unknown[], group: GroupBefor
 
 /** The members that are named, in the order they are named; an id named twice takes its last place. */
 function byGivenOrder(members: Member[], itemIds: unknown[]): Member[] {
-  const places = new Map(itemIds.map((itemId, place) => [String(itemId), place]));
+  const places = new Map(itemIds.map((itemId, place) => [asText(itemId), place]));
   const placeOf = (member: Member) => places.get(String(member.item_id));
   return members.filter((member) => placeOf(member) !== undefined).sort((a, b) => placeOf(a)! - placeOf(b)!);
 }

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../utils/looseValues.ts';
+import { asText, isRecord, parseJson } from '../../utils/looseValues.ts';
 
 /** What stands behind the graphics on the render outputs. */
 export interface RenderBackgroundSetting {
@@ -15,7 +15,7 @@ export function normalizeRenderBackgroundSetting(value: unknown): RenderBackgrou
   const setting = parseJson(value, value);
   const { mode, deviceId, deviceLabel, renderTarget } = isRecord(setting) ? setting : { mode: setting };
   const device = textOf(deviceId, 500);
-  const target = String(renderTarget);
+  const target = asText(renderTarget);
   return {
     mode: mode === 'chroma-green' || (mode === 'video-input' && device) ? mode : 'transparent',
     deviceId: device,

@@ -180,12 +180,13 @@ function asGlobal(bucket: GlobalBucketDefinition, added: string[] = []): GlobalB
   return { ...bucket, templates, user_id: 0, isGlobal: true };
 }
 
-/** The columns that may be changed, with their values as given; SQLite has no booleans. */
+/** The columns that may be changed, with their values as given; a column holds no object, and SQLite no booleans. */
 function changesOf(updates: Record<string, unknown>): BucketChanges {
   const known = ['name', 'is_visible', 'sort_order'].filter((column) => updates[column] !== undefined);
   return Object.fromEntries(
     known.map((column) => {
       const value = updates[column];
+      if (typeof value === 'object') throw refusal(`Invalid ${column}`);
       return [column, typeof value === 'boolean' ? Number(value) : value];
     }),
   );

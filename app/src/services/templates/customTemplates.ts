@@ -4,6 +4,7 @@ import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
+import { asText } from '../../utils/looseValues.ts';
 
 export interface CustomTemplate {
   /** The name of its folder. */
@@ -13,7 +14,7 @@ export interface CustomTemplate {
 
 /** The folder's name that stands for what a page calls a template. */
 export function templateNameOf(name: unknown): string {
-  return plainFileName(basename(String(name ?? '')));
+  return plainFileName(basename(asText(name)));
 }
 
 /** A template of a scope by the name that a page gives. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import { PLACEMENT_FILE } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
@@ -37,7 +37,7 @@ export async function updateMetadata(folder: string, changes: MetadataChanges): 
     await write(folder, manifestFile, manifest);
   }
   if (defaultPlacement !== undefined) placement.defaultPlacement = defaultPlacement;
-  if (defaultDuration !== undefined) placement.defaultDuration = Number(defaultDuration);
+  if (defaultDuration !== undefined) placement.defaultDuration = numericReading(defaultDuration);
   await write(folder, PLACEMENT_FILE, placement);
 }
 

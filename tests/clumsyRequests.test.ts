@@ -1,0 +1,79 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+interface Schema {
+  $ref?: string;
+  allOf?: Schema[];
+  type?: string;
+  enum?: unknown[];
+  properties?: Record<string, Schema>;
+}
+interface Operation {
+  requestBody?: { $ref?: string; content: { 'application/json'?: { schema: Schema } } };
+}
+interface Document {
+  paths: Record<string, Record<string, Operation>>;
+}
+
+let server: TestServer;
+let ann: TestAccount;
+let document: Document;
+before(async () => {
+  server = await startTestServer();
+  ann = await registerAccount(server.url, 'ann@example.com');
+  document = (await (await fetch(`${server.url}/api-docs/openapi.json`)).json()) as Document;
+});
+after(() => server.stop());
+
+function resolved<Node extends { $ref?: string }>(node: Node): Node {
+  if (!node.$ref) return node;
+  const steps = node.$ref.slice('#/'.length).split('/');
+  return steps.reduce<unknown>((place, step) => (place as Record<string, unknown>)[step], document) as Node;
+}
+
+function fieldsOf(schema: Schema): Record<string, Schema> {
+  const { allOf = [], properties } = resolved(schema);
+  return Object.assign({}, properties, ...allOf.map(fieldsOf));
+}
+
+const PLAIN: Record<string, unknown> = { string: 'ann@example.com', integer: 1, number: 1, boolean: true, array: [] };
+
+function plainValue(schema: Schema): unknown {
+  const { enum: choices, type = '' } = resolved(schema);
+  return choices?.[0] ?? PLAIN[type] ?? {};
+}
+
+/** What a machine says of itself when it stumbles over a value. */
+const STUMBLES = /sqlite|constraint|is not a function|cannot read|primitive|argument must|parameter|ENAMETOOLONG/i;
+
+test('whatever stands in a field, the answer is in words and names no place on the computer', async () => {
+  const added = await postJson(`${server.url}/api/playlist/add`, { bucketId: 'ann@example.com' }, ann.headers);
+  const { id } = ((await added.json()) as { item: { id: number } }).item;
+  const known = { id, sourceId: id, draggedId: id, targetId: id, itemIds: [id], playlistId: null };
+  const wrongKinds = [{ toString: 1, valueOf: 1 }, [], null, 'x'.repeat(5000)];
+
+  for (const [path, { parameters: _, ...operations }] of Object.entries(document.paths)) {
+    const url = `${server.url}${path.replace(/\{\w+\}/g, '1')}?token=${ann.render_token}`;
+    for (const [method, { requestBody }] of Object.entries(operations)) {
+      const schema = requestBody && resolved(requestBody).content['application/json']?.schema;
+      const fields = Object.entries(schema ? fieldsOf(schema) : {});
+      const sensible = { ...Object.fromEntries(fields.map(([name, field]) => [name, plainValue(field)])), ...known };
+      const tries = fields.flatMap(([name]) => wrongKinds.map((wrong) => ({ [name]: wrong })));
+      await Promise.all(
+        tries.map(async (wrong) => {
+          const answer = await fetch(url, {
+            method: method.toUpperCase(),
+            headers: { 'Content-Type': 'application/json', ...ann.headers },
+            body: JSON.stringify({ ...sensible, ...wrong }),
+          });
+          const text = await answer.text();
+          const sent = `${method} ${path} with ${JSON.stringify(wrong).slice(0, 60)}`;
+          if (answer.status >= 400) assert.doesNotMatch(text, STUMBLES, sent);
+          assert.ok(!text.includes(server.folder), sent);
+        }),
+      );
+    }
+  }
+});
