@@ -108,8 +108,8 @@ export class Platform implements DesktopPlatform {
     this.helpers.set(helper, options.name);
     helper.once('exit', (exitCode, signal) => {
       this.helpers.delete(helper);
-      if (exitCode !== 0)
-        this.reportExit('helper', { exitCode: exitCode ?? undefined, signal: signal ?? undefined }, options.name);
+      if (exitCode === 0 || helper.killed) return;
+      this.reportExit('helper', { exitCode: exitCode ?? undefined, signal: signal ?? undefined }, options.name);
     });
     return helper;
   }
