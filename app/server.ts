@@ -32,6 +32,8 @@ refreshAssetManifest(true);
 Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefined });
 
 export const server = createServer(app);
+// A film takes longer to upload than the five minutes that Node gives a request.
+server.requestTimeout = 0;
 export const io = new SocketServer(server, config.socketio);
 loadTheRestAfterTheFirstAnswer(server);
 

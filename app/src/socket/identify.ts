@@ -58,7 +58,9 @@ function signedInUser(handshake: Handshake, container: AppContainer): UserRecord
   const { host, origin, 'sec-fetch-site': secFetchSite } = handshake.headers;
   const caller = { peerAddress: handshake.address, host, origin, secFetchSite: secFetchSite?.toString() };
   try {
-    return findLocalOperator(caller, container.resolve('userRepository'));
+    const operator = findLocalOperator(caller, container.resolve('userRepository'));
+    if (operator) console.log(`[Socket] A page without a session is taken as this desktop's operator, ${operator.id}`);
+    return operator;
   } catch (error) {
     console.warn(`[Socket] Desktop account not found: ${messageOf(error)}`);
     return null;
