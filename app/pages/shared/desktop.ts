@@ -28,7 +28,7 @@ export type TeamBroadcastInfo =
   | { success: true; team: { name: string; broadcast_token: string }; publicBaseUrl: string }
   | { success: false; error: string };
 
-/** Premultiplied BGRA. */
+/** BGRA with straight alpha. */
 export interface PreviewFrame {
   outputId: string;
   width: number;

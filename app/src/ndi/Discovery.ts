@@ -101,7 +101,7 @@ export class Discovery {
     postTo<FinderCommand>(child, { type: 'refresh' });
     const until = performance.now() + timeoutMs;
     const isSettled = () => this.core.sources.length > 0 || this.core.discovery.state === 'error';
-    while (performance.now() < until && this.running) {
+    while (performance.now() < until && !this.core.stopping) {
       await pause(Math.min(LOOK_MS, timeoutMs));
       if (isSettled()) break;
     }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { afterEach, test } from 'node:test';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
@@ -6,6 +7,8 @@ import type { DesktopPlatform, DesktopWindow } from '../platform/DesktopPlatform
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { type DesktopShell, NdiBridge } from './NdiBridge.ts';
 import type { NdiPreviewFrame } from './OutputFeeds.ts';
+import { packedPreviews } from './packedPreviews.ts';
+import { outputMembers } from './pageMembers.ts';
 import { type RenderPreviewFrame, RenderPreviews } from './RenderPreviews.ts';
 
 type Answer = (from: unknown, ...values: unknown[]) => unknown;
@@ -89,6 +92,30 @@ test('findings about speed carry what the computer was doing, its processes once
   ]);
   const audio = entries.find(({ code }) => code === 'NDI_AUDIO_SENDER_DROP');
   assert.deepEqual(audio?.details, { output: 'render1', systemResources: { logicalCpuCount: 8 } });
+});
+
+test('previews reach the page’s listener in order, as they were made', async () => {
+  let receive: (payload: unknown) => void = () => {};
+  const link = {
+    on: (_: string, take: typeof receive) => {
+      receive = take;
+      return () => {};
+    },
+    send: () => {},
+    request: async () => {},
+  };
+  const send = packedPreviews((frame) => receive(frame));
+  const pictures = [randomBytes(500_000), Buffer.alloc(8, 1), Buffer.alloc(8, 2)];
+  const shown: Buffer[] = [];
+  await new Promise<void>((resolve) => {
+    const listen = outputMembers(link).onRenderPreviewFrame as (listener: (frame: RenderPreviewFrame) => void) => void;
+    listen(({ frame }) => {
+      shown.push(Buffer.from(frame));
+      if (shown.length === pictures.length) resolve();
+    });
+    for (const [sequence, frame] of pictures.entries()) send({ sequence, frame } as RenderPreviewFrame);
+  });
+  assert.deepEqual(shown, pictures);
 });
 
 test('a preview is small, paced, ends with the newest picture and rests while the window is resized', async () => {

@@ -3,6 +3,7 @@ import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
 import type { MicrophoneTarget } from './microphones.ts';
 import { NdiService } from './NdiService.ts';
+import { packedPreviews } from './packedPreviews.ts';
 import { RenderPreviews } from './RenderPreviews.ts';
 import type { NdiServiceStatus } from './status.ts';
 
@@ -41,7 +42,7 @@ export class NdiBridge {
   constructor(private readonly shell: DesktopShell) {
     this.previews = new RenderPreviews({
       subscribe: (outputId, take) => this.getNdiService().subscribeOutputPreview(outputId, take),
-      send: (frame) => void this.sendNdiRendererEvent('ndi:render-preview-frame', frame),
+      send: packedPreviews((frame) => this.sendNdiRendererEvent('ndi:render-preview-frame', frame)),
     });
   }
 

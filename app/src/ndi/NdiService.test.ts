@@ -8,7 +8,7 @@ import { after, afterEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { FAILING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
-import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import { type SyntheticPage, syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import { NdiService } from './NdiService.ts';
 import type { NdiServiceOptions } from './settings.ts';
 import type { NdiServiceStatus } from './status.ts';
@@ -67,13 +67,54 @@ test('a start that can’t work says why, and the next one tries again', async (
   );
 });
 
+test('a page that can’t load is opened again, one that dies while it loads too, and each is told as it was', async () => {
+  const { platform, errors } = makeEngine();
+  const messages: string[] = [];
+  engine.on('service-error', ({ error }) => messages.push(error.message + error.stack));
+  const { openPaintedPage } = platform;
+  platform.openPaintedPage = (options) => {
+    const page = openPaintedPage(options) as SyntheticPage;
+    const count = platform.pages.length;
+    if (count === 1) {
+      page.load = async (url) => {
+        page.emit('load-failed', { code: 'ERR_REFUSED', description: 'net::ERR_REFUSED', url });
+        throw Object.assign(new Error(`net::ERR_REFUSED (${url})`), { code: 'ERR_REFUSED' });
+      };
+    }
+    if (count === 2) {
+      page.load = () => new Promise((_, reject) => page.once('closed', () => reject(new Error('net::ERR_ABORTED'))));
+      setImmediate(() => page.crash());
+    }
+    return page;
+  };
+  await engine.start(session);
+  await until(({ outputs }) => Object.values(outputs).every(({ renderReady }) => renderReady));
+  assert.deepEqual(errors, [
+    'render1 NDI_RENDER_LOAD_FAILED',
+    'render1 ERR_REFUSED',
+    'render2 NDI_RENDER_PROCESS_GONE',
+  ]);
+  assert.doesNotMatch(messages.join(), /a%2Fb/, 'the account’s token is in no log');
+});
+
+test('a binding that leaves colours as they are gets them with straight alpha', async () => {
+  const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+  await engine.start(session);
+  const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')));
+  for await (const [{ kind, data }] of on(sender!, 'message')) {
+    if (kind !== 'video' || !data[3]) continue;
+    assert.deepEqual(data.slice(0, 4), [0, 128, 255, 128]);
+    break;
+  }
+});
+
 test('failed sends free their places: the picture goes on after them', async () => {
   const { platform, errors } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
   await engine.start(session);
   engine.subscribeOutputStream('render1', { video: () => {} });
   const page = platform.pages[0]!;
   const good = [...page.pictures];
-  const failing = { ...good[0]!, bgra: Buffer.alloc(good[0]!.bgra.length, FAILING_BLUE) };
+  const failing = { ...good[0]!, bgra: Buffer.alloc(good[0]!.bgra.length, Buffer.from([FAILING_BLUE, 0, 0, 255])) };
   page.pictures.fill(failing);
   await until(({ outputs }) => outputs.render1.lastError?.code === 'ADAPTER_GONE');
   page.pictures.splice(0, good.length, ...good);

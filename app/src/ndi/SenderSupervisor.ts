@@ -71,7 +71,10 @@ export class SenderSupervisor {
     this.current = null;
     this.core.senderReady = false;
     this.core.senderPid = null;
-    for (const output of this.core.allOutputs) output.senderVideoPending = 0;
+    for (const output of this.core.allOutputs) {
+      output.senderVideoPending = 0;
+      output.connectedReceivers = 0;
+    }
   }
 
   private ensure(): Promise<void> {
@@ -166,7 +169,7 @@ export class SenderSupervisor {
       this.forget();
       clearTimeout(this.stableTimer);
     }
-    if (!sender.stopping) {
+    if (!sender.stopping && !this.core.stopping) {
       this.report(`NDI sender process exited with code ${code}`, 'NDI_SENDER_EXITED');
       // a runtime that never started is the failed start's business, not a reason to try for ever
       if (sender.isReady || this.core.started) this.scheduleRestart();

@@ -24,8 +24,6 @@ export interface NdiVideoFrame {
   /** 100 ns since the epoch, as text: the number is beyond what a real number holds exactly. */
   timecode: string;
   data: Uint8Array | SharedPicture;
-  /** False when the colours are straight already; only true asks the binding to straighten them. */
-  premultiplied?: boolean;
 }
 
 export interface NdiAudioFrame {

@@ -5,22 +5,46 @@ import type { BridgeLink } from '../platform/DesktopPlatform.ts';
  * page, so it holds everything it uses.
  */
 export function outputMembers(link: BridgeLink): Record<string, (...values: never[]) => unknown> {
-  type Listener = (payload: { sequence?: unknown }) => void;
+  type Listener = (payload: unknown) => void;
+  interface PackedFrame {
+    sequence: number;
+    frame: Uint8Array;
+  }
   const request =
     (channel: string) =>
     (...values: unknown[]) =>
       link.request(channel, ...values);
-  /** With a second channel every frame is acknowledged once the page is done with it, however that ended. */
-  const subscription = (channel: string, acknowledge?: string) => (listener: Listener) => {
+  const subscription = (channel: string) => (listener: Listener) =>
+    typeof listener === 'function' ? link.on(channel, (payload) => listener(payload)) : () => {};
+  const unpacked = async (bytes: Uint8Array) => {
+    const content = new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
+    return new Uint8Array(
+      await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer(),
+    );
+  };
+  /** Pictures come packed. Each is shown after the one before, and acknowledged however that ended. */
+  const onRenderPreviewFrame = (listener: Listener) => {
     if (typeof listener !== 'function') return () => {};
-    return link.on(channel, (payload) => {
-      const frame = payload as { sequence?: unknown };
-      try {
-        listener(frame);
-      } finally {
-        if (acknowledge && Number.isInteger(frame?.sequence)) link.send(acknowledge, frame.sequence);
-      }
+    let listening = true;
+    let shown = Promise.resolve();
+    const end = link.on('ndi:render-preview-frame', (payload) => {
+      const packed = payload as PackedFrame;
+      const unpacking = unpacked(packed.frame);
+      shown = shown
+        .catch(() => {})
+        .then(async () => {
+          const frame = await unpacking;
+          try {
+            if (listening) listener({ ...packed, frame });
+          } finally {
+            link.send('ndi:render-preview-ack', packed.sequence);
+          }
+        });
     });
+    return () => {
+      listening = false;
+      end();
+    };
   };
   const bytesOf = (samples: unknown) => {
     if (ArrayBuffer.isView(samples)) return new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
@@ -50,7 +74,7 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
     onNdiMediaStarted: subscription('ndi:media-started'),
     startRenderPreview: request('ndi:start-render-preview'),
     stopRenderPreview: request('ndi:stop-render-preview'),
-    onRenderPreviewFrame: subscription('ndi:render-preview-frame', 'ndi:render-preview-ack'),
+    onRenderPreviewFrame,
     getRtmpConfig: request('rtmp:get-config'),
     getRtmpStatus: request('rtmp:get-status'),
     listRtmpProfiles: request('rtmp:list-profiles'),

@@ -1,4 +1,4 @@
-import { codeOf } from '../utils/errors.ts';
+import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
 import { capturePaint } from './capture.ts';
 import type { EngineCore } from './EngineCore.ts';
 import type { NdiOutput } from './outputs.ts';
@@ -67,7 +67,12 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
     output.renderReady = false;
     scheduleRestart(core, output);
   });
-  await page.load(renderUrl(core, output));
+  try {
+    await page.load(renderUrl(core, output));
+  } catch (error) {
+    // a page that was replaced while it loaded is nobody's loss
+    if (output.window === page) throw error;
+  }
 }
 
 function renderUrl(core: EngineCore, output: NdiOutput): string {
@@ -103,10 +108,10 @@ export function scheduleRestart(core: EngineCore, output: NdiOutput): void {
   }, RESTART_DELAY_MS).unref();
 }
 
-/** A load that failed was reported by its event already. */
+/** The platform names the address that failed. It holds the account's token, which belongs in no log. */
 export function windowFailed(core: EngineCore, output: NdiOutput, error: unknown, code: string): void {
-  if (!output.active) return;
-  if (!output.restartTimer) core.recordOutputError(output, error, codeOf(error) ?? code);
+  const message = messageOf(error).replaceAll(encodeURIComponent(core.session!.renderToken), '…');
+  core.recordOutputError(output, new ServiceError(message, { code: codeOf(error) ?? code }), code);
   scheduleRestart(core, output);
 }
 

@@ -4,6 +4,7 @@ import { type NdiBinding, type NdiSender, startBinding } from './binding.ts';
 import { toBuffer, validateAudioFrame, validateVideoFrame } from './frame-validation.ts';
 import { isShared, type NdiVideoFrame } from './frames.ts';
 import { openParentChannel } from './helperChannel.ts';
+import { unpremultiplyBgra } from './pixels.ts';
 import { type SendTiming, SerializedSendBuffer } from './send-buffer.ts';
 import type { NdiSenderConfig, ReadyOutput, SenderCommand, SenderReport } from './senderMessages.ts';
 import { PictureReader } from './sharedPictures.ts';
@@ -79,9 +80,9 @@ async function addSender(binding: NdiBinding, outputId: string, sourceName: stri
 
 function sendVideo(message: Frame<'video'>): Promise<void> {
   return send(message, async (sender) => {
-    const { premultiplied = true, ...frame } = message.frame;
-    const checked = validateVideoFrame({ ...frame, data: await pixels(message.outputId, frame.data) });
-    const native = { ...checked, timecode: BigInt(frame.timecode), unpremultiplyAlpha: premultiplied };
+    const { outputId, frame } = message;
+    const checked = validateVideoFrame({ ...frame, data: await pixels(outputId, frame.data, sender) });
+    const native = { ...checked, timecode: BigInt(frame.timecode), unpremultiplyAlpha: true };
     return () => sender.video(native);
   });
 }
@@ -94,8 +95,8 @@ function sendAudio(message: Frame<'audio'>): Promise<void> {
   });
 }
 
-/** Each output sends one picture at a time, so that one buffer for each is enough. */
-async function pixels(outputId: string, data: NdiVideoFrame['data']): Promise<Buffer> {
+/** Each output sends one picture at a time, so that one buffer for each is enough. Shared ones come as painted. */
+async function pixels(outputId: string, data: NdiVideoFrame['data'], sender: NdiSender): Promise<Buffer> {
   if (!isShared(data)) return toBuffer(data, 'video');
   let canvas = canvases.get(outputId);
   if (!canvas || canvas.length < data.length) {
@@ -103,7 +104,8 @@ async function pixels(outputId: string, data: NdiVideoFrame['data']): Promise<Bu
     canvases.set(outputId, canvas);
   }
   if (!pictures) throw new ServiceError('No shared pictures were announced', { code: 'NDI_VIDEO_BUFFER_INVALID' });
-  return pictures.read(data, canvas);
+  const picture = await pictures.read(data, canvas);
+  return sender.nativeUnpremultiply === true ? picture : unpremultiplyBgra(picture);
 }
 
 /** The road of every frame: behind the output's earlier sends, checked, into native code, and its end reported. */
@@ -153,7 +155,7 @@ async function stop(): Promise<void> {
   if (stopping) return;
   stopping = true;
   await sends.drain();
-  await Promise.allSettled([...senders.values()].map((sender) => sender.destroy?.()));
+  await Promise.allSettled([...senders.values()].map(async (sender) => sender.destroy?.()));
   senders.clear();
   sends.clear();
   parent.post({ type: 'stopped' });

@@ -95,7 +95,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     videoSenderSendDurationMs: output.videoSenderSendDurationMs,
     senderVideoPending: output.senderVideoPending,
     senderPrebufferMs: output.senderPrebufferMs,
-    connectedReceivers: core.senderReady ? output.connectedReceivers : 0,
+    connectedReceivers: output.connectedReceivers,
     capturedFrames: output.capturedFrames,
     sentFrames: output.sentFrames,
     droppedFrames: output.droppedFrames,

@@ -42,6 +42,7 @@ export function codeOf(error: unknown): string | undefined {
 }
 
 export function serializeError(error: unknown, fallbackCode: string): SerializedError {
+  if (!error) return { code: fallbackCode, message: 'Unknown NDI error' };
   const serialized: SerializedError = { code: codeOf(error) ?? fallbackCode, message: messageOf(error) };
   if (error instanceof Error && error.stack) serialized.stack = error.stack;
   return serialized;

@@ -29,18 +29,15 @@ function Frames({ output }: { output: Output }) {
   return <canvas ref={canvas} width={480} height={270} />;
 }
 
-/** From premultiplied BGRA to what a canvas takes. */
+/** A canvas takes red first. */
 function paint(canvas: HTMLCanvasElement, { width, height, frame }: PreviewFrame): void {
   const image = new ImageData(width, height);
   const { data } = image;
   for (let at = 0; at < data.length; at += 4) {
-    const alpha = frame[at + 3]!;
-    if (!alpha) continue;
-    const full = 255 / alpha;
-    data[at] = frame[at + 2]! * full;
-    data[at + 1] = frame[at + 1]! * full;
-    data[at + 2] = frame[at]! * full;
-    data[at + 3] = alpha;
+    data[at] = frame[at + 2]!;
+    data[at + 1] = frame[at + 1]!;
+    data[at + 2] = frame[at]!;
+    data[at + 3] = frame[at + 3]!;
   }
   canvas.getContext('2d')?.putImageData(image, 0, 0);
 }
