@@ -59,6 +59,10 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
     'gone',
     whileCurrent(({ reason }) => failed(`NDI render process exited: ${reason}`, 'NDI_RENDER_PROCESS_GONE')),
   );
+  page.on(
+    'picture-missing',
+    whileCurrent((url) => reportMissingPicture(core, output, url)),
+  );
   page.on('unresponsive', whileCurrent(responds(false)));
   page.on('responsive', whileCurrent(responds(true)));
   page.on('closed', () => {
@@ -73,6 +77,18 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
     // a page that was replaced while it loaded is nobody's loss
     if (output.window === page) throw error;
   }
+}
+
+function reportMissingPicture(core: EngineCore, output: NdiOutput, url: string): void {
+  core.diagnose({
+    level: 'warning',
+    area: output.id === 'render2' ? 'Render 2' : 'Render 1',
+    code: 'RENDER_PICTURE_MISSING',
+    title: 'A picture is missing on the output',
+    message: `${url} comes from another computer, and the output shows nothing from there.`,
+    suggestion: 'Put the picture into the template, or upload it as a logo.',
+    details: { output: output.id },
+  });
 }
 
 function renderUrl(core: EngineCore, output: NdiOutput): string {

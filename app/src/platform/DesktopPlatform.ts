@@ -112,6 +112,8 @@ export interface PaintedPageOptions {
 export interface PaintedPageEvents extends PageEvents {
   /** Comes when the page changed, at most at its rate. The bitmap belongs to whoever takes it. */
   paint: [Bitmap];
+  /** The browser keeps pictures of other origins out of the bitmaps; this one is missing there. */
+  'picture-missing': [url: string];
 }
 
 /** Has its own storage and zoom, plays media without a gesture, never opens a window, and keeps its full speed. */

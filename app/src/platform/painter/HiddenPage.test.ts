@@ -98,6 +98,7 @@ async function nextPaint(page: HiddenPage, good: (bitmap: Bitmap) => boolean): P
 test('every kind of content is painted where it belongs, with its transparency', { timeout: 60_000 }, async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   const line = once(page, 'console');
+  const missing = once(page, 'picture-missing');
   await page.load(`${origin}/page`);
   assert.deepEqual(await line, ['[page] ready null'], 'a painted page opens no window');
 
@@ -105,6 +106,9 @@ test('every kind of content is painted where it belongs, with its transparency',
     pixel(bitmap, i * 40 + 20, 20).every((value, channel) => Math.abs(value - expected[channel]!) <= 2);
   const bitmap = await nextPaint(page, (b) => CONTENTS.every((content, i) => shown(content, i, b))).catch(() => null);
   assert.ok(bitmap);
+  const elsewhere = `${origin.replace('127.0.0.1', 'localhost')}/film`;
+  await page.run(`document.body.append(Object.assign(new Image(), { src: '${elsewhere}' })); 1`);
+  assert.deepEqual(await missing, [elsewhere]);
   page.destroy();
 });
 

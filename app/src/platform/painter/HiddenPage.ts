@@ -84,10 +84,12 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
       await browser.session.send('Browser.grantPermissions', { origin: camera, permissions: ['videoCapture'] });
     }
     session.on('Target.attachedToTarget', ({ sessionId }) => this.attachWorker(browser.devTools.session(sessionId)));
+    session.on('Runtime.bindingCalled', ({ payload }) => this.emit('picture-missing', payload));
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.addBinding', { name: 'pictureMissing' }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: insidePaintedPage }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),

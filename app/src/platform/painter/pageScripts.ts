@@ -149,4 +149,13 @@ export const insidePaintedPage = `(() => {
     try { top.canvasInUse?.(this); } catch {}
     return getContext.apply(this, kind);
   };
+
+  const shown = ['img', 'image', 'css', 'video', 'iframe'];
+  new PerformanceObserver((loaded) => {
+    for (const { name, initiatorType } of loaded.getEntries()) {
+      const { protocol, origin, pathname } = new URL(name);
+      const isForeign = protocol.startsWith('http') && origin !== location.origin;
+      if (isForeign && shown.includes(initiatorType) && !/\\.(woff2?|ttf|otf)$/.test(pathname)) pictureMissing(name);
+    }
+  }).observe({ type: 'resource', buffered: true });
 })()`;
