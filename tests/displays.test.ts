@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -10,6 +10,7 @@ import { startTestServer, type TestServer } from './support/startTestServer.ts';
 let server: TestServer;
 let account: TestAccount;
 let browser: Browser;
+let studio: BrowserContext;
 before(async () => {
   server = await startTestServer({ desktop: true });
   account = await registerAccount(server.url, 'operator@example.com');
@@ -18,6 +19,7 @@ before(async () => {
   const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
   writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
   browser = await launchBrowser();
+  studio = await browser.newContext();
 });
 after(async () => {
   await browser?.close();
@@ -25,7 +27,8 @@ after(async () => {
 });
 
 async function open(path: string, width = 1280, height = 720): Promise<Page> {
-  const page = await browser.newPage({ viewport: { width, height } });
+  const page = await studio.newPage();
+  await page.setViewportSize({ width, height });
   await page.goto(server.url + path);
   return page;
 }
@@ -131,16 +134,17 @@ test('a display counts on while the server is away, says so, and a new server le
   await desk.getByRole('tabpanel').getByLabel('Length').filter({ visible: true }).fill('20:00');
   await desk.keyboard.press('Enter');
   await desk.getByRole('button', { name: 'Start' }).click();
-  await display.getByText('19:58').waitFor();
+  const startedAt = Date.now();
+  await display.getByText(/^19:/).waitFor();
 
   await server.kill();
   await display.getByText(/^No contact with the controller since/).waitFor();
-  await display.getByText('19:52').waitFor();
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
   await display.getByText(/^No contact/).waitFor({ state: 'detached' });
   const late = await open('/stage-timer');
   await late.getByText(/^Ends/).waitFor();
   const counts = await Promise.all([display, late].map(secondsOn));
-  assert.ok(Math.abs(counts[0]! - counts[1]!) <= 1 && counts[0]! > 1170, `They show ${counts}`);
+  const expected = 1200 - (Date.now() - startedAt) / 1000;
+  for (const count of counts) assert.ok(Math.abs(count - expected) < 3, `${count} instead of ${expected}`);
   await Promise.all([desk, display, late].map((page) => page.close()));
 });

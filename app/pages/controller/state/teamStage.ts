@@ -1,6 +1,7 @@
+import { wordsOf } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { gather } from '../../shared/gather.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 import { socket } from './events.ts';
 import { clock, stage, stateNow } from './stage.ts';
 
@@ -49,8 +50,16 @@ function tellTeam(): void {
   });
 }
 
-const send = (update: { teamBroadcastToken: string; active: boolean; state?: object }) =>
-  attempt("The team's stage timers did not get it", async () => {
-    const result = await desktop?.sendTeamStageTimerUpdate(update);
-    if (result?.success === false) throw new Error(result.error);
-  });
+let isCutOff = false;
+
+/** Told again and again while the broadcast is on, so a failure is only news the first time. */
+async function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<void> {
+  const result = await desktop
+    ?.sendTeamStageTimerUpdate(update)
+    .catch((error) => ({ success: false as const, error: wordsOf(error) }));
+  const problem = result?.success === false ? result.error : null;
+  if (problem && !isCutOff) {
+    desk.set({ notice: { text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true } });
+  }
+  isCutOff = problem !== null;
+}
