@@ -1,6 +1,5 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import tailwindcss from '@tailwindcss/vite';
 import { defineConfig } from 'vite';
 import { SHELL_PAGES } from './scripts/buildShellPages.mjs';
 
@@ -12,7 +11,6 @@ export default defineConfig({
   root,
   base: '/dist/',
   publicDir: false,
-  plugins: [tailwindcss()],
   build: {
     emptyOutDir: false,
     manifest: true,
