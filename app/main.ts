@@ -25,7 +25,7 @@ import { RtmpBridge } from './src/services/rtmp/RtmpBridge.ts';
 import { getNdiHostResourceSnapshot, getNdiSystemProcessSnapshot } from './src/utils/ndi-resource-diagnostics.ts';
 import { version } from './src/version.ts';
 
-const platform = new Platform(config.paths.data);
+const platform = await Platform.open(config.paths.data);
 const { app } = platform;
 if (!(await app.lockSingleInstance(config.paths.data, process.argv))) {
   console.log('Torva Graphics is running already; its window comes to the front.');

@@ -31,7 +31,7 @@ before(async () => {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  platform = new Platform(folder);
+  platform = await Platform.open(folder);
 });
 
 after(async () => {

@@ -8,13 +8,14 @@ import type {
   GuestPage,
   GuestPageOptions,
   HelperOptions,
+  KeyStore,
   PaintedPage,
   PaintedPageOptions,
   ProcessMetrics,
   WindowOptions,
 } from './DesktopPlatform.ts';
 import { WebPage } from './guest/WebPage.ts';
-import { noKeyStore } from './keyStore.ts';
+import { openKeyStore } from './keyStore.ts';
 import { ProcessMeter, type Worker } from './ProcessMeter.ts';
 import { HiddenPage } from './painter/HiddenPage.ts';
 import { PainterBrowser } from './painter/PainterBrowser.ts';
@@ -34,7 +35,7 @@ export class Platform implements DesktopPlatform {
     () => this.close(),
     () => this.processMetrics(),
   );
-  readonly keyStore = noKeyStore;
+  readonly keyStore: KeyStore;
   readonly hasScreen = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
   readonly chooseFolder = chooseFolder;
   readonly openExternal = openWithSystem;
@@ -50,7 +51,12 @@ export class Platform implements DesktopPlatform {
   private readonly helpers = new Map<ChildProcess, string>();
   private readonly meter = new ProcessMeter();
 
-  constructor(folder: string) {
+  static async open(folder: string): Promise<Platform> {
+    return new Platform(folder, await openKeyStore(folder));
+  }
+
+  private constructor(folder: string, keyStore: KeyStore) {
+    this.keyStore = keyStore;
     this.name = createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16);
     this.painter = new PainterBrowser(this.name, (exit) => this.reportExit('painter', exit));
     this.screen = new WindowBrowser({
