@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
-import { connectPage, registerAccount } from './support/accounts.ts';
+import { connectPage, postJson, registerAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -47,7 +47,10 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.goto(`${server.url}/controller`);
   await page.getByRole('button', { name: 'Lower third', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
-  await page.keyboard.type('Ada Exmaple');
+  await page.keyboard.type('Ada Ex');
+  // Another controller's change arrives in the middle of a word.
+  await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });
+  await page.keyboard.type('maple');
 
   const played = nextCommand();
   await page.keyboard.press('F1');
