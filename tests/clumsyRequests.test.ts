@@ -45,6 +45,16 @@ function plainValue(schema: Schema): unknown {
   return choices?.[0] ?? PLAIN[type] ?? {};
 }
 
+test('a body that could never be written out again is refused, and disturbs nobody', async () => {
+  const deep = `{"colors":${'['.repeat(20_000)}${']'.repeat(20_000)}}`;
+  for (const path of ['/api/settings/colors', '/api/update', '/api/message/send']) {
+    const headers = { 'Content-Type': 'application/json', ...ann.headers };
+    const answer = await fetch(server.url + path, { method: 'POST', headers, body: deep });
+    assert.deepEqual([answer.status, await answer.json()], [400, { error: 'The body is nested too deep' }], path);
+  }
+  assert.equal((await postJson(`${server.url}/api/settings/colors`, { enabled: true }, ann.headers)).status, 200);
+});
+
 /** What a machine says of itself when it stumbles over a value. */
 const STUMBLES = /sqlite|constraint|is not a function|cannot read|primitive|argument must|parameter|ENAMETOOLONG/i;
 

@@ -147,6 +147,9 @@ test('whatever a stranger sends, the show goes on', async () => {
     for (const event of [...events, ...displayEvents, ...prompterEvents]) {
       for (const payload of payloads) stranger.emit(event, payload);
     }
+    // Can be read, but not written out again to the displays that come later.
+    const deep = `{"layout":"classic","sizing":${'['.repeat(20_000)}${']'.repeat(20_000)}}`;
+    stranger.io.engine.write(`42["stage-timer:layout-update",${deep}]`);
     const answered = new Promise<void>((done) =>
       stranger.on('template:size', ({ itemId }) => itemId === 'last' && done()),
     );

@@ -1,15 +1,22 @@
 import cookieParser from 'cookie-parser';
-import express, { type Express } from 'express';
+import express, { type Express, type RequestHandler } from 'express';
 import session from 'express-session';
 import { config } from '../config/index.ts';
 import type { AppContainer } from '../register.ts';
 import { registerEarlyPages } from '../routes/operatorPages.ts';
+import { refusal } from '../utils/errors.ts';
+import { isTooDeep } from '../utils/looseValues.ts';
 import { cachePolicy } from './cachePolicy.ts';
+
+const refuseDeepBodies: RequestHandler = ({ body }, _response, next) => {
+  next(isTooDeep(body) ? refusal('The body is nested too deep') : undefined);
+};
 
 /** What every request passes, in this order, before the routes. */
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
   app.use(express.json({ limit: '35mb' }));
   app.use(express.urlencoded({ extended: true }));
+  app.use(refuseDeepBodies);
   app.use(cookieParser());
   app.use(session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);

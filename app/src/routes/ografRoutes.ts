@@ -215,7 +215,10 @@ async function summaryOf(folder: string, file: string) {
   }
 }
 
+const UNKNOWN_FILE = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'];
+
 function answerUnreadable(response: Response, error: unknown): void {
-  if (codeOf(error) === 'ENOENT') response.status(404).json({ status: 'error', message: 'Manifest not found' });
+  const isUnknown = UNKNOWN_FILE.includes(codeOf(error) ?? '');
+  if (isUnknown) response.status(404).json({ status: 'error', message: 'Manifest not found' });
   else response.status(500).json({ status: 'error', message: toldOf(error) });
 }

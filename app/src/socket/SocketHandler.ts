@@ -2,7 +2,7 @@ import type { Server } from 'socket.io';
 import type { AppContainer } from '../register.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { isRecord, isTooDeep } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { accountOf, type HubSocket, isGuest } from './hubState.ts';
 import { identify } from './identify.ts';
@@ -43,7 +43,7 @@ export class SocketHandler {
 
   private listen(socket: HubSocket): void {
     const on = (event: string, handle: (payload: unknown) => void) =>
-      socket.on(event, (payload) => survives(event, () => handle(payload)));
+      socket.on(event, (payload) => survives(event, () => !isTooDeep(payload) && handle(payload)));
     on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
     on('clear:all', () => this.handleClearAll(socket));
     on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
@@ -135,7 +135,7 @@ function logRundownUpdate(room: string, rows: unknown): void {
 }
 
 /** Nobody catches what an event's handler throws: it would end the server, and the show with it. */
-function survives(event: string, handle: () => void): boolean {
+function survives(event: string, handle: () => unknown): boolean {
   try {
     handle();
     return true;

@@ -23,6 +23,14 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+const DEEPEST = 100;
+
+/** Whether a value is nested deeper than anything people make; what is can be read, but not written out again. */
+export function isTooDeep(value: unknown, room = DEEPEST): boolean {
+  if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return false;
+  return room === 0 || Object.values(value).some((member) => isTooDeep(member, room - 1));
+}
+
 /** The number that a value spells as a whole: null and the empty text give 0, what spells none gives NaN. */
 export function numericReading(value: unknown): number {
   return value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value);

@@ -164,7 +164,7 @@ export class LookSettings {
   private saveDocumentValue(key: PerUserKey, userId: number, value: unknown): void {
     const document = this.configService.getConfig();
     const values = isRecord(document[key]) ? document[key] : {};
-    document[key] = { ...values, [userId]: value };
-    this.configService.saveConfig(document);
+    // A copy: what can't be written must not stay in the document that everybody's settings are written with.
+    this.configService.saveConfig({ ...document, [key]: { ...values, [userId]: value } });
   }
 }

@@ -99,9 +99,7 @@ export class TemplateService {
   /** A user's order is his own. Only a caller without an account changes the shared one. */
   saveTemplateOrder(order: unknown, userId: number | null = null): void {
     if (!userId) {
-      const document = this.configService.getConfig();
-      document.template_order = order;
-      this.configService.saveConfig(document);
+      this.configService.saveConfig({ ...this.configService.getConfig(), template_order: order });
       return;
     }
     try {
