@@ -142,14 +142,19 @@ test('whatever a stranger sends, the show goes on', async () => {
   const events = ['colors:change', 'clear:all', 'template:size', 'item:auto-stop', 'render:reload', 'broadcast:status'];
   const displayEvents = ['stage-timer:update', 'stage-timer:local-update', 'stage-timer:layout-update'];
   const prompterEvents = ['prompter:update', 'prompter:local-update'];
-  for (const auth of [{ renderToken: hostile }, { token: hostile }, { localDisplay: hostile }]) {
+  for (const auth of [
+    { renderToken: hostile },
+    { token: hostile },
+    { localDisplay: hostile },
+    { localDisplay: true },
+  ]) {
     const stranger = await connectPage(server.url, auth);
     for (const event of [...events, ...displayEvents, ...prompterEvents]) {
       for (const payload of payloads) stranger.emit(event, payload);
     }
     // Can be read, but not written out again to the displays that come later.
     const deep = `{"layout":"classic","sizing":${'['.repeat(20_000)}${']'.repeat(20_000)}}`;
-    stranger.io.engine.write(`42["stage-timer:layout-update",${deep}]`);
+    stranger.io.engine.write(`2["stage-timer:layout-update",${deep}]`);
     const answered = new Promise<void>((done) =>
       stranger.on('template:size', ({ itemId }) => itemId === 'last' && done()),
     );
