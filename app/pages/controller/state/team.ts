@@ -10,8 +10,6 @@ export async function setBroadcast(on: boolean): Promise<void> {
   if (!team) return;
   desk.set({ team });
   socket.emit('broadcast:status', { active: on, token: team.token });
-  // The hosted service keeps the flag whatever it says to a message without a stage timer.
-  await desktop?.sendTeamStageTimerUpdate({ teamBroadcastToken: team.token, active: on });
   if (on) tellTeamEverything();
 }
 
