@@ -6,6 +6,7 @@ import { type NdiBufferSettings, setBufferSettings } from './bufferSettings.ts';
 import { Discovery } from './Discovery.ts';
 import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
 import { EventLoopWatch } from './EventLoopWatch.ts';
+import { keepPictureMemory } from './helpers.ts';
 import {
   configureMicrophone,
   type MicrophoneConfig,
@@ -94,6 +95,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     const { core } = this;
     void core.platform;
     core.session = session(options, core.settings);
+    keepPictureMemory();
     this.eventLoop.start();
     await this.startSender();
     for (const output of core.allOutputs) await startOutput(core, output, this.sender);

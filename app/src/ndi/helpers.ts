@@ -10,6 +10,14 @@ import type { NdiLogger } from './settings.ts';
 export const PICTURE_MEMORY: NodeJS.ProcessEnv =
   process.platform === 'linux' ? { MALLOC_MMAP_THRESHOLD_: '33554432', MALLOC_TRIM_THRESHOLD_: '4000000000' } : {};
 
+/**
+ * The same for the process that runs already: the C library keeps twice as much as the largest block it ever got
+ * back, up to 32 MB. This one is given back unused.
+ */
+export function keepPictureMemory(): void {
+  if (process.platform === 'linux') Buffer.allocUnsafeSlow(32 * 1024 * 1024 - 65_536);
+}
+
 const STOP_MS = 750;
 const KILL_MS = 250;
 
