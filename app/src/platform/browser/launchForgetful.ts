@@ -10,10 +10,10 @@ const GONE = { recursive: true, force: true, maxRetries: 5 };
 
 /**
  * A browser that nobody sees and that remembers nothing: its profile lies in memory, where the system has such a
- * folder, and goes with it. What a killed run of the same name left behind goes first.
+ * folder, and goes with it. What a killed run of the same desktop left behind goes first.
  */
-export async function launchForgetful(name: string, switches: string[]): Promise<Browser> {
-  const prefix = `torva-${name}-`;
+export async function launchForgetful(desktop: string, switches: string[]): Promise<Browser> {
+  const prefix = `torva-${desktop}-`;
   const found = (await readdir(MEMORY)).filter((folder) => folder.startsWith(prefix));
   const left = found.map((folder) => path.join(MEMORY, folder)).filter((folder) => !inUse.has(folder));
   await Promise.all(left.map((folder) => rm(folder, GONE)));

@@ -30,7 +30,7 @@ after(() => {
   }
 });
 
-test('a guest is shown and used from outside, and reaches nothing that it may not', { timeout: 60_000 }, async () => {
+test('a guest is shown and used from outside, and reaches nothing that it may not', { timeout: 60_000 }, async (t) => {
   const refused: string[] = [];
   const page = new WebPage(`test-${process.pid}`, {
     width: 640,
@@ -38,6 +38,7 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
     mayConnect: (_address, port) => port !== portOf(forbidden),
     onNavigate: (url) => !url.endsWith('/forbidden'),
   });
+  t.after(() => page.destroy());
   page.on('window-refused', (url) => refused.push(url));
   const home = `http://127.0.0.1:${portOf(outside)}/`;
   await page.load(home);
@@ -79,5 +80,4 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
   page.back();
   await back;
   assert.equal(page.url, home);
-  page.destroy();
 });

@@ -94,7 +94,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     const { width, height, mayConnect } = this.options;
     const proxy = await openGuestProxy(mayConnect);
     this.closeProxy = proxy.close;
-    const browser = await launchForgetful(`guest-${name}`, [
+    const browser = await launchForgetful(name, [
       `--proxy-server=127.0.0.1:${proxy.port}`,
       '--proxy-bypass-list=<-loopback>', // this computer too is behind the proxy
       '--disable-features=BackForwardCache', // a page from there would never tell that it has loaded

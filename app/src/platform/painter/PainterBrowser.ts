@@ -40,7 +40,7 @@ export class PainterBrowser {
   }
 
   private async launch(): Promise<Browser> {
-    const browser = await launchForgetful(`painter-${this.name}`, ['--enable-blink-features=CanvasDrawElement']);
+    const browser = await launchForgetful(this.name, ['--enable-blink-features=CanvasDrawElement']);
     browser.once('exit', (exit) => {
       if (!this.running) return;
       this.running = null;

@@ -6,6 +6,8 @@ import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
 
+/** Nothing of the browser itself comes between the operator and the desktop. */
+const QUIET = ['--disable-save-password-bubble', '--hide-crash-restore-bubble', '--disable-features=Translate'];
 const LAUNCHES = 4;
 const LAUNCH_PAUSE_MS = 700;
 
@@ -130,7 +132,7 @@ export class WindowBrowser {
     const { profile, headless } = this.options;
     for (let launches = 1; ; launches++) {
       try {
-        return await Browser.launch({ profile, headless });
+        return await Browser.launch({ profile, headless, switches: QUIET });
       } catch (error) {
         if (launches === LAUNCHES) throw error;
         await pause(LAUNCH_PAUSE_MS);
