@@ -78,13 +78,12 @@ export class Prompter {
     this.travelOn(true);
   }
 
-  /** What another page said, or the own word coming back. */
+  /** What another page said, or the own word coming back with the server's time on it. */
   follow(steering: Steering, at: number): void {
-    if (steering.sourceId === this.steering.sourceId) {
-      this.toldAt = 0;
-      return;
-    }
-    if (Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt) return;
+    const isOwn = steering.sourceId === this.steering.sourceId;
+    const isLate = Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt;
+    if (isOwn ? !this.toldAt : isLate) return;
+    this.toldAt = 0;
     this.take(steering, at);
   }
 
@@ -102,9 +101,11 @@ export class Prompter {
     this.steer({ rowId, scrollRatio: 0 });
   }
 
+  /** Back means first to the beginning of the row that is being read. */
   jumpBy(passages: -1 | 1): void {
-    const at = this.lines.findIndex(({ rowId }) => rowId === this.placeAt(this.position()).rowId);
-    const target = this.lines[Math.max(0, at + passages)];
+    const here = this.placeAt(this.position());
+    const at = this.lines.findIndex(({ rowId }) => rowId === here.rowId);
+    const target = this.lines[passages < 0 && here.scrollRatio > 0.05 ? at : Math.max(0, at + passages)];
     if (target) this.jumpTo(target.rowId);
   }
 
@@ -144,7 +145,7 @@ export class Prompter {
   private write(passages: Passage[]): void {
     const written = new Map([...this.script.children].map((section) => [section.getAttribute('data-text'), section]));
     const sections = passages.map((passage) => written.get(JSON.stringify(passage)) ?? sectionOf(passage));
-    for (const section of written.values()) if (!sections.includes(section)) section.remove();
+    for (const section of [...this.script.children]) if (!sections.includes(section)) section.remove();
     sections.forEach((section, at) => {
       const here = this.script.children[at];
       if (here !== section) this.script.insertBefore(section, here ?? null);
