@@ -53,7 +53,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   async load(url: string): Promise<void> {
     await this.opened;
-    this.ownLoad = url;
+    this.ownLoad = new URL(url).href.replace(/#.*$/, '');
     try {
       await this.content!.load(url);
     } finally {
@@ -209,9 +209,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   /** The page's own steps to another address need a yes; ours and those of frames inside don't. */
-  private decide({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): void {
+  private decide({ requestId, frameId, request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): void {
     const { session, targetId } = this.page!;
-    const free = frameId !== targetId || this.ownLoad !== null;
+    const isOwn = this.ownLoad !== null && (request.url === this.ownLoad || redirectedRequestId !== undefined);
+    const free = frameId !== targetId || isOwn;
     if (free || (this.options.onNavigate?.(request.url) ?? true)) session.tell('Fetch.continueRequest', { requestId });
     else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
