@@ -1,6 +1,7 @@
 import './src/desktop/environment.ts';
 import { join } from 'node:path';
 import { pageBridge as bridge } from './page-bridge.ts';
+import { register as registerActionBrowser } from './src/browser/window.ts';
 import { config } from './src/config/index.ts';
 import { readDesktopSession } from './src/desktop/desktopSession.ts';
 import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnostics.ts';
@@ -57,6 +58,7 @@ const ndi = new NdiBridge({
 const rtmp = new RtmpBridge({ ...shell, rtmpSettingsPath: join(config.paths.data, 'rtmp-broadcast.json') }, ndi);
 registerShellChannels({ platform, guards, version, port, controllerWindow });
 registerUpdates({ ...shell, version });
+registerActionBrowser({ ...shell, serverPort: port });
 rtmp.registerChannels();
 ndi.registerChannels();
 

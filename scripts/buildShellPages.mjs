@@ -5,7 +5,7 @@ import { build } from 'vite';
 const root = join(import.meta.dirname, '../app');
 
 /** The desktop opens them as files, so each holds its script, its style and its fonts. */
-export const SHELL_PAGES = ['diagnostic-terminal.html', 'web/sign-in.html'];
+export const SHELL_PAGES = ['diagnostic-terminal.html', 'src/browser/toolbar.html', 'web/sign-in.html'];
 
 export async function buildShellPages(outDir) {
   await Promise.all(SHELL_PAGES.map((page) => buildPage(page, join(outDir, page))));

@@ -78,12 +78,13 @@ export class Prompter {
     this.travelOn(true);
   }
 
-  /** What another page said, or the own word coming back with the server's time on it. */
+  /** What another page said, or the own word coming back. */
   follow(steering: Steering, at: number): void {
-    const isOwn = steering.sourceId === this.steering.sourceId;
-    const isLate = Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt;
-    if (isOwn ? !this.toldAt : isLate) return;
-    this.toldAt = 0;
+    if (steering.sourceId === this.steering.sourceId) {
+      this.toldAt = 0;
+      return;
+    }
+    if (Date.now() - this.toldAt < UNDER_WAY_MS || at < this.saidAt) return;
     this.take(steering, at);
   }
 
@@ -101,11 +102,9 @@ export class Prompter {
     this.steer({ rowId, scrollRatio: 0 });
   }
 
-  /** Back means first to the beginning of the row that is being read. */
   jumpBy(passages: -1 | 1): void {
-    const here = this.placeAt(this.position());
-    const at = this.lines.findIndex(({ rowId }) => rowId === here.rowId);
-    const target = this.lines[passages < 0 && here.scrollRatio > 0.05 ? at : Math.max(0, at + passages)];
+    const at = this.lines.findIndex(({ rowId }) => rowId === this.placeAt(this.position()).rowId);
+    const target = this.lines[Math.max(0, at + passages)];
     if (target) this.jumpTo(target.rowId);
   }
 
@@ -145,7 +144,7 @@ export class Prompter {
   private write(passages: Passage[]): void {
     const written = new Map([...this.script.children].map((section) => [section.getAttribute('data-text'), section]));
     const sections = passages.map((passage) => written.get(JSON.stringify(passage)) ?? sectionOf(passage));
-    for (const section of [...this.script.children]) if (!sections.includes(section)) section.remove();
+    for (const section of written.values()) if (!sections.includes(section)) section.remove();
     sections.forEach((section, at) => {
       const here = this.script.children[at];
       if (here !== section) this.script.insertBefore(section, here ?? null);

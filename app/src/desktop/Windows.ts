@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/DesktopPlatform.ts';
@@ -10,8 +11,6 @@ import type { WindowPolicy } from './policy.ts';
 import { isDesktopSignedOut } from './signedOut.ts';
 import { StartRecovery } from './startRecovery.ts';
 import { logWindowLifecycle } from './windowLog.ts';
-
-const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
 const SPLASH_MIN_VISIBLE_MS = 5000;
 const SPLASH_PATIENCE_MS = 5000;

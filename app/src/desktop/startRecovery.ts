@@ -11,7 +11,7 @@ const MAX_RECOVERIES = 3;
 const RECOVERY_MS = 400;
 
 /** A development run has its sources beside it. */
-export const isInstalledBuild = !['..', '../..'].some((up) => existsSync(join(config.paths.base, up, 'tsconfig.json')));
+export const isInstalledBuild = !existsSync(join(config.paths.base, '../../tsconfig.json'));
 
 interface Windows {
   controller: DesktopWindow | null;

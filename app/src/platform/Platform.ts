@@ -48,6 +48,7 @@ export class Platform implements DesktopPlatform {
   private readonly neighbours: Neighbours;
   private readonly open = new Set<BrowserWindow>();
   private readonly painted = new Set<HiddenPage>();
+  private readonly guests = new Set<WebPage>();
   private readonly helpers = new Map<ChildProcess, string>();
   private readonly meter = new ProcessMeter();
 
@@ -98,7 +99,10 @@ export class Platform implements DesktopPlatform {
   }
 
   openGuestPage(options: GuestPageOptions): GuestPage {
-    return new WebPage(this.name, options);
+    const guest = new WebPage(this.name, options);
+    this.guests.add(guest);
+    guest.once('closed', () => this.guests.delete(guest));
+    return guest;
   }
 
   handle(...[channel, answer]: Parameters<DesktopPlatform['handle']>): void {
@@ -165,6 +169,7 @@ export class Platform implements DesktopPlatform {
 
   async close(): Promise<void> {
     for (const helper of this.helpers.keys()) helper.disconnect();
+    for (const guest of this.guests) guest.destroy();
     await Promise.all([this.painter.close(), this.screen.close()]);
   }
 }

@@ -121,8 +121,6 @@ async function remindServer(): Promise<void> {
 }
 
 let known = '';
-/** Five hours of reading. The event channel closes on a message of a megabyte, and takes the show with it. */
-const LONGEST = 250_000;
 
 /** Only what changed here is told: two accounts with rundowns of their own must not answer each other for ever. */
 function tellRundown(): void {
@@ -131,10 +129,6 @@ function tellRundown(): void {
   const text = JSON.stringify(rundown);
   if (text === known) return;
   known = text;
-  if (text.length > LONGEST) {
-    desk.set({ notice: { text: 'The text for the prompter is too long: it stays as it was', problem: true } });
-    return;
-  }
   const { onAir, next, script } = stage.get().told;
   if (text !== JSON.stringify({ onAir, next, script })) tell(rundown);
 }

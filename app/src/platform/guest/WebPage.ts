@@ -54,11 +54,9 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
 
   sendPictures(wanted: boolean, quality: number): void {
     this.tell(async (session) => {
-      if (!wanted) return session.send('Page.stopScreencast');
-      // A page that stands still would never be seen.
-      const { data } = await session.send('Page.captureScreenshot', { format: 'jpeg', quality });
-      this.emit('picture', Buffer.from(data, 'base64'));
-      return session.send('Page.startScreencast', { format: 'jpeg', quality });
+      // Only a new start shows a page that stands still.
+      await session.send('Page.stopScreencast');
+      if (wanted) await session.send('Page.startScreencast', { format: 'jpeg', quality });
     });
   }
 

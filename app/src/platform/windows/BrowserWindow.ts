@@ -53,7 +53,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   async load(url: string): Promise<void> {
     await this.opened;
-    this.ownLoad = new URL(url).href.replace(/#.*$/, '');
+    this.ownLoad = url;
     try {
       await this.content!.load(url);
     } finally {
@@ -209,10 +209,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   /** The page's own steps to another address need a yes; ours and those of frames inside don't. */
-  private decide({ requestId, frameId, request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): void {
+  private decide({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): void {
     const { session, targetId } = this.page!;
-    const isOwn = this.ownLoad !== null && (request.url === this.ownLoad || redirectedRequestId !== undefined);
-    const free = frameId !== targetId || isOwn;
+    const free = frameId !== targetId || this.ownLoad !== null;
     if (free || (this.options.onNavigate?.(request.url) ?? true)) session.tell('Fetch.continueRequest', { requestId });
     else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }

@@ -1,0 +1,214 @@
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { config } from '../config/index.ts';
+import type { DesktopPlatform, DesktopWindow, GuestInput, GuestPage } from '../platform/DesktopPlatform.ts';
+import { codeOf, messageOf } from '../utils/errors.ts';
+import * as frames from './frames.ts';
+import { paced } from './paced.ts';
+import { isThisComputer, webUrl } from './requests.ts';
+import { toolbarBridge } from './toolbar-bridge.ts';
+
+const CAPTURE = { width: 1920, height: 1080 };
+const TOOLBAR_HEIGHT = 48;
+const JPEG_QUALITY = 86;
+const CAPTURE_INTERVAL_MS = 1000 / 30;
+/** The operator's own view may be calmer than the outputs. */
+const PREVIEW_INTERVAL_MS = 1000 / 12;
+
+export const TOOLBAR_PAGE = pathToFileURL(join(config.paths.base, 'src/browser/toolbar.html')).href;
+
+export interface BrowserSurroundings {
+  readonly platform: Pick<DesktopPlatform, 'openWindow' | 'openGuestPage'>;
+  serverPort(): number;
+  isLocalAppUrl(url: string): boolean;
+}
+
+interface Row {
+  readonly rowKey: string;
+  /** The address it was opened with. */
+  readonly url: string;
+  target: frames.RenderTarget;
+  priority: number;
+}
+
+/** One page of the wide web: out of sight for itself, in a window for the operator, and on the outputs when live. */
+export class ActionBrowser {
+  output: frames.RenderTarget | 'none' = 'none';
+  window: DesktopWindow | null = null;
+  private page: GuestPage;
+  private newest: Buffer | null = null;
+  private error = '';
+  private loading = false;
+  private lost = false;
+  private closed = false;
+  private readonly sendToOutputs = paced(CAPTURE_INTERVAL_MS, () => {
+    if (this.output !== 'none' && this.newest) frames.set(this.newest, this.output, this.row.priority);
+  });
+  private readonly sendToWindow = paced(PREVIEW_INTERVAL_MS, () => {
+    if (this.newest) this.window?.send('action-browser:picture', this.newest);
+  });
+
+  constructor(
+    private readonly around: BrowserSurroundings,
+    readonly row: Row,
+    private readonly onRouted: () => void,
+    private readonly onClosed: () => void,
+  ) {
+    this.page = this.openPage();
+    this.navigate(row.url);
+  }
+
+  /** Throws for an address that nobody may open here. */
+  navigate(address: string): void {
+    const url = this.allowed(address);
+    this.error = '';
+    this.page.load(url).catch((error) => this.loadFailed(codeOf(error), messageOf(error)));
+  }
+
+  route(output: frames.RenderTarget | 'none'): void {
+    this.output = output;
+    this.newest = null;
+    frames.clear();
+    this.onRouted();
+    this.wantPictures();
+  }
+
+  setPriority(priority: number): void {
+    this.row.priority = priority;
+    this.sendToOutputs();
+  }
+
+  show(): void {
+    if (this.window) {
+      this.window.show();
+      return;
+    }
+    const window = this.around.platform.openWindow({
+      width: CAPTURE.width,
+      height: CAPTURE.height + TOOLBAR_HEIGHT,
+      title: 'Torva Web Browser',
+      show: true,
+      bridge: toolbarBridge,
+      onOpenWindow: () => null,
+      onNavigate: (url) => url === TOOLBAR_PAGE,
+    });
+    this.window = window;
+    window.on('loaded', () => {
+      this.publish();
+      this.wantPictures();
+    });
+    window.once('closed', () => this.close());
+    window.load(TOOLBAR_PAGE).catch((error) => {
+      console.error('[Action Browser] Could not load browser controls:', error);
+      this.close();
+    });
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    this.page.destroy();
+    this.window?.destroy();
+    this.onClosed();
+    this.route('none');
+  }
+
+  /** A key of the toolbar. */
+  run(command: unknown, value: unknown): void {
+    if (command === 'go') this.navigate(String(value));
+    if (command === 'back' && this.page.canGoBack) this.step(() => this.page.back());
+    if (command === 'forward' && this.page.canGoForward) this.step(() => this.page.forward());
+    if (command === 'reload') this.step(() => this.reload());
+  }
+
+  input(input: GuestInput): void {
+    this.page.input(input);
+  }
+
+  private step(take: () => void): void {
+    this.error = '';
+    take();
+  }
+
+  private reload(): void {
+    if (!this.lost) {
+      this.page.reload();
+      return;
+    }
+    const { url } = this.page;
+    this.page.destroy();
+    this.page = this.openPage();
+    this.navigate(url || this.row.url);
+  }
+
+  private openPage(): GuestPage {
+    const page = this.around.platform.openGuestPage({
+      ...CAPTURE,
+      mayConnect: (address, port) => port !== this.around.serverPort() || !isThisComputer(address),
+      onNavigate: (url) => this.mayNavigate(url),
+    });
+    this.lost = false;
+    page.on('picture', (jpeg) => {
+      this.newest = jpeg;
+      this.sendToOutputs();
+      this.sendToWindow();
+    });
+    page.on('navigated', () => this.publish());
+    page.on('load-started', () => this.setLoading(true));
+    page.on('loaded', () => this.setLoading(false));
+    page.on('load-failed', ({ code, description }) => this.loadFailed(code, description));
+    page.on('window-refused', (url) => {
+      if (this.mayNavigate(url)) this.navigate(url);
+    });
+    page.on('gone', () => {
+      this.lost = true;
+      this.fail('Browser renderer stopped. Reload the page to try again.');
+    });
+    return page;
+  }
+
+  private wantPictures(): void {
+    if (!this.closed) this.page.sendPictures(this.output !== 'none' || this.window !== null, JPEG_QUALITY);
+  }
+
+  private allowed(address: string): string {
+    const url = webUrl(address);
+    if (this.around.isLocalAppUrl(url)) throw new Error('The local Torva control server cannot be opened here.');
+    return url;
+  }
+
+  private mayNavigate(url: string): boolean {
+    try {
+      this.allowed(url);
+      return true;
+    } catch (error) {
+      this.error = messageOf(error);
+      this.publish();
+      return false;
+    }
+  }
+
+  private setLoading(loading: boolean): void {
+    this.loading = loading;
+    this.publish();
+  }
+
+  private loadFailed(code: string | undefined, description: string): void {
+    this.loading = false;
+    if (code === 'ERR_ABORTED' || this.closed) this.publish();
+    else this.fail(description);
+  }
+
+  /** Nothing broken stays on the air. */
+  private fail(error: string): void {
+    this.error = error;
+    if (this.output !== 'none') this.route('none');
+    this.publish();
+  }
+
+  private publish(): void {
+    const { url, canGoBack: back, canGoForward: forward } = this.page;
+    const state = { url: url || this.row.url, back, forward, loading: this.loading, error: this.error };
+    if (!this.closed) this.window?.send('action-browser:state', state);
+  }
+}

@@ -1,0 +1,45 @@
+import { BlockList, isIPv6 } from 'node:net';
+import { networkInterfaces } from 'node:os';
+import { asText } from '../utils/looseValues.ts';
+import type { RenderTarget } from './frames.ts';
+
+const MAX_PRIORITY = 999;
+const MAX_ROW_KEY = 4096;
+
+/** An address that the action browser may show. */
+export function webUrl(value: unknown): string {
+  const url = new URL(asText(value).trim());
+  if (!['http:', 'https:'].includes(url.protocol) || url.username || url.password) {
+    throw new Error('Enter an HTTP or HTTPS address without embedded credentials.');
+  }
+  return url.href;
+}
+
+export function renderTarget(value: unknown): RenderTarget {
+  if (value === '1' || value === '2' || value === 'both') return value;
+  throw new Error('Invalid render target.');
+}
+
+export function browserPriority(value: unknown): number {
+  if (value === undefined) return -1;
+  if (Number.isInteger(value) && Math.abs(value as number) <= MAX_PRIORITY) return value as number;
+  throw new Error('Invalid Webpage Z-priority.');
+}
+
+export function browserRow(value: unknown): string {
+  if (typeof value === 'string' && value && value.length <= MAX_ROW_KEY) return value;
+  throw new Error('Invalid browser row.');
+}
+
+/** Whether a connection to this address stays on this computer, however the address is written. */
+export function isThisComputer(address: string): boolean {
+  const own = new BlockList();
+  own.addSubnet('127.0.0.0', 8);
+  own.addSubnet('0.0.0.0', 8);
+  own.addAddress('::1', 'ipv6');
+  own.addAddress('::', 'ipv6');
+  for (const entry of Object.values(networkInterfaces()).flatMap((entries) => entries ?? [])) {
+    own.addAddress(entry.address, isIPv6(entry.address) ? 'ipv6' : 'ipv4');
+  }
+  return own.check(address, isIPv6(address) ? 'ipv6' : 'ipv4');
+}

@@ -1,0 +1,89 @@
+import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
+import { isRecord } from '../utils/looseValues.ts';
+import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
+import { browserPriority, browserRow, renderTarget, webUrl } from './requests.ts';
+
+const CONTROLLER_PATHS = ['/controller', '/controller/', '/controller.html'];
+
+interface BrowserShell extends BrowserSurroundings {
+  readonly platform: DesktopPlatform;
+  controllerWindow(): DesktopWindow | null;
+}
+
+/** Lets the controller put a web page on the outputs, one at a time. */
+export function register(shell: BrowserShell): void {
+  const { platform, isLocalAppUrl } = shell;
+  let current: ActionBrowser | null = null;
+
+  const liveRow = () => (current && current.output !== 'none' ? current.row.rowKey : null);
+  const tellLiveRow = () => shell.controllerWindow()?.send('action-browser:live-row', liveRow());
+  /** The open browser, when it belongs to this row. */
+  const browserOf = (rowKey: unknown) => (current?.row.rowKey === rowKey ? current : null);
+
+  function assertController({ window, url }: Sender): void {
+    const isController = window === shell.controllerWindow() && isLocalAppUrl(url);
+    if (!isController || !CONTROLLER_PATHS.includes(new URL(url).pathname)) {
+      throw new Error('Only the Torva controller can open the Action Browser.');
+    }
+  }
+
+  function open(settings: unknown): true {
+    const given = isRecord(settings) ? settings : {};
+    const url = webUrl(given.url);
+    const target = renderTarget(given.target);
+    const priority = browserPriority(given.priority);
+    const rowKey = browserRow(given.rowKey);
+    const live = given.live === true;
+    if (isLocalAppUrl(url)) throw new Error('The local Torva control server cannot be opened here.');
+
+    const open = browserOf(rowKey);
+    if (open && (open.row.url === url || (!live && open.output !== 'none'))) {
+      if (live) {
+        Object.assign(open.row, { target, priority });
+        open.route(target);
+      } else open.show();
+      return true;
+    }
+    if (!live && liveRow()) throw new Error('Stop the live Web Browser row before opening a different preview.');
+    current?.close();
+    const browser = new ActionBrowser(shell, { rowKey, url, target, priority }, tellLiveRow, () => {
+      if (current === browser) current = null;
+    });
+    current = browser;
+    if (live) browser.route(target);
+    else browser.show();
+    return true;
+  }
+
+  const fromController = (channel: string, answer: (...values: unknown[]) => unknown) =>
+    platform.handle(channel, (from, ...values) => {
+      assertController(from);
+      return answer(...values);
+    });
+
+  fromController('action-browser:open', open);
+  fromController('action-browser:target', (rowKey, target) => {
+    const browser = browserOf(rowKey);
+    if (!browser) return;
+    browser.row.target = renderTarget(target);
+    if (browser.output !== 'none') browser.route(browser.row.target);
+  });
+  fromController('action-browser:priority', (rowKey, priority) => {
+    browserOf(rowKey)?.setPriority(browserPriority(priority));
+  });
+  fromController('action-browser:stop', (rowKey) => {
+    const browser = browserOf(rowKey);
+    if (browser) browser.route('none');
+    else tellLiveRow();
+  });
+  fromController('action-browser:get-live-row', liveRow);
+
+  const isToolbar = ({ window, url }: Sender) => window === current?.window && url === TOOLBAR_PAGE;
+  platform.handle('action-browser:command', (from, command, value) => {
+    if (!isToolbar(from)) throw new Error('Unauthorized browser controls.');
+    current!.run(command, value);
+  });
+  platform.listen('action-browser:input', (from, input) => {
+    if (isToolbar(from)) current!.input(input as GuestInput);
+  });
+}

@@ -1,0 +1,151 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import express from 'express';
+import sharp from 'sharp';
+import type { DesktopWindow } from '../app/src/platform/DesktopPlatform.ts';
+
+// The desktop with its controller page, its local server, and one site of the wide web.
+const home = mkdtempSync(join(tmpdir(), 'torva-browser-'));
+Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true' });
+const built = (path: string) => import(new URL(`../dist/app/${path}`, import.meta.url).href);
+const { pageBridge }: typeof import('../app/page-bridge.ts') = await built('page-bridge.js');
+const { Platform }: typeof import('../app/src/platform/Platform.ts') = await built('src/platform/Platform.js');
+const frames: typeof import('../app/src/browser/frames.ts') = await built('src/browser/frames.js');
+const { register }: typeof import('../app/src/browser/window.ts') = await built('src/browser/window.js');
+
+const COLOURS: Record<string, string> = { '/red': '#f00', '/blue': '#00f' };
+const platform = await Platform.open(home);
+const localApp = express()
+  .get('/controller', (_request, response) => void response.type('html').send('<title>Controller</title>'))
+  .get('/stream/:output', frames.serve);
+let local: Server;
+let site: Server;
+let controller: DesktopWindow;
+let reachedLocal = 0;
+const portOf = (server: Server) => (server.address() as AddressInfo).port;
+const originOf = (server: Server) => `http://127.0.0.1:${portOf(server)}`;
+
+before(async () => {
+  local = localApp.listen(0, '127.0.0.1');
+  site = createServer((request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    response.end(`<title>Site</title><body style="background:${COLOURS[request.url!] ?? '#fff'}">`);
+  }).listen(0, '127.0.0.1');
+  await Promise.all([once(local, 'listening'), once(site, 'listening')]);
+  const isLocalAppUrl = (url: string) => URL.canParse(url) && new URL(url).origin === originOf(local);
+  register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort: () => portOf(local) });
+  controller = platform.openWindow({ width: 800, height: 600, title: 'Controller', bridge: pageBridge });
+  await controller.load(`${originOf(local)}/controller`);
+  await controller.run('rows = []; torvaDesktop.onLiveActionBrowserRow((row) => rows.push(row)); 1');
+  local.on('request', () => {
+    reachedLocal += 1;
+  });
+});
+after(async () => {
+  frames.close();
+  await platform.close();
+  for (const server of [local, site]) {
+    server.closeAllConnections();
+    server.close();
+  }
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** Calls the desktop the way the controller page does; gives what was refused as its message. */
+const ask = (member: string, ...values: unknown[]) =>
+  controller.run(`torvaDesktop.${member}(...${JSON.stringify(values)}).then((answer) => answer ?? null, String)`);
+const liveRow = () => ask('getLiveActionBrowserRow');
+
+/** The next picture of an output that `fits`, with its priority; an empty packet gives null. */
+async function picture(output: number, fits: (rgb: number[] | null, priority: number) => boolean): Promise<void> {
+  const answer = await fetch(`${originOf(local)}/stream/${output}`, { headers: { 'Sec-Fetch-Site': 'same-origin' } });
+  let bytes = Buffer.alloc(0);
+  for await (const chunk of answer.body!) {
+    bytes = Buffer.concat([bytes, chunk]);
+    while (bytes.length >= 8 && bytes.length >= 8 + bytes.readUInt32BE(0)) {
+      const end = 8 + bytes.readUInt32BE(0);
+      if (fits(await cornerOf(bytes.subarray(8, end)), bytes.readInt32BE(4))) return;
+      bytes = bytes.subarray(end);
+    }
+  }
+}
+
+async function cornerOf(jpeg: Buffer): Promise<number[] | null> {
+  if (jpeg.length === 0) return null;
+  const { data, info } = await sharp(jpeg).raw().toBuffer({ resolveWithObject: true });
+  assert.deepEqual([info.width, info.height], [1920, 1080]);
+  return [...data.subarray(0, 3)].map((value) => Math.round(value / 255));
+}
+
+const shows = (colour: string) => (rgb: number[] | null) => rgb?.join('') === colour;
+
+test('a live page goes to its output, to another one, and off', { timeout: 60_000 }, async () => {
+  const row = { rowKey: 'row A', target: '1', live: true, url: `${originOf(site)}/red` };
+  assert.equal(await ask('openActionBrowser', row), true);
+  await picture(1, (rgb, priority) => shows('100')(rgb) && priority === -1);
+  await picture(2, (rgb) => rgb === null);
+  assert.equal(await liveRow(), 'row A');
+
+  await ask('setActionBrowserPriority', 'row A', 5);
+  await picture(1, (rgb, priority) => shows('100')(rgb) && priority === 5);
+  await ask('setActionBrowserTarget', 'row A', 'both');
+  await Promise.all([picture(1, shows('100')), picture(2, shows('100'))]);
+  assert.match(
+    String(await ask('openActionBrowser', { ...row, rowKey: 'row B', live: false })),
+    /Stop the live Web Browser row/,
+  );
+
+  await ask('openActionBrowser', { ...row, url: `${originOf(site)}/blue` });
+  await picture(1, shows('001'));
+  await ask('stopActionBrowser', 'row A');
+  await picture(1, (rgb) => rgb === null);
+  assert.deepEqual([await liveRow(), await controller.run('rows.at(-1)')], [null, null]);
+});
+
+test('the operator sees a preview with its controls, and closing its window ends it', { timeout: 60_000 }, async () => {
+  await ask('openActionBrowser', { rowKey: 'row C', target: '2', url: `${originOf(site)}/red` });
+  const window = platform.windows().find((open) => open !== controller)!;
+  await new Promise<void>((loaded) => window.once('loaded', loaded));
+  const corner = `document.querySelector('canvas').getContext('2d').getImageData(9, 9, 1, 1).data.join()`;
+  const sees = (colour: string) =>
+    window.run(
+      `new Promise((seen) => { const look = () => ${corner} === '${colour}' ? seen() : setTimeout(look, 50); look(); })`,
+    );
+  await sees('254,0,0,255');
+
+  const go = (address: string) =>
+    window.run(`address.value = '${address}'; document.forms[0].requestSubmit();
+      new Promise((said) => new MutationObserver((_, seen) => { seen.disconnect(); said(document.querySelector('output').textContent); })
+        .observe(document.querySelector('output'), { childList: true }))`);
+  assert.match(String(await go(`${originOf(local)}/controller`)), /local Torva control server cannot be opened/);
+  assert.match(String(await go('file:///etc/passwd')), /Enter an HTTP or HTTPS address/);
+  await go(`${originOf(site)}/blue`);
+  await sees('0,0,254,255');
+
+  window.destroy();
+  assert.equal(await ask('setActionBrowserTarget', 'row C', 'nowhere'), null, 'nobody holds the row any more');
+});
+
+test('a guest never reaches the local server, and nobody but the controller opens one', {
+  timeout: 60_000,
+}, async () => {
+  reachedLocal = 0;
+  const port = portOf(local);
+  for (const host of ['127.0.0.2', 'localhost', '[::ffff:127.0.0.1]', '0.0.0.0']) {
+    await ask('openActionBrowser', { rowKey: host, target: '1', live: true, url: `http://${host}:${port}/controller` });
+    while ((await liveRow()) !== null) await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  assert.equal(reachedLocal, 0);
+
+  const stranger = platform.openWindow({ width: 400, height: 300, title: 'Other', bridge: pageBridge });
+  await stranger.load(`${originOf(local)}/controller`);
+  const answer = await stranger.run(`torvaDesktop.openActionBrowser({}).catch(String)`);
+  assert.match(String(answer), /Only the Torva controller can open the Action Browser/);
+  stranger.destroy();
+});
