@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/DesktopPlatform.ts';
@@ -12,8 +11,11 @@ import { isDesktopSignedOut } from './signedOut.ts';
 import { StartRecovery } from './startRecovery.ts';
 import { logWindowLifecycle } from './windowLog.ts';
 
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
 const SPLASH_MIN_VISIBLE_MS = 5000;
 const SPLASH_PATIENCE_MS = 5000;
+const RELOAD_MS = 1000;
 /** Longer than the recovery of an early close takes, so that one keeps the desktop running. */
 const QUIT_AFTER_CLOSE_MS = 650;
 
@@ -124,6 +126,7 @@ export class Windows {
     this.controller = window;
     logWindowLifecycle(window);
     this.recovery.watch(window);
+    window.on('gone', () => setTimeout(() => this.reloadController(window), RELOAD_MS));
     window.on('resize', () => previews.markResizeActive());
     window.once('closed', () => {
       this.controller = null;
@@ -134,6 +137,12 @@ export class Windows {
         if (!this.controller && !isQuitting()) platform.app.quit();
       }, QUIT_AFTER_CLOSE_MS);
     });
+  }
+
+  /** A page whose process died comes back by itself: its operator is on air. */
+  private reloadController(window: DesktopWindow): void {
+    if (window.destroyed || this.recovery.acts) return;
+    window.load(window.url).catch((error) => console.error('[Desktop] Could not reload:', messageOf(error)));
   }
 
   /** False when there is no window, or none any more. */

@@ -11,7 +11,7 @@ const MAX_RECOVERIES = 3;
 const RECOVERY_MS = 400;
 
 /** A development run has its sources beside it. */
-export const isInstalledBuild = !existsSync(join(config.paths.base, '../../tsconfig.json'));
+export const isInstalledBuild = !['..', '../..'].some((up) => existsSync(join(config.paths.base, up, 'tsconfig.json')));
 
 interface Windows {
   controller: DesktopWindow | null;
@@ -39,7 +39,8 @@ export class StartRecovery {
     window.on('gone', (exit) => void this.fallBack('render-process-gone', exit));
   }
 
-  private get acts(): boolean {
+  /** Whether it still answers for the windows. */
+  get acts(): boolean {
     return this.installed && !this.isQuitting() && Date.now() - this.launchedAt <= GUARDED_MS;
   }
 

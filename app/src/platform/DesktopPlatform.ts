@@ -13,7 +13,6 @@ export interface DesktopPlatform {
   windows(): DesktopWindow[];
   /** Nobody sees this page: it is painted into bitmaps, with its transparency. */
   openPaintedPage(options: PaintedPageOptions): PaintedPage;
-
   /** A page of the wide web, out of sight, without memory or rights, in a browser of its own. */
   openGuestPage(options: GuestPageOptions): GuestPage;
 
@@ -185,7 +184,6 @@ export type PopupOptions = Omit<WindowOptions, 'width' | 'height' | 'show'> & { 
 export interface WindowEvents extends PageEvents {
   'ready-to-show': [];
   show: [];
-  hide: [];
   focus: [];
   blur: [];
   resize: [];

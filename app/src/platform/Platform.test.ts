@@ -98,6 +98,22 @@ test('a page goes and opens windows only where it may', { timeout: 60_000 }, asy
   window.destroy();
 });
 
+test('a page that dies can be loaded again, with its bridge and without what was forgotten', {
+  timeout: 60_000,
+}, async () => {
+  const window = openWindow();
+  await window.load(`${origin}/controller`);
+  await window.run(`localStorage.setItem('secret', '1'); document.cookie = 'token=1; max-age=600'; 1`);
+  await window.clearStorage();
+  const gone = once(window, 'gone');
+  process.kill(window.pid!, 'SIGKILL');
+  assert.equal((await gone)[0].reason, 'killed');
+  await window.load(`${origin}/controller`);
+  const left = `[localStorage.getItem('secret'), document.cookie, typeof desktop.echo]`;
+  assert.deepEqual(await window.run(left), [null, '', 'function']);
+  window.destroy();
+});
+
 test('windows come back with their pages when the browser is killed', { timeout: 60_000 }, async () => {
   const window = openWindow();
   await window.load(`${origin}/controller`);

@@ -30,7 +30,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   private contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
   private asked: string[] = [];
   private ownLoad: string | null = null;
-  private shown: 'hidden' | 'normal' | 'maximized' = 'hidden';
+  private isShown: boolean;
+  private isMaximized = false;
   private hasFocus = false;
   private placed = false;
   private capturing: string[] = [];
@@ -41,7 +42,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     super();
     this.neighbours = neighbours;
     this.options = options;
-    if (options.show) this.shown = 'normal';
+    this.isShown = options.show ?? false;
     this.placed = popup !== undefined;
     this.opened = popup ? this.furnish(popup) : this.open();
     this.opened.catch(() => {}); // whoever loads a page is told
@@ -53,7 +54,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   async load(url: string): Promise<void> {
     await this.opened;
-    this.ownLoad = url;
+    this.ownLoad = new URL(url).href.replace(/#.*$/, '');
     try {
       await this.content!.load(url);
     } finally {
@@ -73,14 +74,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   show(): void {
-    if (this.shown === 'hidden') this.shown = 'normal';
+    this.isShown = true;
     this.place();
     this.emit('show');
   }
 
   maximize(): void {
-    this.shown = 'maximized';
-    this.place();
+    this.isMaximized = true;
+    this.place('maximized');
   }
 
   async allowMediaCapture(origins: string[]): Promise<void> {
@@ -143,16 +144,19 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   /** A page asked for a window; the browser has made one that waits for a decision. */
-  async takePopup(popup: Attached): Promise<void> {
+  takePopup(popup: Attached): void {
     const url = this.asked.shift() ?? '';
     const settings = this.options.onOpenWindow?.(url);
     if (!settings) {
       refuse(popup);
       return;
     }
+    const { browser, adopt } = this.neighbours;
     const { width = this.options.width, height = this.options.height } = settings;
-    const windowId = await this.neighbours.browser.makePopup(popup, { width, height });
-    this.neighbours.adopt({ ...popup, windowId }, { ...settings, width, height, show: true });
+    browser.makePopup(popup, { width, height }).then(
+      (windowId) => adopt({ ...popup, windowId }, { ...settings, width, height, show: true }),
+      () => refuse(popup),
+    );
   }
 
   private async open(): Promise<OpenedWindow> {
@@ -205,13 +209,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   private firstLoaded(): void {
     this.emit('ready-to-show');
-    if (this.shown !== 'hidden') this.place();
+    if (this.isShown) this.place(this.isMaximized ? 'maximized' : undefined);
   }
 
   /** The page's own steps to another address need a yes; ours and those of frames inside don't. */
-  private decide({ requestId, frameId, request }: Protocol.Fetch.RequestPausedEvent): void {
+  private decide({ requestId, frameId, request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): void {
     const { session, targetId } = this.page!;
-    const free = frameId !== targetId || this.ownLoad !== null;
+    const isOwn = this.ownLoad !== null && (request.url === this.ownLoad || redirectedRequestId !== undefined);
+    const free = frameId !== targetId || isOwn;
     if (free || (this.options.onNavigate?.(request.url) ?? true)) session.tell('Fetch.continueRequest', { requestId });
     else session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
   }
@@ -229,24 +234,28 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     }
     const { id } = message;
     try {
-      this.deliver({ kind: 'answer', id, value: await requests.answer(from, message) });
+      this.deliver({ kind: 'answer', id, value: await requests.answer(from, message) }, context);
     } catch (error) {
       const { message: text, code } = error as Error & { code?: string };
-      this.deliver({ kind: 'failure', id, message: text, code });
+      this.deliver({ kind: 'failure', id, message: text, code }, context);
     }
   }
 
-  private deliver(message: ShellMessage): void {
+  /** An answer goes to the document that asked, never to the one that came after it. */
+  private deliver(message: ShellMessage, context?: Protocol.Runtime.ExecutionContextDescription): void {
     if (!this.options.bridge || this.destroyed) return;
-    this.page?.session.tell('Runtime.evaluate', { expression: deliver(message) });
+    this.page?.session.tell('Runtime.evaluate', {
+      expression: deliver(message),
+      uniqueContextId: context?.uniqueId,
+    });
   }
 
-  private place(): void {
-    this.bringForward().catch(() => {}); // it was closed meanwhile
+  private place(state?: 'maximized'): void {
+    this.bringForward(state).catch(() => {}); // it was closed meanwhile
   }
 
   /** In the middle of the screen at first, later where the operator left it. */
-  private async bringForward(): Promise<void> {
+  private async bringForward(state?: 'maximized'): Promise<void> {
     const { windowId } = await this.opened;
     const area = this.placed ? {} : await this.middle();
     this.placed = true;
@@ -254,7 +263,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       const window = await chrome.windows.get(${windowId});
       if (window.state === 'minimized') await chrome.windows.update(window.id, { state: 'normal' });
       await chrome.windows.update(window.id, ${JSON.stringify({ ...area, focused: true })});
-      if (${this.shown === 'maximized'}) await chrome.windows.update(window.id, { state: 'maximized' });
+      if (${state !== undefined}) await chrome.windows.update(window.id, { state: '${state}' });
     })()`);
   }
 
