@@ -55,6 +55,20 @@ test('a body that could never be written out again is refused, and disturbs nobo
   assert.equal((await postJson(`${server.url}/api/settings/colors`, { enabled: true }, ann.headers)).status, 200);
 });
 
+test('what would burden everybody is refused', async () => {
+  const huge = 'x'.repeat(1_000_000);
+  const cases: [string, object][] = [
+    ['/api/color-profiles', { name: 'huge', colors: huge }],
+    ['/api/settings/brand-colours', { colours: [huge] }],
+    ['/api/settings/font', { font: huge }],
+    ['/api/message/send', { receiverId: ann.id, text: huge }],
+    ['/api/message/send', { receiverId: ann.id, text: 'hello', metadata: huge }],
+  ];
+  for (const [path, body] of cases) {
+    assert.equal((await postJson(server.url + path, body, ann.headers)).status, 413, path);
+  }
+});
+
 /** What a machine says of itself when it stumbles over a value. */
 const STUMBLES = /sqlite|constraint|is not a function|cannot read|primitive|argument must|parameter|ENAMETOOLONG/i;
 

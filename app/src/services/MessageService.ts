@@ -1,5 +1,6 @@
 import { config } from '../config/index.ts';
 import type { UserRepository } from '../repositories/UserRepository.ts';
+import { refusal } from '../utils/errors.ts';
 
 interface Message {
   sender_id: number;
@@ -19,6 +20,9 @@ export interface TeamChatMessage extends Message {
   team_id: number;
   sender_name: string;
 }
+
+/** Histories live in memory. Files don't travel in messages: a shared template is fetched by its id. */
+const MOST_CHARACTERS = 100_000;
 
 /** Two people share one history, whoever asks. */
 const pairOf = (one: number, other: number) => `${Math.min(one, other)}:${Math.max(one, other)}`;
@@ -102,6 +106,7 @@ export class MessageService {
 }
 
 function append<Key, Sent>(histories: Map<Key, Sent[]>, key: Key, message: Sent): Sent {
+  if (JSON.stringify(message).length > MOST_CHARACTERS) throw refusal('The message is too long', 413);
   const history = [...(histories.get(key) ?? []), message];
   histories.set(key, history.slice(-config.messages.maxHistory));
   return message;

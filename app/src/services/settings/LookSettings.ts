@@ -1,6 +1,6 @@
 import type { Connection } from '../../database/DatabaseService.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { isRecord, leadingInteger } from '../../utils/looseValues.ts';
 import type { ConfigService } from '../ConfigService.ts';
 import { normalizeRenderBackgroundSetting, type RenderBackgroundSetting } from './renderBackground.ts';
@@ -19,6 +19,7 @@ export interface ColourProfile {
 type PerUserKey = 'user_colors' | 'color_profiles' | 'brand_colours' | 'user_fonts';
 
 const DEFAULT_SUBTITLE_OFFSET = 140;
+const MOST_CHARACTERS = 100_000;
 
 /**
  * How the graphics of an account look. Some of it lives in the settings document, some in the database; the generic
@@ -148,6 +149,7 @@ export class LookSettings {
 
   /** A row that can't be written fails the request, and the settings document keeps what it had. */
   private saveRow(userId: number, key: string, value: unknown): void {
+    requireSmall(value);
     try {
       this.settings.set('user', userId, key, JSON.stringify(value ?? null));
     } catch (error) {
@@ -162,9 +164,15 @@ export class LookSettings {
   }
 
   private saveDocumentValue(key: PerUserKey, userId: number, value: unknown): void {
+    requireSmall(value);
     const document = this.configService.getConfig();
     const values = isRecord(document[key]) ? document[key] : {};
     // A copy: what can't be written must not stay in the document that everybody's settings are written with.
     this.configService.saveConfig({ ...document, [key]: { ...values, [userId]: value } });
   }
+}
+
+/** Every change writes the settings document of all accounts: none may make that slow for the others. */
+function requireSmall(value: unknown): void {
+  if (JSON.stringify(value ?? null).length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
 }
