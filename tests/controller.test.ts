@@ -62,7 +62,8 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await picture.getByText('Ada Exmaple').waitFor();
   await tally.getByText('ON AIR').waitFor();
 
-  await page.keyboard.press('Control+A');
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Enter');
   await page.keyboard.type('Ada Example');
   await page.getByText('1 not sent').waitFor();
   const corrected = nextCommand();

@@ -11,8 +11,6 @@ import { App } from './App.tsx';
 import { goLive } from './state/live.ts';
 
 goLive();
-// Missing on addresses that aren't secure, as on another computer's network address.
-navigator.serviceWorker?.register('/service-worker.js').catch(console.warn);
 createRoot(document.getElementById('desk')!).render(<App />);
 
 // Makes the page installable; it works the same without. Only secure addresses have service workers.

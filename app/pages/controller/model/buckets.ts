@@ -18,13 +18,16 @@ export function bucketsOf(templates: Iterable<Template>): Bucket[] {
 /** The shipped order, then the operator's own. */
 const rank = ({ templates: [first] }: Bucket) => first?.bucket?.bucket_id ?? Number.POSITIVE_INFINITY;
 
-/** Templates whose name, file or bucket holds every word that was typed. */
+/** Templates whose name, file or bucket holds every word that was typed; names that begin with the text come first. */
 export function find(templates: Iterable<Template>, text: string): Template[] {
-  const words = text.toLowerCase().split(/\s+/).filter(Boolean);
-  return [...templates].filter(({ name, filename, bucket }) => {
+  const typed = text.trim().toLowerCase();
+  const words = typed.split(/\s+/);
+  const found = [...templates].filter(({ name, filename, bucket }) => {
     const about = `${name} ${filename} ${bucket?.bucket_name ?? ''}`.toLowerCase();
     return words.every((word) => about.includes(word));
   });
+  const begins = ({ name }: Template) => Number(name.toLowerCase().startsWith(typed));
+  return found.toSorted((a, b) => begins(b) - begins(a));
 }
 
 /** What a show reaches for most; it leads until the operator puts the templates into an order of their own. */

@@ -2,7 +2,7 @@ import { outputsOf } from './air.ts';
 import { changesOf } from './command.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
 import { linesIn, rowIn, rowsInOrder, type Scene, titleIn } from './scene.ts';
-import { faultOf, missingIn } from './templates.ts';
+import { faultOf, missingIn, nameOf } from './templates.ts';
 
 /** What one key of the bottom row would do to the air. */
 export interface Act {
@@ -58,14 +58,14 @@ function selectedGroup({ rows, selected }: Scene): Group | undefined {
 function rowInKey(scene: Scene): KeyCap {
   const { selected, air, templates } = scene;
   const row = rowIn(scene, selected);
-  if (selected && air.has(selected)) return off(`${titleIn(scene, selected)} is already on air`);
+  if (selected && air.has(selected)) return off(`Already on air: ${titleIn(scene, selected)}`);
   if (!row) return off(scene.rows.length ? 'Select a row' : 'Add a graphic first');
   const name = titleIn(scene, keyOf(row));
   if (row.template === NOTE) return off('A note has no graphic');
   const fault = faultOf(row, templates.get(row.template));
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
   const missing = missingIn(row, templates.get(row.template));
-  if (missing) return off(`${name} has no ${missing.label.toLowerCase()} yet`);
+  if (missing) return off(`${nameOf(row, templates.get(row.template))} has no ${missing.label.toLowerCase()} yet`);
   return { state: 'go', says: `${name} on ${outputsOf(row.renderTarget).join(' and ')}`, act: { in: keyOf(row) } };
 }
 
@@ -95,7 +95,8 @@ function outKey(scene: Scene): KeyCap {
 
 /** The row below what is on air (or selected); or the one that was picked since, which is then prepared. */
 function nextOf(scene: Scene): string | null {
-  const { rows, air, selected, picked, templates } = scene;
+  const { rows, air, selected, picked, templates, runs } = scene;
+  const isPast = (row: Row) => row.bucketId !== null && runs[row.bucketId]?.played.includes(keyOf(row));
   const ready = (row: Row) => {
     const template = templates.get(row.template);
     return row.template !== NOTE && !air.has(keyOf(row)) && !faultOf(row, template) && !missingIn(row, template);
@@ -106,7 +107,7 @@ function nextOf(scene: Scene): string | null {
   const order = rowsInOrder(rows);
   const group = selectedGroup(scene);
   const from = group ? order.indexOf(group.rows[0]!) : order.findIndex((row) => keyOf(row) === (onAir ?? selected)) + 1;
-  const next = order.slice(from).find(ready);
+  const next = order.slice(from).find((row) => ready(row) && !isPast(row));
   return next ? keyOf(next) : null;
 }
 

@@ -25,6 +25,8 @@ const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'clear'> = {
   F12: 'clear',
 };
 const CTRL_KEYS: Record<string, 'duplicate' | 'group' | 'undo'> = { d: 'duplicate', g: 'group', z: 'undo' };
+/** What fields need of the browser, and loading the page again. All others open something or close the window. */
+const BROWSER_KEYS = 'acvxyzr';
 
 /** F-keys act everywhere, once a press; letters, digits and Space never touch the air. */
 export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): KeyCommand | null {
@@ -34,11 +36,13 @@ export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): 
     return command && !repeat && !shift ? { do: command } : { do: 'nothing' };
   }
   if (key === 'Escape') return { do: 'back' };
-  if (typing) return null;
   if (ctrl) {
-    const command = CTRL_KEYS[key.toLowerCase()];
-    return command && !shift && !alt ? { do: command } : null;
+    const letter = key.toLowerCase();
+    const command = typing || shift || alt ? undefined : CTRL_KEYS[letter];
+    if (command) return repeat ? { do: 'nothing' } : { do: command };
+    return /^[a-z]$/.test(letter) && !alt && !BROWSER_KEYS.includes(letter) ? { do: 'nothing' } : null;
   }
+  if (typing) return null;
   if (key === 'ArrowUp' || key === 'ArrowDown') {
     const by = key === 'ArrowUp' ? -1 : 1;
     return alt ? { do: 'move', by } : { do: 'select', by, extend: shift };
@@ -48,6 +52,6 @@ export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): 
   if (key === 'Enter') return { do: 'edit' };
   if (key === '/') return { do: 'find' };
   if (key === '?') return { do: 'keys' };
-  if (key === 'Delete' || key === 'Backspace') return { do: 'delete' };
+  if (key === 'Delete' || key === 'Backspace') return repeat ? { do: 'nothing' } : { do: 'delete' };
   return key === ' ' ? { do: 'nothing' } : null;
 }

@@ -128,7 +128,7 @@ describe('the bottom row', () => {
       [
         'the selected one is on air',
         scene(rows, { selected: '1', current: '1', onAir: [1] }),
-        ['off Guest 1 is already on air', 'on Guest 1', 'go Guest 2 now, Guest 1 out'],
+        ['off Already on air: Guest 1', 'on Guest 1', 'go Guest 2 now, Guest 1 out'],
       ],
       [
         'another one was picked meanwhile',
@@ -147,6 +147,10 @@ describe('the bottom row', () => {
       ],
     ];
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
+
+    const group = [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })];
+    const running = scene(group, { selected: 'group:g', runs: { g: { startedAt: 0, played: ['1'] } } });
+    assert.equal(deckOf(running).nextKey, '2', 'a running timeline goes on');
   });
 
   it('never takes out a second graphic when "Out" is pressed twice', () => {
@@ -165,6 +169,8 @@ describe('keys', () => {
     assert.deepEqual(press('F5'), { do: 'nothing' });
     assert.deepEqual(press(' '), { do: 'nothing' });
     assert.deepEqual(press('4'), { do: 'digit', digit: '4' });
+    assert.deepEqual(press('w', { ctrl: true, typing: true }), { do: 'nothing' }, 'closes the window');
+    assert.equal(press('v', { ctrl: true, typing: true }), null);
     for (const key of ['4', ' ', 'Enter', 'Delete', 'ArrowDown']) assert.equal(press(key, { typing: true }), null, key);
   });
 });

@@ -123,6 +123,35 @@ export function isPlaced(template: Template | undefined): boolean {
   return !template?.isLivinghold && !(position?.mode === 'graphic-data' && !position.property);
 }
 
+/** Where a placement is in the picture: 0 to 1 from the left and from the top. */
+export function spotOf(text: string): { x: number; y: number } {
+  const { x, y, origin } = readPlacement(text);
+  const [down, across] = [origin.split('-')[0], origin.split('-').at(-1)];
+  return {
+    x: share(x / 1920, across === 'right', across === 'center'),
+    y: share(y / 1080, down === 'bottom', down === 'center'),
+  };
+}
+
+function share(part: number, fromEnd: boolean, fromMiddle: boolean): number {
+  const place = fromMiddle ? 0.5 + part : fromEnd ? 1 - part : part;
+  return Math.min(1, Math.max(0, place));
+}
+
+/** What a row is and where it stands, beside the name that the operator gave it: "Lower third, bottom left". */
+export function kindOf(row: Row, template: Template | undefined): string {
+  if (!template) return '';
+  const place = isPlaced(template) ? placeName(row.placement) : 'full frame';
+  const words = nameOf(row, template) === template.name ? place : `${template.name}, ${place}`;
+  return words[0]!.toUpperCase() + words.slice(1);
+}
+
+function placeName(placement: string): string {
+  const { x, y } = spotOf(placement);
+  const third = (part: number, names: [string, string, string]) => names[Math.min(2, Math.floor(3 * part))];
+  return `${third(y, ['top', 'middle', 'bottom'])} ${third(x, ['left', 'centre', 'right'])}`;
+}
+
 export function readPlacement(text: string): Placement {
   const [x, y, origin] = text.split(',');
   return { x: Number(x) || 0, y: Number(y) || 0, origin: origin || 'bottom-left' };

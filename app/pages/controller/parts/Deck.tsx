@@ -71,11 +71,10 @@ function Cap({ name, cap, title, hold, deck, held }: CapProps) {
       onPointerDown={start}
       onPointerUp={stop}
       onPointerCancel={stop}
-      onContextMenu={(event) => event.preventDefault()}
     >
       <kbd>{cap}</kbd>
       <strong>{title}</strong>
-      <small dir="auto">{says}</small>
+      <small>{says}</small>
     </button>
   );
 }

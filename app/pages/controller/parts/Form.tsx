@@ -60,6 +60,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
+        <small>{row.rowName ? template?.name : ''}</small>
         {!note && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>

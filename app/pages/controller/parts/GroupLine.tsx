@@ -47,8 +47,12 @@ const passed = (run: Run, now: number) => Math.max(0, now - run.startedAt) / 100
 
 function Playhead({ group, run }: { group: Group; run: Run }) {
   const seconds = passed(run, useNow());
+  const left = `${(100 * Math.min(seconds, group.length)) / group.length}%`;
   return (
-    <em style={{ left: `${(100 * Math.min(seconds, group.length)) / group.length}%` }}>{clock(Math.floor(seconds))}</em>
+    <>
+      <em style={{ left }}>{clock(Math.floor(seconds))}</em>
+      <i className="playhead" style={{ left }} />
+    </>
   );
 }
 

@@ -16,8 +16,9 @@ export function Output({ output }: { output: Id }) {
   const state = desk.use((all) => all);
   const onAir = [...state.air].filter(([, item]) => item.outputs.includes(output));
   const soon = upcoming(state, output);
-  const seats = useRef<(string | null)[]>([]);
-  seats.current = seat(seats.current, [...onAir.map(([key]) => key), ...soon.keys()], LINES);
+  const seats = useRef<readonly (string | null)[]>([]);
+  const keys = onAir.map(([key]) => key);
+  seats.current = seat(seats.current, keys, [...soon.keys()], LINES);
 
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);

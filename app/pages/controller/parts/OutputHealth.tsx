@@ -1,10 +1,13 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { desktop, type NdiStatus } from '../../shared/desktop.ts';
 import type { Output } from '../model/air.ts';
+
+const RECEIVERS = ['No receiver', '1 receiver'];
 
 /** One quiet line about the way out: it says more only when something is wrong. */
 export function OutputHealth({ output }: { output: Output }) {
   const [status, setStatus] = useState<NdiStatus | null>(null);
+  const unseen = useRef(0);
   useEffect(() => {
     void desktop?.getNdiStatus().then(setStatus);
     return desktop?.onNdiStatus(setStatus);
@@ -23,12 +26,18 @@ export function OutputHealth({ output }: { output: Output }) {
   if (!status?.started || !health) return <div className="stats warn">▲ NDI is off</div>;
   if (health.lastError) return <div className="stats warn">▲ {health.lastError.message}</div>;
   const { connectedReceivers, sentFps, droppedFrames } = health;
+  // Nobody watches: pictures are sent once a second, and the others don't count as lost.
+  if (!connectedReceivers) unseen.current = droppedFrames;
   return (
     <div className="stats">
       <span>NDI on</span>
-      <span>{connectedReceivers === 1 ? '1 receiver' : `${connectedReceivers} receivers`}</span>
-      <span>{sentFps.toFixed(0)} fps</span>
-      <span>{droppedFrames} dropped</span>
+      <span>{RECEIVERS[connectedReceivers] ?? `${connectedReceivers} receivers`}</span>
+      {connectedReceivers > 0 && (
+        <>
+          <span>{sentFps.toFixed(0)} fps</span>
+          <span>{droppedFrames - unseen.current} dropped</span>
+        </>
+      )}
     </div>
   );
 }

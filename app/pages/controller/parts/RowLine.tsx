@@ -2,7 +2,7 @@ import { type DragEvent, memo } from 'react';
 import { useNow } from '../../shared/now.ts';
 import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
 import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
-import { faultOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
+import { faultOf, kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { type Run, startTime } from '../model/timeline.ts';
 import { Place } from './Place.tsx';
@@ -32,7 +32,6 @@ export const RowLine = memo(function RowLine(props: RowProps) {
   const fault = faultOf(row, template);
   const state = stateOf(props, fault, startsAt);
   const [first, second] = wordsOn(row, template, onAir?.command);
-  const name = nameOf(row, template);
   const classes = [
     'row',
     state,
@@ -52,10 +51,10 @@ export const RowLine = memo(function RowLine(props: RowProps) {
     >
       <span className="no">{number}</span>
       <span className="who">
-        <b dir="auto">{name}</b>
+        <b dir="auto">{nameOf(row, template)}</b>
         <small>
           {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
-          {template && template.name !== name ? template.name : (template?.bucket?.bucket_name ?? '')}
+          {kindOf(row, template)}
         </small>
       </span>
       <span className="txt">
@@ -66,7 +65,8 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="time">
         {group && <span>+{clock(startOf(row))}</span>}
         {row.template !== NOTE && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
-        {group && <Bar row={row} group={group} run={run} />}
+        {group && <Bar row={row} group={group} />}
+        {group && run && <Playhead run={run} length={group.length} />}
       </span>
       <span className="tgt">
         {row.template !== NOTE &&
@@ -89,20 +89,20 @@ function stateOf({ onAir, next, playedAt }: RowProps, fault: string | null, star
   return playedAt ? 'done' : 'ready';
 }
 
-function Bar({ row, group, run }: { row: Row; group: Group; run: Run | undefined }) {
+function Bar({ row, group }: { row: Row; group: Group }) {
   const share = (seconds: number) => `${(100 * seconds) / group.length}%`;
   const length = lengthOf(row) || group.length - startOf(row);
   return (
     <i className="track">
       <i style={{ left: share(startOf(row)), width: share(length) }} />
-      {run && <Head run={run} length={group.length} />}
     </i>
   );
 }
 
-function Head({ run, length }: { run: Run; length: number }) {
+/** Its parts in all rows of the group make one line. */
+function Playhead({ run, length }: { run: Run; length: number }) {
   const passed = (useNow() - run.startedAt) / 1000;
-  return <i className="head" style={{ left: `${(100 * Math.min(passed, length)) / length}%` }} />;
+  return <i className="playhead" style={{ left: `${(100 * Math.min(passed, length)) / length}%` }} />;
 }
 
 function startDrag(event: DragEvent<HTMLElement>) {

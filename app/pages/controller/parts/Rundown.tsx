@@ -4,7 +4,6 @@ import { deckOf } from '../model/deck.ts';
 import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
 import { desk } from '../state/desk.ts';
-import { press } from '../state/playout.ts';
 import { dropRow } from '../state/rundown.ts';
 import { markTo, select } from '../state/selection.ts';
 import { GroupLine } from './GroupLine.tsx';
@@ -96,14 +95,7 @@ export function Rundown() {
         <span />
       </div>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
-      <ol
-        ref={list}
-        onClick={click}
-        onDoubleClick={(event) => lineUnder(event) && press('in')}
-        onDragOver={over}
-        onDragLeave={() => setDrop(null)}
-        onDrop={dropped}
-      >
+      <ol ref={list} onClick={click} onDragOver={over} onDragLeave={() => setDrop(null)} onDrop={dropped}>
         {lines.map(draw)}
       </ol>
       {state.loaded && !lines.length && (

@@ -39,16 +39,20 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   const up = ({ key }: KeyboardEvent) => key === 'F12' && stopClearing();
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
+  // While the browser's menu is open it takes the keys.
+  const keepKeys = (event: MouseEvent) => !isTyping(event.target) && event.preventDefault();
 
   window.addEventListener('keydown', down, true);
   window.addEventListener('keyup', up, true);
   window.addEventListener('blur', stopClearing);
   window.addEventListener('mousedown', keepFocus);
+  window.addEventListener('contextmenu', keepKeys);
   return () => {
     window.removeEventListener('keydown', down, true);
     window.removeEventListener('keyup', up, true);
     window.removeEventListener('blur', stopClearing);
     window.removeEventListener('mousedown', keepFocus);
+    window.removeEventListener('contextmenu', keepKeys);
   };
 }
 
@@ -60,7 +64,7 @@ function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   if (command.do === 'select') selectBy(command.by, command.extend);
   else if (command.do === 'move') moveSelected(command.by);
   else if (command.do === 'digit') typeNumber(command.digit);
-  else if (command.do === 'edit') focus('.fields input, .fields textarea, .form .title');
+  else if (command.do === 'edit') focus('.fields :is(input, textarea, select)', '.form .title');
   else if (command.do === 'find') focus('[data-find]');
   else if (command.do === 'back') leave();
   else if (command.do === 'keys') desk.set({ sheet: sheet === 'keys' ? null : 'keys' });
@@ -76,8 +80,10 @@ function leave(): void {
   (document.activeElement as HTMLElement | null)?.blur();
 }
 
-function focus(selector: string): void {
-  const input = document.querySelector<HTMLInputElement>(selector);
+/** The first selector that finds something counts. */
+function focus(...selectors: string[]): void {
+  const found = selectors.map((selector) => document.querySelector<HTMLInputElement>(selector));
+  const input = found.find((element) => element !== null);
   input?.focus();
   input?.select?.();
 }

@@ -84,6 +84,12 @@ function playNamed(key: string): void {
   else note('An outside control asked for a graphic that is not in this rundown');
 }
 
+/** Without a controller nobody takes a graphic out, and the desktop ends its outputs with its window. */
+window.addEventListener('beforeunload', (event) => {
+  const { air, connected } = desk.get();
+  if (air.size && connected) event.preventDefault();
+});
+
 // ---- a reloaded page still knows what is on air
 
 const KEPT = 'torva-desk';

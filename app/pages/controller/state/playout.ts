@@ -21,12 +21,27 @@ export function perform(act: Act): void {
   if (act.clear) clearAll();
 }
 
+/** A nervous finger that presses "Next" twice must not skip a graphic. */
+const NEXT_REST_MS = 300;
+let nextAt = 0;
+
 /** The key of the bottom row as it stands now, pressed once. */
 export function press(name: 'in' | 'out' | 'next' | 'send' | 'clear'): void {
   const { act } = deckOf(desk.get())[name];
   if (!act) return;
+  if (name === 'next') {
+    if (Date.now() < nextAt + NEXT_REST_MS) return;
+    nextAt = Date.now();
+  }
   perform(act);
-  if (act.in) desk.set({ selected: act.in, picked: false, marked: [] });
+  if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
+}
+
+/** Somebody types into a graphic that the key doesn't touch, and goes on typing. */
+function isPreparing(act: Act): boolean {
+  const { selected } = desk.get();
+  const typing = document.activeElement?.closest('.form');
+  return Boolean(typing && selected && selected !== act.in && !act.out?.includes(selected));
 }
 
 export function putIn(key: string): void {
