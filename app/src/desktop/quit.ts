@@ -46,6 +46,9 @@ export function closeInOrder(app: DesktopApp, running: Running): { isQuitting():
   return { isQuitting: () => cleanup !== 'none' };
 }
 
+/** Output pages are addressed by the account's token, which opens them to anybody. */
+const withoutToken = (url: string) => url.replace(/(\/[12]\/)[^/?]+/, '$1…');
+
 /** Whatever fails under the desktop is told, and the desktop goes on. */
 export function recordFailures(app: DesktopApp): void {
   const known = (values: object) => Object.entries(values).map(([name, value]) => `${name}=${value}`);
@@ -54,7 +57,7 @@ export function recordFailures(app: DesktopApp): void {
     appendMainLog('ERROR', `[Desktop] ${what}`, details);
   };
   app.on('page-gone', ({ reason, exitCode = 'n/a', url }) =>
-    record('app render-process-gone', { reason, exitCode, url: url || 'n/a' }),
+    record('app render-process-gone', { reason, exitCode, url: withoutToken(url) || 'n/a' }),
   );
   app.on('child-gone', ({ type, reason, exitCode = 'n/a', name = 'n/a' }) =>
     record('child-process-gone', { type, reason, exitCode, name }),
