@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -14,11 +15,17 @@ after(() => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-/** The desktop on a computer without a screen; its port is far from that of a desktop in use. */
+/** Free a moment ago: the desktop takes no 0 for a port. */
+const probe = createServer().listen(0, '127.0.0.1');
+await once(probe, 'listening');
+const PORT = String((probe.address() as AddressInfo).port);
+await new Promise((closed) => probe.close(closed));
+
+/** The desktop on a computer without a screen. */
 function startDesktop() {
   const { DISPLAY: _display, WAYLAND_DISPLAY: _wayland, ...env } = process.env;
   const shell = spawn(process.execPath, [entry], {
-    env: { ...env, HOME: home, PORT: '21870', TORVA_ACCOUNT_HOST: '' },
+    env: { ...env, HOME: home, PORT, TORVA_ACCOUNT_HOST: '' },
     stdio: ['ignore', 'pipe', 'pipe'],
   });
   started.push(shell);

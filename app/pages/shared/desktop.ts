@@ -1,4 +1,5 @@
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
+import type { DesktopUpdateState } from '../../shared/updates.ts';
 
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
 export interface DesktopBridge {
@@ -15,6 +16,10 @@ export interface DesktopBridge {
   getLocalNetworkInfo(): Promise<{ origin: string }>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
   signOut(): Promise<unknown>;
+  getUpdateState(): Promise<DesktopUpdateState>;
+  checkForUpdates(): Promise<DesktopUpdateState>;
+  installUpdate(): Promise<DesktopUpdateState>;
+  onUpdateState(listener: (state: DesktopUpdateState) => void): () => void;
   getDiagnosticEntries(): Promise<DiagnosticEntry[]>;
   clearDiagnosticEntries(): Promise<unknown>;
   openDiagnosticWindow(): Promise<unknown>;

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { DesktopUpdateState } from '../../../shared/updates.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { download, fetchManifest } from './download.ts';
@@ -8,27 +9,6 @@ import { installMac, installWindows } from './install.ts';
 import { compareVersions, platformKey, resolveUpdateAsset, type UpdateAsset } from './releases.ts';
 
 const QUIT_MS = 600;
-
-export interface DesktopUpdateState {
-  status:
-    | 'idle'
-    | 'unsupported'
-    | 'checking'
-    | 'available'
-    | 'up-to-date'
-    | 'error'
-    | 'downloading'
-    | 'installing'
-    | 'restarting';
-  currentVersion: string;
-  /** Whole percent of the download. */
-  progress: number;
-  error?: string;
-  latestVersion?: string;
-  notes?: string;
-  size?: number;
-  checkedAt?: number;
-}
 
 interface UpdatableApp {
   version: string;

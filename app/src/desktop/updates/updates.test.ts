@@ -18,8 +18,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
+import type { DesktopUpdateState } from '../../../shared/updates.ts';
 import { drawTlsIdentity } from '../ownService/certificate.ts';
-import { DesktopUpdater, type DesktopUpdateState } from './DesktopUpdater.ts';
+import { DesktopUpdater } from './DesktopUpdater.ts';
 import { compareVersions, platformKey, resolveUpdateAsset } from './releases.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-updates-'));

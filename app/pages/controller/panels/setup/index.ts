@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { desktop } from '../../../shared/desktop.ts';
 import { Background } from './Background.tsx';
 import { Buckets } from './Buckets.tsx';
 import { Colours } from './Colours.tsx';
@@ -9,6 +10,7 @@ import { NewsPalette } from './NewsPalette.tsx';
 import { OwnTemplates } from './OwnTemplates.tsx';
 import { Remote } from './Remote.tsx';
 import { Subtitles } from './Subtitles.tsx';
+import { ThisDesktop } from './ThisDesktop.tsx';
 
 /** What is set before a show. A new area adds its page here; what is used during a show belongs into the dock. */
 export const setupPages: { title: string; Page: ComponentType }[] = [
@@ -22,4 +24,5 @@ export const setupPages: { title: string; Page: ComponentType }[] = [
   { title: 'Own templates', Page: OwnTemplates },
   { title: 'Buckets', Page: Buckets },
   { title: 'Remote', Page: Remote },
+  ...(desktop ? [{ title: 'This desktop', Page: ThisDesktop }] : []),
 ];
