@@ -8,6 +8,16 @@ export interface DesktopBridge {
   startRenderPreview(output: string): Promise<unknown>;
   stopRenderPreview(output: string): Promise<unknown>;
   onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;
+  controlNdiTestPattern(command: { outputId: string; enabled: boolean }): Promise<unknown>;
+  listRtmpProfiles(): Promise<RtmpProfileStore>;
+  createRtmpProfile(): Promise<RtmpProfileStore>;
+  selectRtmpProfile(id: string): Promise<RtmpProfileStore>;
+  deleteRtmpProfile(id: string): Promise<RtmpProfileStore>;
+  saveRtmpConfig(config: RtmpConfig): Promise<unknown>;
+  getRtmpStatus(): Promise<RtmpStatus>;
+  connectRtmp(config: RtmpConfig): Promise<unknown>;
+  disconnectRtmp(): Promise<unknown>;
+  onRtmpStatus(listener: (status: RtmpStatus) => void): () => void;
   getTeamBroadcastInfo(): Promise<TeamBroadcastInfo>;
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
@@ -51,7 +61,28 @@ export interface NdiOutputStatus {
   connectedReceivers: number;
   sentFps: number;
   droppedFrames: number;
+  testPatternActive: boolean;
   lastError: { message: string } | null;
+}
+
+export interface RtmpConfig {
+  streamName: string;
+  server: string;
+  streamKey: string;
+  outputId: string;
+}
+
+export interface RtmpProfileStore {
+  activeProfileId: string;
+  profiles: (RtmpConfig & { id: string })[];
+}
+
+export interface RtmpStatus {
+  state: 'disconnected' | 'connecting' | 'live' | 'stopping' | 'error';
+  message: string;
+  outputId: string;
+  encodedFps: number;
+  droppedFrames: number;
 }
 
 declare global {

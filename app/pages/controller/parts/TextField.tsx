@@ -6,10 +6,12 @@ interface Props {
   save: (value: string) => unknown;
   placeholder?: string;
   className?: string;
+  /** Shows dots. */
+  secret?: boolean;
 }
 
 /** Text that is stored as a whole, once the operator leaves it or presses Enter. */
-export function TextField({ label, value, save, placeholder, className = 'input' }: Props) {
+export function TextField({ label, value, save, placeholder, className = 'input', secret }: Props) {
   const [draft, setDraft] = useState<string | null>(null);
   const done = () => {
     if (draft !== null && draft !== value) save(draft);
@@ -18,6 +20,8 @@ export function TextField({ label, value, save, placeholder, className = 'input'
   return (
     <input
       className={className}
+      type={secret ? 'password' : 'text'}
+      autoComplete="off"
       dir="auto"
       aria-label={label}
       placeholder={placeholder}

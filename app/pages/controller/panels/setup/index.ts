@@ -7,6 +7,7 @@ import { DataSources } from './DataSources.tsx';
 import { Fonts } from './Fonts.tsx';
 import { Logos } from './Logos.tsx';
 import { NewsPalette } from './NewsPalette.tsx';
+import { Outputs } from './Outputs.tsx';
 import { OwnTemplates } from './OwnTemplates.tsx';
 import { Remote } from './Remote.tsx';
 import { Subtitles } from './Subtitles.tsx';
@@ -23,6 +24,7 @@ export const setupPages: { title: string; Page: ComponentType }[] = [
   { title: 'Data sources', Page: DataSources },
   { title: 'Own templates', Page: OwnTemplates },
   { title: 'Buckets', Page: Buckets },
+  ...(desktop ? [{ title: 'Outputs', Page: Outputs }] : []),
   { title: 'Remote', Page: Remote },
   ...(desktop ? [{ title: 'This desktop', Page: ThisDesktop }] : []),
 ];

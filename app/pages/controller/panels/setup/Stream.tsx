@@ -1,0 +1,127 @@
+import { useEffect, useState } from 'react';
+import { desktop, type RtmpConfig, type RtmpProfileStore, type RtmpStatus } from '../../../shared/desktop.ts';
+import { Segments } from '../../parts/FieldLine.tsx';
+import { TextField } from '../../parts/TextField.tsx';
+import { attempt } from '../../state/desk.ts';
+
+/** One output as a live stream to a server, with the addresses that were used before. */
+export function Stream() {
+  const [store, setStore] = useState<RtmpProfileStore>();
+  const [status, setStatus] = useState<RtmpStatus>();
+  // a computer without a key store forgets the key at once, this page only when it closes
+  const [typed, setTyped] = useState<Partial<RtmpConfig>>({});
+  useEffect(() => {
+    void desktop!.listRtmpProfiles().then(setStore);
+    void desktop!.getRtmpStatus().then(setStatus);
+    return desktop!.onRtmpStatus(setStatus);
+  }, []);
+  const active = store?.profiles.find(({ id }) => id === store.activeProfileId);
+  if (!store || !active || !status) return null;
+
+  const { streamName, server, streamKey, outputId } = { ...active, ...typed };
+  const config = { streamName, server, streamKey, outputId };
+  const runs = ['connecting', 'live', 'stopping'].includes(status.state);
+  const change = async (what: string, run: () => Promise<RtmpProfileStore>) => {
+    const changed = await attempt(what, run);
+    if (!changed) return;
+    setTyped({});
+    setStore(changed);
+  };
+  const keep = (patch: Partial<RtmpConfig>) => {
+    setTyped({ ...typed, ...patch });
+    return attempt('The stream was not stored', async () => {
+      await desktop!.saveRtmpConfig({ ...config, ...patch });
+      setStore(await desktop!.listRtmpProfiles());
+    });
+  };
+
+  return (
+    <>
+      <h3>Stream to a server</h3>
+      <ul className="kept">
+        {store.profiles.map(({ id, streamName, server }) => (
+          <li key={id}>
+            <button
+              type="button"
+              aria-pressed={id === active.id}
+              disabled={runs}
+              onClick={() => change('The stream was not chosen', () => desktop!.selectRtmpProfile(id))}
+            >
+              <b>{streamName}</b>
+              <small>{server}</small>
+            </button>
+            {store.profiles.length > 1 && !runs && (
+              <button
+                type="button"
+                className="link"
+                onClick={() => change('The stream was not deleted', () => desktop!.deleteRtmpProfile(id))}
+              >
+                Delete
+              </button>
+            )}
+          </li>
+        ))}
+      </ul>
+      {!runs && (
+        <>
+          <div className="line wrap">
+            <TextField label="Name" value={streamName} save={(streamName) => keep({ streamName })} />
+            <TextField label="Server" placeholder="rtmps://…" value={server} save={(server) => keep({ server })} />
+            <TextField
+              secret
+              label="Stream key"
+              placeholder="Stream key"
+              value={streamKey}
+              save={(streamKey) => keep({ streamKey })}
+            />
+          </div>
+          <div className="line">
+            <Segments
+              value={outputId}
+              choices={[
+                { value: 'render1', label: 'Output 1' },
+                { value: 'render2', label: 'Output 2' },
+              ]}
+              set={(value) => keep({ outputId: String(value) })}
+            />
+          </div>
+        </>
+      )}
+      <div className="line">
+        {runs ? (
+          <button
+            type="button"
+            className="button"
+            onClick={() => attempt('The stream goes on', desktop!.disconnectRtmp)}
+          >
+            Stop the stream
+          </button>
+        ) : (
+          <button
+            type="button"
+            className="button go"
+            onClick={() => attempt('The stream did not start', () => desktop!.connectRtmp(config))}
+          >
+            Start the stream
+          </button>
+        )}
+        {!runs && (
+          <button
+            type="button"
+            className="link"
+            onClick={() => change('No stream was added', desktop!.createRtmpProfile)}
+          >
+            Add another
+          </button>
+        )}
+        <small>{health(status)}</small>
+      </div>
+    </>
+  );
+}
+
+function health({ state, message, outputId, encodedFps, droppedFrames }: RtmpStatus): string {
+  if (state === 'error') return `▲ ${message}`;
+  if (state !== 'live') return message;
+  return `Output ${outputId.at(-1)} is live, ${encodedFps.toFixed(0)} fps, ${droppedFrames} dropped`;
+}
