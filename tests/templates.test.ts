@@ -135,3 +135,18 @@ test('changed metadata shows in the list, and the graphic still conforms', async
   assert.equal((listed!.templateDescriptor as { format: string }).format, 'ograf-v1');
   assert.equal((await ask(ben, '/api/templates/user-meta?name=/')).status, 400);
 });
+
+test("a package can't take the list of templates away from its team", async () => {
+  const deep = (name: string) => `{"${name}":${'['.repeat(20_000)}${']'.repeat(20_000)}}`;
+  const page = { name: 'page.html', data: '<!doctype html>' };
+  const settings = { name: 'template-placement.json', data: deep('valuesArray') };
+  assert.equal((await install(ann, 'deep.zip', rawZip([page, settings]))).status, 200);
+  assert.ok((await templatesOf(ann)).some(({ filename }) => filename.endsWith('deep/page.html')));
+  assert.equal((await ask(ann, '/api/templates/user-meta?name=deep')).status, 200);
+
+  const longName = entriesOf(graphicFiles({ main: `${'x'.repeat(300)}.mjs` }));
+  const manifest = { name: 'a.ograf.json', data: deep('name') };
+  for (const broken of [longName, [manifest]]) {
+    assert.equal((await install(ann, 'broken.zip', rawZip(broken))).status, 400);
+  }
+});

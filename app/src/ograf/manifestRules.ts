@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { isFile } from '../utils/files.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import { inside } from '../utils/paths.ts';
 
@@ -89,7 +89,7 @@ function mainIssues(main: unknown, resourceRoot: string | undefined): Validation
 /** The file that `main` names, or null when it is missing, no file, or outside the graphic's folder. */
 export function moduleFile(main: string, resourceRoot: string): string | null {
   const file = inside(resourceRoot, main);
-  return file && statSync(file, { throwIfNoEntry: false })?.isFile() ? file : null;
+  return file && isFile(file) ? file : null;
 }
 
 function renderModeIssues(manifest: Record<string, unknown>): ValidationIssue[] {

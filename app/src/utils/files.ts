@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { renameSync, rmSync, writeFileSync } from 'node:fs';
+import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { constants, copyFile, link, rename, rm, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import { codeOf } from './errors.ts';
@@ -33,6 +33,15 @@ export function replaceFileSync(path: string, content: Content, options: Replace
   } catch (error) {
     rmSync(temporary, { force: true });
     throw error;
+  }
+}
+
+/** Whether a file stands there. What no file can be called, or what can't be looked at, is none. */
+export function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile();
+  } catch {
+    return false;
   }
 }
 

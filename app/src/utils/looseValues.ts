@@ -51,6 +51,13 @@ export function isNothing(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
+/** The value of a JSON text that others wrote. One that could never be written out again doesn't parse. */
+export function parseForeignJson(text: string): unknown {
+  const value: unknown = JSON.parse(text);
+  if (isTooDeep(value)) throw new SyntaxError('The JSON is nested too deep');
+  return value;
+}
+
 /** The value of a JSON text; the fallback for no text and for what doesn't parse. */
 export function parseJson(text: unknown, fallback: unknown): unknown {
   if (typeof text !== 'string' || !text) return fallback;

@@ -1,4 +1,4 @@
-import { asText, isNothing, isRecord, numericReading } from '../../utils/looseValues.ts';
+import { asText, isNothing, isRecord, numericReading, parseForeignJson } from '../../utils/looseValues.ts';
 
 const DEFAULT = { left: 70, bottom: 70 };
 const DEFAULT_TEXT = '70,70,bottom-left';
@@ -15,7 +15,7 @@ export function parsePlacementValue(value: unknown): unknown {
 function textOrObjectFromJson(text: string): unknown {
   if (!/^["{[]/.test(text)) return undefined;
   try {
-    return JSON.parse(text);
+    return parseForeignJson(text);
   } catch {
     return undefined;
   }

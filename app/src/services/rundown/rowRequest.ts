@@ -1,6 +1,14 @@
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, isFalseLike, isNothing, isRecord, recordFromJson, without } from '../../utils/looseValues.ts';
+import {
+  asText,
+  isFalseLike,
+  isNothing,
+  isRecord,
+  isTooDeep,
+  recordFromJson,
+  without,
+} from '../../utils/looseValues.ts';
 import { placementToDbValue } from './placement.ts';
 
 /** What a request says about a row: some keys are columns, all others are the row's data. */
@@ -53,7 +61,8 @@ export function dataOfNewRow(request: RowRequest): RowRequest {
 
 /** The data of a whole row that was given out before, as imports and saved rundowns bring it. */
 export function dataOfGivenRow(row: RowRequest): RowRequest {
-  return { ...recordFromJson(row.data), ...without(row, NOT_DATA_OF_COPY) };
+  const kept = recordFromJson(row.data);
+  return { ...(isTooDeep(kept) ? {} : kept), ...without(row, NOT_DATA_OF_COPY) };
 }
 
 export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRequest } {

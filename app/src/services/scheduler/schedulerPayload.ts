@@ -1,4 +1,4 @@
-import { parseJson } from '../../utils/looseValues.ts';
+import { isTooDeep, parseJson } from '../../utils/looseValues.ts';
 
 const LONGEST_JSON = 75_000;
 
@@ -17,7 +17,7 @@ export function serializeSchedulerJsonPayload(
 ): string | undefined {
   const parsed = parseSchedulerJsonPayload(value, fallback);
   if (parsed === undefined) return undefined;
-  const text = JSON.stringify(parsed ?? fallback);
+  const text = JSON.stringify(isTooDeep(parsed) ? fallback : (parsed ?? fallback));
   return text.length > maxLength ? JSON.stringify(fallback) : text;
 }
 

@@ -7,7 +7,7 @@ import type { ErrorObject, ValidateFunction } from 'ajv/dist/2020.js';
 import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, parseForeignJson } from '../../utils/looseValues.ts';
 import { inside } from '../../utils/paths.ts';
 
 export type { ValidationIssue } from '../../ograf/manifestRules.ts';
@@ -55,7 +55,7 @@ export class OgrafValidationService {
   }
 
   readManifest(manifestPath: string): unknown {
-    return JSON.parse(readFileSync(manifestPath, 'utf8'));
+    return parseForeignJson(readFileSync(manifestPath, 'utf8'));
   }
 
   validateManifestStructure(manifest: unknown, place: ManifestPlace = {}): ValidationIssue[] {

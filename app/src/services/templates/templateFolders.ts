@@ -5,7 +5,7 @@ import { moduleFile } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, parseForeignJson } from '../../utils/looseValues.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 
 export const PLACEMENT_FILE = 'template-placement.json';
@@ -225,7 +225,7 @@ function readPlacementFile(path: string) {
 
 function readSettings(path: string): Record<string, unknown> {
   try {
-    const stored: unknown = JSON.parse(readFileSync(path, 'utf8'));
+    const stored = parseForeignJson(readFileSync(path, 'utf8'));
     return isRecord(stored) ? stored : {};
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') console.warn(`Warning: Could not load ${path}: ${messageOf(error)}`);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
-import { isRecord, numericReading } from '../../utils/looseValues.ts';
+import { isRecord, numericReading, parseForeignJson } from '../../utils/looseValues.ts';
 import { PLACEMENT_FILE } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
@@ -48,7 +48,7 @@ async function manifestOf(folder: string): Promise<string | undefined> {
 /** The value of a JSON file; an empty object where there is none. */
 export async function readLoosely(path: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(path, 'utf8'));
+    return parseForeignJson(await readFile(path, 'utf8'));
   } catch {
     return {};
   }
@@ -57,7 +57,7 @@ export async function readLoosely(path: string): Promise<unknown> {
 async function readDocument(folder: string, file: string): Promise<Document | null> {
   let document: unknown;
   try {
-    document = JSON.parse(await readFile(join(folder, file), 'utf8'));
+    document = parseForeignJson(await readFile(join(folder, file), 'utf8'));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null;
     if (!(error instanceof SyntaxError)) throw error;
