@@ -11,6 +11,7 @@ import { findHostedService } from './src/desktop/hosted/hostedService.ts';
 import { localRequester } from './src/desktop/hosted/jsonClient.ts';
 import { registerHostedRelays } from './src/desktop/hosted/registerHostedRelays.ts';
 import { LocalServer } from './src/desktop/LocalServer.ts';
+import { logStart } from './src/desktop/logStart.ts';
 import { capMainLog, logMainError, logMainInfo, logMainWarn } from './src/desktop/mainLog.ts';
 import { createWindowPolicy } from './src/desktop/policy.ts';
 import { closeInOrder, recordFailures } from './src/desktop/quit.ts';
@@ -35,7 +36,7 @@ if (!(await app.lockSingleInstance(config.paths.data, process.argv))) {
 
 capMainLog();
 recordFailures(app);
-logMainInfo('[Desktop] Main process bootstrap', { pid: process.pid, platform: process.platform, cwd: process.cwd() });
+logStart();
 
 const server = new LocalServer();
 const port = () => server.port;

@@ -89,6 +89,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
     await mkdir(profile, { recursive: true, mode: 0o700 });
     const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
+    if (process.env.TORVA_DISABLE_HARDWARE_ACCELERATION === 'true') all.push('--disable-gpu');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
     // A group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed.

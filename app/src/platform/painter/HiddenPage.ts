@@ -24,7 +24,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private fps: number;
   private audible = false;
   private taking: Promise<void> = Promise.resolve();
-  private captures: ((bitmap: Bitmap) => void)[] = [];
+  private captures: { resolve(bitmap: Bitmap): void; reject(error: Error): void }[] = [];
 
   constructor(painter: PainterBrowser, options: PaintedPageOptions) {
     super();
@@ -49,7 +49,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   }
 
   async capture(): Promise<Bitmap> {
-    const painted = new Promise<Bitmap>((resolve) => this.captures.push(resolve));
+    const painted = new Promise<Bitmap>((resolve, reject) => this.captures.push({ resolve, reject }));
     this.tell('painter.capture()');
     return painted;
   }
@@ -70,6 +70,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     this.content?.end();
     this.page?.browser.session.tell('Target.closeTarget', { targetId: this.page.targetId });
     this.frames?.then((file) => file.close()).catch(() => {});
+    for (const { reject } of this.captures.splice(0)) reject(new Error('The page was closed'));
     this.emit('closed');
   }
 
@@ -83,7 +84,11 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     for (const camera of cameraOrigins) {
       await browser.session.send('Browser.grantPermissions', { origin: camera, permissions: ['videoCapture'] });
     }
-    session.on('Target.attachedToTarget', ({ sessionId }) => this.attachWorker(browser.devTools.session(sessionId)));
+    // The painter's own worker comes first; what the page starts later only has to run.
+    session.once('Target.attachedToTarget', ({ sessionId }) => this.hear(browser.devTools.session(sessionId)));
+    session.on('Target.attachedToTarget', ({ sessionId }) =>
+      browser.devTools.session(sessionId).tell('Runtime.runIfWaitingForDebugger'),
+    );
     session.on('Runtime.bindingCalled', ({ payload }) => this.emit('picture-missing', payload));
     await Promise.all([
       session.send('Page.enable'),
@@ -96,7 +101,8 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     ]);
     await this.showPainter(session, `${origin}/painter/${randomUUID()}`);
     const framed = once(session, 'Page.frameAttached') as Promise<[Protocol.Page.FrameAttachedEvent]>;
-    await session.send('Runtime.evaluate', { expression: 'painter.open()' });
+    const { result } = await session.send('Runtime.evaluate', { expression: 'painter.open()' });
+    if (!result.value) throw new Error('The installed browser is too old to paint the outputs. Please update it.');
     const [{ frameId }] = await framed;
     return new PageContent(page, frameId, (event, ...values) => this.emit(event, ...(values as never)));
   }
@@ -117,11 +123,10 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     await session.send('Fetch.disable');
   }
 
-  private async attachWorker(worker: DevToolsSession): Promise<void> {
+  private hear(worker: DevToolsSession): void {
     worker.on('Runtime.bindingCalled', ({ payload }) => this.takeNote(JSON.parse(payload)));
-    await worker.send('Runtime.enable');
-    await worker.send('Runtime.addBinding', { name: 'painted' });
-    await worker.send('Runtime.runIfWaitingForDebugger');
+    worker.tell('Runtime.enable');
+    worker.tell('Runtime.addBinding', { name: 'painted' });
   }
 
   private takeNote(note: WorkerNote): void {
@@ -144,7 +149,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
       this.emit('paint', bitmap);
       return;
     }
-    for (const resolve of this.captures.splice(0)) resolve(bitmap);
+    for (const { resolve } of this.captures.splice(0)) resolve(bitmap);
   }
 
   private lost(): void {

@@ -48,7 +48,7 @@ function repaint() {
 globalThis.painter = {
   setFps(fps) { interval = 1000 / fps; due = 0; repaint(); },
   capture() { wanted = true; repaint(); },
-  /** Makes the empty frame that the page will be loaded into. */
+  /** Makes the empty frame that the page will be loaded into; false in a browser that can't paint it. */
   open() {
     const page = document.createElement('iframe');
     page.allow = 'autoplay; camera';
@@ -56,6 +56,7 @@ globalThis.painter = {
     page.sandbox = 'allow-scripts allow-same-origin allow-forms allow-modals allow-pointer-lock allow-presentation';
     stage.replaceChildren(page);
     canvas.onpaint = paint;
+    return 'captureElementImage' in canvas;
   },
 };
 
