@@ -60,8 +60,9 @@ export async function startTestServer({
     child.kill(signal);
     await exited;
   };
+  cleanUpAtExit(child, folder);
   const url = await announcedUrl(child, output);
-  letTestEnd(child);
+  child.unref();
   return {
     url,
     folder,
@@ -75,10 +76,12 @@ export async function startTestServer({
   };
 }
 
-/** A test that failed before it could stop its server must not wait for it, nor leave it behind. */
-function letTestEnd(child: ChildProcess): void {
-  child.unref();
-  process.once('exit', () => child.kill('SIGKILL'));
+/** A test that failed before it could stop its server leaves neither it nor its data behind. */
+function cleanUpAtExit(child: ChildProcess, folder: string): void {
+  process.once('exit', () => {
+    child.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  });
 }
 
 /** The hosted server keeps its data beside its code, so each gets a copy of both. */
