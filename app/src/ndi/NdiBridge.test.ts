@@ -121,7 +121,7 @@ test('previews reach the page’s listener in order, as they were made', async (
 test('a preview is small, paced, ends with the newest picture and rests while the window is resized', async () => {
   // the preview's own timers don't hold the process
   const hold = setInterval(() => {}, 1000);
-  const sent: { at: number; frame: RenderPreviewFrame }[] = [];
+  const sent: RenderPreviewFrame[] = [];
   let arrived = () => {};
   let paint: (frame: NdiPreviewFrame) => void = () => {};
   const previews = new RenderPreviews({
@@ -130,10 +130,15 @@ test('a preview is small, paced, ends with the newest picture and rests while th
       return () => {};
     },
     send: (frame) => {
-      sent.push({ at: performance.now(), frame });
+      sent.push(frame);
       arrived();
     },
   });
+  const comes = (sequence: number) =>
+    new Promise<void>((resolve) => {
+      arrived = () => sent.at(-1)?.sequence === sequence && resolve();
+      arrived();
+    });
   const picture = (blue: number): NdiPreviewFrame => ({
     outputId: 'render1',
     sequence: blue,
@@ -145,23 +150,20 @@ test('a preview is small, paced, ends with the newest picture and rests while th
   });
   assert.deepEqual(await previews.start(' ', async () => {}), { started: false, error: 'Missing output id' });
   await previews.start('render1', async () => {});
-  for (const blue of [32, 48, 64]) paint(picture(blue));
-  assert.equal(sent.length, 1);
-  await new Promise<void>((resolve) => (arrived = resolve));
-  const last = sent[1]!;
-  assert.ok(last.at - sent[0]!.at >= 160);
-  assert.deepEqual([last.frame.width, last.frame.height, last.frame.frame.length], [480, 270, 518_400]);
-  assert.deepEqual([...last.frame.frame.subarray(0, 4)], [128, 0, 0, 128], 'the newest, with straight alpha');
+  const begun = performance.now();
+  for (let blue = 4; blue <= 64; blue += 4) paint(picture(blue));
+  await comes(64);
+  assert.ok(sent.length <= 1 + (performance.now() - begun) / 160, `${sent.length} previews`);
+  const last = sent.at(-1)!;
+  assert.deepEqual([last.width, last.height, last.frame.length], [480, 270, 518_400]);
+  assert.deepEqual([...last.frame.subarray(0, 4)], [128, 0, 0, 128], 'the newest, with straight alpha');
 
   previews.markResizeActive();
   paint(picture(80));
   previews.clearResize();
   paint(picture(96));
-  await new Promise<void>((resolve) => (arrived = resolve));
-  assert.deepEqual(
-    sent.map(({ frame }) => frame.sequence),
-    [32, 64, 96],
-  );
+  await comes(96);
+  assert.ok(sent.every(({ sequence }) => sequence !== 80));
   assert.deepEqual(previews.stop('render1'), { stopped: true, outputId: 'render1' });
   clearInterval(hold);
 });

@@ -100,6 +100,7 @@ test('a page that can’t load is opened again, one that dies while it loads too
 test('a binding that leaves colours as they are gets them with straight alpha', async () => {
   const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
   await engine.start(session);
+  for (const { pictures } of platform.pages) pictures.fill(pictures[0]!);
   const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')));
   for await (const [{ kind, data }] of on(sender!, 'message')) {
     if (kind !== 'video' || !data[3]) continue;
