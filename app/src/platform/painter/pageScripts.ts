@@ -25,6 +25,14 @@ let interval = 1000 / ${fps};
 let due = 0;
 let later = 0;
 let wanted = false;
+// A computer that is too slow shows fewer pictures, never old ones: each waits until the one before is being drawn.
+let isWaiting = false;
+let isLate = false;
+
+worker.onmessage = () => {
+  isWaiting = false;
+  if (isLate) repaint();
+};
 
 function paint() {
   const now = performance.now();
@@ -32,6 +40,9 @@ function paint() {
     later ||= setTimeout(repaint, due - now);
     return;
   }
+  isLate = isWaiting;
+  if (isWaiting) return;
+  isWaiting = true;
   due = Math.max(due + interval, now);
   scaledCanvases.forEach(fit);
   const image = canvas.captureElementImage(stage);
@@ -119,6 +130,7 @@ async function write() {
     const slot = await freeSlot(await file);
     const { image, wanted } = next;
     next = null;
+    postMessage('taken');
     await draw(image);
     (await file).write(picture, { at: ${HEADER_BYTES} + slot * picture.length });
     (await file).write(Uint8Array.of(1), { at: ${TOKEN_BYTES} + slot });
@@ -127,15 +139,12 @@ async function write() {
   writing = false;
 }
 
-// A picture that still waits for a slot when a newer one comes is of no use any more.
 onmessage = ({ data }) => {
   if (data.surface) {
     surface = data.surface;
     ink = surface.getContext('2d', { willReadFrequently: true });
     return;
   }
-  next?.image.close();
-  data.wanted ||= next?.wanted;
   next = data;
   if (!writing) write();
 };`;
