@@ -65,7 +65,7 @@ function rowInKey(scene: Scene): KeyCap {
   const fault = faultOf(row, templates.get(row.template));
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
   const missing = missingIn(row, templates.get(row.template));
-  if (missing) return off(`${nameOf(row, templates.get(row.template))} has no ${missing.label.toLowerCase()} yet`);
+  if (missing) return off(`No ${missing.label.toLowerCase()} yet: ${nameOf(row, templates.get(row.template))}`);
   return { state: 'go', says: `${name} on ${outputsOf(row.renderTarget).join(' and ')}`, act: { in: keyOf(row) } };
 }
 

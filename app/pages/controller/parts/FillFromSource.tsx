@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { get, put } from '../../shared/api.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
@@ -54,16 +54,29 @@ interface MatchProps {
 }
 
 function Match({ source, row, template, name }: MatchProps) {
-  const [pairs, setPairs] = useState<Pairs | null>(null);
+  const [pairs, setPairs] = useState<Pairs | 'none' | null>(null);
   const [mapping, setMapping] = useState<Mapping>(source.config?.presets?.[row.template] ?? {});
-  useEffect(() => {
-    void attempt(`${source.name} did not answer`, async () => {
+  const read = useCallback(async () => {
+    setPairs(null);
+    const found = await attempt(`${source.name} did not answer`, async () => {
       const answer = await get<{ pairs: Pairs; ok: boolean; status: number }>(`/api/api-sources/${source.id}/data`);
       if (!answer.ok) throw new Error(`it answered ${answer.status}`);
-      setPairs(answer.pairs);
+      return answer.pairs;
     });
+    setPairs(found ?? 'none');
   }, [source]);
+  useEffect(() => void read(), [read]);
   if (!pairs) return <p>Reading {source.name}…</p>;
+  if (pairs === 'none') {
+    return (
+      <>
+        <p>{source.name} did not answer.</p>
+        <button type="button" className="button" onClick={read}>
+          Try again
+        </button>
+      </>
+    );
+  }
 
   const values = filled(mapping, pairs);
   const fill = () => {
@@ -80,6 +93,7 @@ function Match({ source, row, template, name }: MatchProps) {
             <span>{field.label}</span>
             <select
               className="input"
+              aria-label={field.label}
               value={mapping[field.name] ?? ''}
               onChange={(event) => setMapping({ ...mapping, [field.name]: event.target.value })}
             >

@@ -5,6 +5,7 @@ import { linesIn, type Scene, titleIn } from '../model/scene.ts';
 import { seat } from '../model/seats.ts';
 import { startTime } from '../model/timeline.ts';
 import { desk } from '../state/desk.ts';
+import { healthOf, outputs } from '../state/outputs.ts';
 import { select } from '../state/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
 import { Preview } from './Preview.tsx';
@@ -20,6 +21,7 @@ export function Output({ output }: { output: Id }) {
   const keys = onAir.map(([key]) => key);
   seats.current = seat(seats.current, keys, [...soon.keys()], LINES);
 
+  const isTest = outputs.use((all) => healthOf(all, output)?.testPatternActive);
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
   const numbers = new Map(
@@ -29,7 +31,7 @@ export function Output({ output }: { output: Id }) {
     <section className={`out out${output} ${onAir.length ? 'air' : ''}`} aria-label={`Output ${output}`}>
       <div className="tally">
         <span className="n">{output}</span>
-        {onAir.length ? 'ON AIR' : 'Clear'}
+        {onAir.length ? 'ON AIR' : isTest ? 'Test picture' : 'Clear'}
         <span className="left">{leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}</span>
       </div>
       <Preview output={output} />

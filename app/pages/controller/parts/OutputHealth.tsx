@@ -1,18 +1,14 @@
-import { useEffect, useRef, useState } from 'react';
-import { desktop, type NdiStatus } from '../../shared/desktop.ts';
+import { useRef } from 'react';
+import { desktop } from '../../shared/desktop.ts';
 import type { Output } from '../model/air.ts';
+import { healthOf, outputs } from '../state/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];
 
 /** One quiet line about the way out: it says more only when something is wrong. */
 export function OutputHealth({ output }: { output: Output }) {
-  const [status, setStatus] = useState<NdiStatus | null>(null);
+  const state = outputs.use((all) => all);
   const unseen = useRef(0);
-  useEffect(() => {
-    void desktop?.getNdiStatus().then(setStatus);
-    return desktop?.onNdiStatus(setStatus);
-  }, []);
-
   if (!desktop) {
     return (
       <div className="stats">
@@ -22,8 +18,8 @@ export function OutputHealth({ output }: { output: Output }) {
       </div>
     );
   }
-  const health = status?.outputs[`render${output}`];
-  if (!status?.started || !health) return <div className="stats warn">▲ NDI is off</div>;
+  const health = healthOf(state, output);
+  if (!state.status?.started || !health) return <div className="stats warn">▲ NDI is off</div>;
   if (health.lastError) return <div className="stats warn">▲ {health.lastError.message}</div>;
   const { connectedReceivers, sentFps, droppedFrames } = health;
   // Nobody watches: pictures are sent once a second, and the others don't count as lost.

@@ -64,10 +64,12 @@ export const desk = createStore<Desk>({
 export const note = (text: string, action?: Notice['action']) =>
   desk.set({ notice: { text, ...(action && { action }) } });
 
-/** Runs a request for the operator; a failure stands in the line at the foot, in its own words. */
+/** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
 export async function attempt<T>(what: string, run: () => Promise<T>): Promise<T | undefined> {
   try {
-    return await run();
+    const answer = await run();
+    if (desk.get().notice?.text.startsWith(`${what}: `)) desk.set({ notice: null });
+    return answer;
   } catch (error) {
     desk.set({ notice: { text: `${what}: ${error instanceof Error ? error.message : error}`, problem: true } });
     return undefined;

@@ -8,6 +8,7 @@ import { type Desk, desk, note } from './desk.ts';
 import { socket } from './events.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
 import { loadLook } from './look.ts';
+import { followOutputs } from './outputs.ts';
 import {
   onCleared,
   onCommand,
@@ -60,6 +61,7 @@ export function goLive(): void {
   socket.on('control:move-down', () => moveSelected(1));
   socket.on('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
   socket.on('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  followOutputs();
   followStage();
   keepTeamStage();
 }

@@ -1,6 +1,7 @@
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { request } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { type Air, afterCommand, endOf, type OnAir, outputsOf, targetOf, without } from '../model/air.ts';
 import { commandFor } from '../model/command.ts';
 import { type Act, deckOf } from '../model/deck.ts';
@@ -89,10 +90,11 @@ function tell(command: GraphicCommand, target: RenderTarget, failure: string): v
 }
 
 /** One command at a time, in the order of the keys: an out must never overtake the in before it. */
-let road: Promise<unknown> = Promise.resolve();
+const road = inOrder();
+const teamRoad = inOrder();
 
 function queue(failure: string, path: string, body: unknown, done: () => void): void {
-  road = road.then(async () => {
+  road(async () => {
     const answer = await attempt(failure, () => request(path, { body, timeout: 3000 }));
     // The event channel tells every controller what was done; without it the answer has to do.
     if (answer && !desk.get().connected) done();
@@ -102,10 +104,23 @@ function queue(failure: string, path: string, body: unknown, done: () => void): 
 /** The team's render pages hang on the hosted service, which only the desktop can reach. */
 function tellTeam(command: GraphicCommand, target: RenderTarget): void {
   if (!desktop) return;
-  void attempt('The team did not get it', async () => {
-    const result = await desktop!.sendTeamBroadcastUpdate({ ...command, renderTarget: target });
-    if (!result.success) throw new Error(result.error);
-  });
+  toldTeamAt = Date.now();
+  teamRoad(() =>
+    attempt('The team did not get it', async () => {
+      const result = await desktop!.sendTeamBroadcastUpdate({ ...command, renderTarget: target });
+      if (!result.success) throw new Error(result.error);
+    }),
+  );
+}
+
+const TEAM_QUIET_MS = 5000;
+let toldTeamAt = 0;
+
+/** A page of the team that was opened or restarted meanwhile can't ask this desk. It waits while keys are pressed. */
+export function remindTeam(): void {
+  const { air, team } = desk.get();
+  if (!desktop || !team.on || Date.now() < toldTeamAt + TEAM_QUIET_MS) return;
+  for (const { command, outputs } of air.values()) tellTeam({ ...command, animation: 'animate-in' }, targetOf(outputs));
 }
 
 export function tellTeamEverything(): void {

@@ -1,8 +1,10 @@
 import { wordsOf } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { gather } from '../../shared/gather.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { desk } from './desk.ts';
 import { socket } from './events.ts';
+import { remindTeam } from './playout.ts';
 import { clock, stage, stateNow } from './stage.ts';
 
 /** The team's displays take a controller for lost when they hear nothing for three times as long. */
@@ -16,21 +18,21 @@ const tellSoon = gather(tellTeam, 200);
  */
 export function keepTeamStage(): void {
   stage.subscribe(tellSoon);
-  setInterval(tellSoon, ALIVE_MS);
+  setInterval(() => {
+    tellSoon();
+    remindTeam();
+  }, ALIVE_MS);
   let { team } = desk.get();
   desk.subscribe(() => {
     const before = team;
     ({ team } = desk.get());
     if (team.on && !before.on) tellSoon();
-    if (!team.on && before.on) inOrder(() => send({ teamBroadcastToken: before.token, active: false }));
+    if (!team.on && before.on) road(() => send({ teamBroadcastToken: before.token, active: false }));
   });
 }
 
 /** One message at a time: an "off" must not be overtaken by the "on" before it. */
-let road: Promise<unknown> = Promise.resolve();
-const inOrder = (run: () => Promise<unknown>) => {
-  road = road.then(run);
-};
+const road = inOrder();
 
 let isWaiting = false;
 
@@ -38,7 +40,7 @@ function tellTeam(): void {
   // What waits already tells the newest state.
   if (isWaiting) return;
   isWaiting = true;
-  inOrder(async () => {
+  road(async () => {
     isWaiting = false;
     const { team } = desk.get();
     if (!team.on) return;

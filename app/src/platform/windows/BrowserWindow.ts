@@ -7,6 +7,9 @@ import { BINDING, bridgeScript, deliver, readPageMessage, type ShellMessage } fr
 import type { Requests } from './Requests.ts';
 import type { OpenedWindow, WindowBrowser, WindowNote } from './WindowBrowser.ts';
 
+/** What a page opens stands beside it and doesn't hide it. */
+const POPUP = { width: 1280, height: 760 };
+
 let lastId = 0;
 
 /** What a window needs of the windows around it. */
@@ -152,7 +155,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       return;
     }
     const { browser, adopt } = this.neighbours;
-    const { width = this.options.width, height = this.options.height } = settings;
+    const { width = POPUP.width, height = POPUP.height } = settings;
     browser.makePopup(popup, { width, height }).then(
       (windowId) => adopt({ ...popup, windowId }, { ...settings, width, height, show: true }),
       () => refuse(popup),

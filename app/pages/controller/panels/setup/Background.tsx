@@ -27,6 +27,7 @@ export function Background() {
   if (!stored) return null;
   const setting = { ...(scope === 'team' ? stored.teamMode : stored.individualMode), ...draft };
   const set = (patch: Partial<Setting>) => setDraft({ ...draft, ...patch });
+  const lacksCamera = setting.mode === 'video-input' && !setting.deviceId;
 
   const save = async () => {
     if (
@@ -99,7 +100,7 @@ export function Background() {
         />
       </div>
       <div className="line">
-        <button type="button" className="button go" disabled={!Object.keys(draft).length} onClick={save}>
+        <button type="button" className="button go" disabled={!Object.keys(draft).length || lacksCamera} onClick={save}>
           Use this background
         </button>
       </div>

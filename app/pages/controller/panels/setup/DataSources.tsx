@@ -11,6 +11,8 @@ interface Entry {
   auth: string;
 }
 
+const isWebAddress = (text: string) => /^https?:$/.test(URL.parse(text.trim())?.protocol ?? '');
+
 const EMPTY: Entry = { name: '', url: '', auth: '' };
 
 /** Web addresses whose values can fill the fields of a graphic. */
@@ -76,7 +78,7 @@ export function DataSources() {
         {field('name', 'Name')}
         {field('url', 'Address (https://…)')}
         {field('auth', entry.id ? 'Access key (unchanged)' : 'Access key, if it needs one')}
-        <button type="submit" className="button go" disabled={!entry.name.trim() || !entry.url.trim()}>
+        <button type="submit" className="button go" disabled={!entry.name.trim() || !isWebAddress(entry.url)}>
           {entry.id ? 'Change' : 'Add'}
         </button>
       </form>

@@ -22,7 +22,8 @@ export function OwnTemplates() {
     );
     if (!answer) return;
     await loadTemplates();
-    note(`${answer.template_name} is in the template browser`);
+    const added = [...desk.get().templates.values()].find((each) => folderOf(each) === answer.template_name);
+    note(`${added?.name ?? answer.template_name} is in the template browser`);
   };
   return (
     <>

@@ -63,31 +63,29 @@ export function Stream() {
         ))}
       </ul>
       {!runs && (
-        <>
-          <div className="line wrap">
-            <TextField label="Name" value={streamName} save={(streamName) => keep({ streamName })} />
-            <TextField label="Server" placeholder="rtmps://…" value={server} save={(server) => keep({ server })} />
-            <TextField
-              secret
-              label="Stream key"
-              placeholder="Stream key"
-              value={streamKey}
-              save={(streamKey) => keep({ streamKey })}
-            />
-          </div>
-          <div className="line">
-            <Segments
-              value={outputId}
-              choices={[
-                { value: 'render1', label: 'Output 1' },
-                { value: 'render2', label: 'Output 2' },
-              ]}
-              set={(value) => keep({ outputId: String(value) })}
-            />
-          </div>
-        </>
+        <div className="line wrap">
+          <TextField label="Name" value={streamName} save={(streamName) => keep({ streamName })} />
+          <TextField label="Server" placeholder="rtmps://…" value={server} save={(server) => keep({ server })} />
+          <TextField
+            secret
+            label="Stream key"
+            placeholder="Stream key"
+            value={streamKey}
+            save={(streamKey) => keep({ streamKey })}
+          />
+        </div>
       )}
       <div className="line">
+        {!runs && (
+          <Segments
+            value={outputId}
+            choices={[
+              { value: 'render1', label: 'Output 1' },
+              { value: 'render2', label: 'Output 2' },
+            ]}
+            set={(value) => keep({ outputId: String(value) })}
+          />
+        )}
         {runs ? (
           <button
             type="button"
