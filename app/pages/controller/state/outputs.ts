@@ -21,6 +21,13 @@ export function followOutputs(): void {
   const keep = (status: NdiStatus) => outputs.set({ status });
   void desktop.getNdiStatus().then(keep);
   desktop.onNdiStatus(keep);
+  let stream = '';
+  desktop.onRtmpStatus(({ state, message }) => {
+    if (state === 'error' && stream !== 'error') {
+      desk.set({ notice: { text: `The stream broke off: ${message}`, problem: true } });
+    }
+    stream = state;
+  });
   let before = desk.get().air;
   desk.subscribe(() => {
     const { air } = desk.get();

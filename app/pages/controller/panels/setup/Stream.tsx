@@ -1,15 +1,19 @@
 import { useEffect, useState } from 'react';
 import { desktop, type RtmpConfig, type RtmpProfileStore, type RtmpStatus } from '../../../shared/desktop.ts';
+import { createStore } from '../../../shared/store.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { attempt } from '../../state/desk.ts';
+
+/** A computer without a key store forgets the stream key at once, the controller only when it closes. */
+const draft = createStore<{ typed: Partial<RtmpConfig> }>({ typed: {} });
 
 /** One output as a live stream to a server, with the addresses that were used before. */
 export function Stream() {
   const [store, setStore] = useState<RtmpProfileStore>();
   const [status, setStatus] = useState<RtmpStatus>();
-  // a computer without a key store forgets the key at once, this page only when it closes
-  const [typed, setTyped] = useState<Partial<RtmpConfig>>({});
+  const { typed } = draft.use((all) => all);
+  const setTyped = (typed: Partial<RtmpConfig>) => draft.set({ typed });
   useEffect(() => {
     void desktop!.listRtmpProfiles().then(setStore);
     void desktop!.getRtmpStatus().then(setStatus);
