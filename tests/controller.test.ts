@@ -101,6 +101,20 @@ test('a controller that comes later knows what is on air, and a restarted output
   await shown.reload();
   await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
 
+  // Beside it a third one: a key of a remote control is obeyed by the one that was used last, and by no other.
+  const third = await open('/controller');
+  await third.getByLabel('Output 1', { exact: true }).getByText('ON AIR').waitFor();
+  await second.keyboard.press('Escape');
+  const commands: unknown[] = [];
+  output.on('update:render1', ({ animation }) => commands.push(animation));
+  await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
+  await tally.getByText('Clear').waitFor();
+  await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
+  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+  assert.deepEqual(commands, ['animate-out', 'animate-in']);
+  output.off('update:render1');
+  await third.close();
+
   await second.keyboard.down('F12');
   await tally.getByText('Clear').waitFor();
   await second.keyboard.up('F12');

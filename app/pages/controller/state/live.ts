@@ -7,6 +7,7 @@ import { rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
 import { socket } from './events.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
+import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { followOutputs } from './outputs.ts';
 import {
@@ -52,15 +53,16 @@ export function goLive(): void {
   socket.on('template:size', (report: AirReport) => report.itemId === AIR && report.graphics && onReport(report));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
-  socket.on('control:play', toggle);
-  socket.on('control:toggle', toggle);
-  socket.on('control:stop', () => press('out'));
-  socket.on('control:next', () => selectBy(1, false));
-  socket.on('control:previous', () => selectBy(-1, false));
-  socket.on('control:move-up', () => moveSelected(-1));
-  socket.on('control:move-down', () => moveSelected(1));
-  socket.on('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
-  socket.on('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  onRemote('control:play', toggle);
+  onRemote('control:toggle', toggle);
+  onRemote('control:stop', () => press('out'));
+  onRemote('control:next', () => selectBy(1, false));
+  onRemote('control:previous', () => selectBy(-1, false));
+  onRemote('control:move-up', () => moveSelected(-1));
+  onRemote('control:move-down', () => moveSelected(1));
+  onRemote('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
+  onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  followHand();
   followOutputs();
   followStage();
   keepTeamStage();
