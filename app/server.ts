@@ -13,8 +13,10 @@ import { type AppContainer, registerServices, type Services } from './src/regist
 import { registerRoutes } from './src/routes/index.ts';
 import { SocketHandler } from './src/socket/SocketHandler.ts';
 import { messageOf } from './src/utils/errors.ts';
+import { outliveTerminal } from './src/utils/outliveTerminal.ts';
 import { getAssetPath, refreshAssetManifest } from './src/website/assetManifest.ts';
 import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
+import { menuConfig } from './src/website/menuConfig.ts';
 
 /** How long open connections may finish what they do when the server closes. */
 const CLOSING_GRACE_MS = 1500;
@@ -29,7 +31,7 @@ app.set('trust proxy', 'loopback');
 app.set('view engine', 'ejs');
 app.set('views', join(config.paths.base, 'web/templates'));
 refreshAssetManifest(true);
-Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefined });
+Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefined, menuConfig });
 
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.
@@ -105,6 +107,7 @@ process.on('SIGTERM', async () => {
 
 const entry = process.argv[1] ?? '';
 if (existsSync(entry) && realpathSync(entry) === import.meta.filename) {
+  outliveTerminal();
   startServer().catch((error) => {
     console.error('[Server] Failed to start:', error);
     process.exit(1);

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
+import { spawn } from 'node:child_process';
+import { on, once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { connectPage, postJson, registerAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -122,4 +124,20 @@ test('a busy port ends the start with its reason', async (t) => {
   t.after(() => taken.close());
   const { port } = taken.address() as { port: number };
   await assert.rejects(startTestServer({ env: { PORT: String(port) } }), /ended with 1:.*EADDRINUSE/s);
+});
+
+test('whoever reads what it prints may go first', async (t) => {
+  const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATABASE_PATH: join(server.folder, 'unread.sqlite') };
+  const unread = spawn(process.execPath, [join(server.folder, 'dist/app/server.js')], { env });
+  t.after(() => unread.kill('SIGKILL'));
+  let port: string | undefined;
+  for await (const text of on(unread.stdout, 'data')) {
+    port = /localhost:(\d+)/.exec(String(text))?.[1];
+    if (port) break;
+  }
+  unread.stdout.destroy();
+  unread.stderr.destroy();
+  for (let turn = 0; turn < 5; turn += 1) {
+    assert.equal((await postJson(`http://127.0.0.1:${port}/api/update`, { itemId: turn })).status, 200);
+  }
 });

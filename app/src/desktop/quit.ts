@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopApp } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
+import { outliveTerminal } from '../utils/outliveTerminal.ts';
 import { appendMainLog, flushMainLog, logMainError, logMainWarn } from './mainLog.ts';
 
 const CLEANUP_MS = 5000;
@@ -51,6 +52,7 @@ const withoutToken = (url: string) => url.replace(/(\/[12]\/)[^/?]+/, '$1…');
 
 /** Whatever fails under the desktop is told, and the desktop goes on. */
 export function recordFailures(app: DesktopApp): void {
+  outliveTerminal();
   const known = (values: object) => Object.entries(values).map(([name, value]) => `${name}=${value}`);
   const record = (what: string, details: object) => {
     console.error(`[Desktop] ${what}`, ...known(details));
