@@ -15,8 +15,15 @@ import { TimeField } from './TimeField.tsx';
 export function Form() {
   const state = desk.use((all) => all);
   const { selected, air, templates } = state;
-  const row = rowIn(state, selected);
-  if (row) return <RowForm key={row.id} row={row} template={templates.get(row.template)} onAir={air.get(keyOf(row))} />;
+  const present = rowIn(state, selected);
+  // Another controller may delete the row under a word: the field stays, so that the rest of the word is no command.
+  const last = useRef(present);
+  if (present || !last.current || keyOf(last.current) !== selected) last.current = present;
+  const row = last.current;
+  if (row) {
+    const template = templates.get(row.template);
+    return <RowForm key={row.id} row={row} template={template} onAir={air.get(keyOf(row))} isGone={!present} />;
+  }
   if (selected?.startsWith('group:'))
     return <GroupForm key={selected} group={groupOf(state.rows, selected.slice(6))} />;
   if (selected && air.has(selected)) {
@@ -37,9 +44,10 @@ interface RowFormProps {
   row: Row;
   template: Template | undefined;
   onAir: OnAir | undefined;
+  isGone: boolean;
 }
 
-function RowForm({ row, template, onAir }: RowFormProps) {
+function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
   const fields = useRef<HTMLDivElement>(null);
   useFreshRowFocus(row, fields);
@@ -51,7 +59,7 @@ function RowForm({ row, template, onAir }: RowFormProps) {
   return (
     <section className="form" aria-label="Fields">
       <h2>
-        <em>{number?.kind === 'row' ? number.number : ''}</em>
+        {number?.kind === 'row' && <em>{number.number}</em>}
         <input
           className="title"
           aria-label="Name of the row"
@@ -60,8 +68,8 @@ function RowForm({ row, template, onAir }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
-        <small>{row.rowName ? template?.name : ''}</small>
-        {!note && <FillKey />}
+        <small>{isGone ? 'No longer in this rundown' : row.rowName ? template?.name : ''}</small>
+        {!note && !isGone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className="fields" ref={fields}>

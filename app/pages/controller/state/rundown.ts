@@ -52,6 +52,7 @@ async function change(
 
 /** Shown at once, stored a moment later; nothing reaches the air before it is sent. */
 export function edit(id: number, patch: Record<string, unknown>): void {
+  if (!rowIn(desk.get(), String(id))) return;
   edits.set(id, { ...edits.get(id), ...patch });
   desk.set({ rows: desk.get().rows.map((row) => (row.id === id ? { ...row, ...patch } : row)) });
   clearTimeout(flushTimer);
