@@ -12,6 +12,7 @@ const button = find<HTMLButtonElement>('button');
 function ask(field: HTMLInputElement, note: HTMLElement, text: string): void {
   note.textContent = text;
   field.focus();
+  field.select();
 }
 
 async function signIn(): Promise<void> {
