@@ -67,12 +67,17 @@ export class SocketHandler {
     const room = userId === GUEST ? GUEST : userRoom(userId);
     if (event === 'playlist:update') logRundownUpdate(room, payload);
     else console.log(`[Socket] ${event} to ${room}`);
-    this.io.to(room).emit(event, payload);
+    this.send(room, event, payload);
     const account = Number(userId);
     const email = account ? this.container.resolve('userRepository').findById(account)?.email : undefined;
     if (!email || userRoom(email) === room) return;
     console.log(`[Socket] ${event} also to ${userRoom(email)}`);
-    this.io.to(userRoom(email)).emit(event, payload);
+    this.send(userRoom(email), event, payload);
+  }
+
+  /** A long rundown costs milliseconds to write out, also for a room that nobody is in. */
+  private send(room: string, event: string, payload: unknown): void {
+    if (this.io.of('/').adapter.rooms.has(room)) this.io.to(room).emit(event, payload);
   }
 
   setBroadcastTokenActive(broadcastToken: string, active: boolean): void {
