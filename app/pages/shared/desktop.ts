@@ -60,7 +60,6 @@ export interface NdiOutputStatus {
   active: boolean;
   connectedReceivers: number;
   sentFps: number;
-  droppedFrames: number;
   testPatternActive: boolean;
   lastError: { message: string } | null;
 }
