@@ -159,3 +159,21 @@ test('controller and outputs come back by themselves after the server was away',
   await picture.getByText('Ada Example').waitFor({ state: 'detached' });
   await page.close();
 });
+
+test('a timeline goes on while its controller is loaded again', async () => {
+  const common = { duration: 1, template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
+  const playlist = [
+    { ...common, id: 1, f0: 'First guest', startOffset: 0 },
+    { ...common, id: 2, f0: 'Second guest', startOffset: 4 },
+  ];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByText('2 rows on one timeline').click();
+  await page.keyboard.press('F1');
+  const tally = page.getByLabel('Output 1', { exact: true });
+  await tally.getByText('ON AIR').waitFor();
+  await page.reload();
+  await tally.locator('li:not(.soon)').getByText('Second guest').waitFor();
+  await page.close();
+});

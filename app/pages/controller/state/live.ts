@@ -10,17 +10,7 @@ import { loadOpenFile, openFile, showRows } from './files.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { followOutputs } from './outputs.ts';
-import {
-  onCleared,
-  onCommand,
-  onConnected,
-  onEndedItself,
-  onReport,
-  perform,
-  press,
-  putIn,
-  setAlarm,
-} from './playout.ts';
+import { onCleared, onCommand, onConnected, onEndedItself, onReport, perform, press, putIn } from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { followStage } from './stage.ts';
@@ -104,7 +94,6 @@ function restoreAir(): void {
   if (!kept) return;
   const { air, ...rest } = JSON.parse(kept) as Partial<Desk> & { air: [string, OnAir][] };
   desk.set({ ...rest, air: new Map(air) });
-  setAlarm();
 }
 
 let keptAir: unknown;

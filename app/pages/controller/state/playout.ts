@@ -223,7 +223,9 @@ const RETRY_MS = 1000;
 const triedAt = new Map<string, number>();
 
 export function setAlarm(): void {
-  const { air, runs, rows } = desk.get();
+  const { air, runs, rows, loaded } = desk.get();
+  // A timeline without its rows would be over at once.
+  if (!loaded) return;
   const ends = [...air].flatMap(([key, item]) => outMoment(key, item) ?? []);
   const moments = Object.entries(runs).map(([id, run]) => nextMoment(groupOf(rows, id), run));
   const next = Math.min(...ends, ...moments);

@@ -4,6 +4,7 @@ import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
 import { initialValues, type Template } from '../model/templates.ts';
 import { attempt, desk, note } from './desk.ts';
 import { saveSoon } from './files.ts';
+import { setAlarm } from './playout.ts';
 import { select, selectedRows } from './selection.ts';
 
 interface Answer {
@@ -27,6 +28,7 @@ export function receive(rows: Row[]): void {
     return old && same(old, now) ? old : now;
   });
   desk.set({ rows: next, loaded: true });
+  setAlarm();
 }
 
 function same(a: Row, b: Row): boolean {
@@ -55,6 +57,7 @@ export function edit(id: number, patch: Record<string, unknown>): void {
   if (!rowIn(desk.get(), String(id))) return;
   edits.set(id, { ...edits.get(id), ...patch });
   desk.set({ rows: desk.get().rows.map((row) => (row.id === id ? { ...row, ...patch } : row)) });
+  setAlarm();
   clearTimeout(flushTimer);
   flushTimer = setTimeout(flushEdits, 300);
 }
