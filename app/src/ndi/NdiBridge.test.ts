@@ -164,6 +164,10 @@ test('a preview is small, paced, ends with the newest picture and rests while th
   paint(picture(96));
   await comes(96);
   assert.ok(sent.every(({ sequence }) => sequence !== 80));
+
+  const shown = sent.length;
+  await previews.start('render1', async () => {});
+  assert.deepEqual([sent.length, sent.at(-1)!.sequence], [shown + 1, 96], 'a page that is loaded again has a picture');
   assert.deepEqual(previews.stop('render1'), { stopped: true, outputId: 'render1' });
   clearInterval(hold);
 });

@@ -14,6 +14,8 @@ export interface RenderPreviewFrame extends NdiPreviewFrame {
 
 interface Preview {
   lastSend: number;
+  /** What the page has; a page that is loaded again needs it, since a graphic that stands still isn't painted again. */
+  sent?: RenderPreviewFrame;
   /** The newest frame that came too soon after the one before. */
   held: NdiPreviewFrame | null;
   timer?: NodeJS.Timeout;
@@ -36,7 +38,11 @@ export class RenderPreviews {
   async start(requested: unknown, startEngine: () => Promise<unknown>) {
     const outputId = asText(requested).trim();
     if (!outputId) return { started: false, error: 'Missing output id' };
-    if (this.previews.has(outputId)) return { started: true, outputId };
+    const running = this.previews.get(outputId);
+    if (running) {
+      if (running.sent) this.road.send(running.sent);
+      return { started: true, outputId };
+    }
     const preview: Preview = { lastSend: Number.NEGATIVE_INFINITY, held: null, unsubscribe: () => {} };
     this.previews.set(outputId, preview);
     await startEngine();
@@ -100,7 +106,8 @@ export class RenderPreviews {
       const size = { width: WIDTH, height: HEIGHT, xres: WIDTH, yres: HEIGHT, lineStrideBytes: WIDTH * 4 };
       preview.lastSend = performance.now();
       this.warned = false;
-      this.road.send({ ...payload, ...size, frame });
+      preview.sent = { ...payload, ...size, frame };
+      this.road.send(preview.sent);
     } catch (error) {
       if (!this.warned) console.warn('[NDI Preview] Could not create downscaled frame:', (error as Error).message);
       this.warned = true;

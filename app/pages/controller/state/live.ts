@@ -3,7 +3,7 @@ import { onDeskRequest } from '../../shared/deskChannel.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
-import { rowIn } from '../model/scene.ts';
+import { linesIn, rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
 import { socket } from './events.ts';
 import { loadOpenFile, openFile, showRows } from './files.ts';
@@ -61,7 +61,8 @@ export function goLive(): void {
 async function readEverything(): Promise<void> {
   await Promise.all([loadTemplates(), loadOpenFile(), loadLook(), loadRundown()]);
   const { rows, selected, air } = desk.get();
-  if (rows[0] && !rowIn({ rows }, selected) && !air.has(selected ?? '')) select(keyOf(rows[0]));
+  const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
+  if (rows[0] && !isThere) select(keyOf(rows[0]));
 }
 
 /** One key of a Stream Deck plays the selected row in, and takes it out. */
