@@ -36,7 +36,7 @@ if (!(await app.lockSingleInstance(config.paths.data, process.argv))) {
 
 capMainLog();
 recordFailures(app);
-logStart();
+logStart(platform);
 
 const server = new LocalServer();
 const port = () => server.port;
@@ -79,7 +79,6 @@ const windows = new Windows({
   startOutputs: () => ndi.ensureNdiServiceStarted(),
   previews: ndi.previews,
 });
-registerTorvaLinks(platform, () => windows.focusMainWindow());
 
 const hosted = findHostedService(platform);
 registerHostedRelays({ ...shell, hosted, local: localRequester(port) });
@@ -92,4 +91,5 @@ registerSignIn({
   showSignInWindow,
 });
 await greetInTerminal({ platform, hosted, server });
-windows.createWindow();
+if (!isQuitting()) windows.createWindow();
+registerTorvaLinks(platform, () => windows.focusMainWindow());

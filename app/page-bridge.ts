@@ -49,6 +49,7 @@ function shellMembers(link: BridgeLink): object {
     sendTeamStageTimerUpdate: request('send-team-stage-timer-update'),
     playlistSchedulerRequest: request('playlist-scheduler-request'),
     chatRequest: request('chat-request'),
+    remoteChatOrigin: '', // no hosted service is built in
     localNetworkHost: null,
     localNetworkPort: null,
     localNetworkOrigin: null,

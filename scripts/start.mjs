@@ -1,10 +1,11 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { installPackages, installPrograms, run } from './setUp.mjs';
 
+const npm = process.env.npm_lifecycle_event === 'start' && npmProcess();
 installPackages();
 run(process.execPath, ['scripts/build.mjs']);
 installPrograms();
-if (process.env.npm_lifecycle_event === 'start') endWith(npmProcess());
+if (npm) endWith(npm);
 await import('../dist/app/main.js');
 
 /** npm starts scripts through a shell, which stays between the two on some systems. */

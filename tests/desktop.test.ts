@@ -38,14 +38,15 @@ async function start(port: number, until: RegExp): Promise<Desktop> {
 }
 
 /** Every process that was started for this home, whoever its parent is now. */
-function processes(): { pid: number; command: string }[] {
+function processes(): { pid: number; command: string; temporary?: string }[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .flatMap((pid) => {
       try {
         const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
-        const belongs = readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${home}\0`);
-        return belongs && command ? [{ pid: Number(pid), command }] : [];
+        const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
+        const temporary = environment.find((line) => line.startsWith('TMPDIR='))?.slice(7);
+        return environment.includes(`HOME=${home}`) && command ? [{ pid: Number(pid), command, temporary }] : [];
       } catch {
         return []; // it has just ended
       }
@@ -60,7 +61,7 @@ async function allGone(): Promise<void> {
 }
 
 const isBrowser = ({ command }: { command: string }) =>
-  command.includes('--user-data-dir') && !command.includes('--type=');
+  command.includes('--user-data-dir') && !/--type=|^sh /.test(command);
 
 test('the desktop runs once, survives its browsers, and leaves no process behind', {
   timeout: 170_000,
@@ -85,8 +86,13 @@ test('the desktop runs once, survives its browsers, and leaves no process behind
   )
     await pause(100);
 
+  const folders = processes()
+    .filter(isBrowser)
+    .map(({ temporary }) => temporary!);
+  assert.ok(folders.every(existsSync));
   desktop.process.kill('SIGKILL');
   await allGone();
+  assert.deepEqual(folders.filter(existsSync), []);
 
   const next = await start(first + 1, /Native output streams started/);
   next.process.kill('SIGINT');

@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { config } from '../config/index.ts';
+import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import { replaceFileSync } from '../utils/files.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
@@ -14,13 +15,6 @@ export interface DesktopSession {
   /** The hosted session as a `Cookie` header; empty when there is none. */
   remote_cookie: string;
   signed_in_at: string;
-}
-
-/** The string encryption of the operating system. */
-export interface KeyStore {
-  available(): boolean;
-  encrypt(text: string): Buffer;
-  decrypt(data: Buffer): string;
 }
 
 const sessionFile = () => join(config.paths.data, 'desktop-session.json');

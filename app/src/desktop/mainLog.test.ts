@@ -48,5 +48,5 @@ test('a process that ends leaves its last words', () => {
   appendMainLog('INFO', 'already on its way');
   appendMainLog('WARN', 'process exit', { code: 0 });
   flushMainLog();
-  assert.match(readFileSync(file, 'utf8'), /\[WARN\] process exit \{"code":0\}\n/);
+  assert.match(readFileSync(file, 'utf8'), /^\S+ \[INFO\] already on its way\n\S+ \[WARN\] process exit {"code":0}\n$/);
 });

@@ -14,9 +14,11 @@ const mainLogWriteQueue: string[] = [];
 let mainLogBytes = 0;
 let writing = false;
 
+const bytesOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+
 /** Counts what the log holds from earlier runs, and empties it when that is too much. */
 export function capMainLog(): void {
-  mainLogBytes = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  mainLogBytes = bytesOf(file);
   if (mainLogBytes <= MAIN_LOG_MAX_BYTES) return;
   truncateSync(file);
   mainLogBytes = 0;
@@ -47,7 +49,8 @@ export function appendMainLog(level: Level, message: string, details?: unknown):
 /** For the last words of a process that ends now. */
 export function flushMainLog(): void {
   try {
-    appendFileSync(file, mainLogWriteQueue.splice(0).join(''));
+    const firstArrived = writing && bytesOf(file) > mainLogBytes;
+    appendFileSync(file, mainLogWriteQueue.slice(firstArrived ? 1 : 0).join(''));
   } catch {
     // nobody is left to tell
   }
@@ -55,8 +58,8 @@ export function flushMainLog(): void {
 
 async function writeQueue(): Promise<void> {
   writing = true;
-  for (let line = mainLogWriteQueue.shift(); line !== undefined; line = mainLogWriteQueue.shift()) {
-    await write(line).catch(() => {}); // the line is lost, the system goes on
+  for (; mainLogWriteQueue[0] !== undefined; mainLogWriteQueue.shift()) {
+    await write(mainLogWriteQueue[0]).catch(() => {}); // the line is lost, the system goes on
   }
   writing = false;
 }

@@ -1,3 +1,5 @@
+import { pathToFileURL } from 'node:url';
+import { config } from '../config/index.ts';
 import type { DesktopPlatform, PageBridge, PopupOptions } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import type { Guards } from './guards.ts';
@@ -9,6 +11,7 @@ const TOOL_PAGES: Record<string, string> = {
   '/music-player.html': 'Torva Music Player',
   '/export-render.html': 'Torva Export / Render',
 };
+const OWN_FILES = `${pathToFileURL(config.paths.base).href}/`;
 /** What the system may be asked to open. */
 const OUTSIDE = ['http:', 'https:', 'mailto:'];
 
@@ -38,10 +41,12 @@ export function createWindowPolicy({ platform, bridge, guards, showSignInWindow 
     }
   }
 
+  const isOwnPage = (url: string) => guards.isLocalAppUrl(url) || url.startsWith(OWN_FILES);
+
   const policy: WindowPolicy = {
     onNavigate(url) {
       if (guards.isLocalLoginUrl(url)) void signOut('navigation');
-      else if (guards.isLocalAppUrl(url)) return true;
+      else if (isOwnPage(url)) return true;
       else openOutside(url);
       return false;
     },
@@ -50,7 +55,7 @@ export function createWindowPolicy({ platform, bridge, guards, showSignInWindow 
         void signOut('popup');
         return null;
       }
-      if (!guards.isLocalAppUrl(url) && !url.startsWith('file://')) {
+      if (!isOwnPage(url)) {
         openOutside(url);
         return null;
       }

@@ -1,5 +1,5 @@
 import type { DesktopWindow } from '../platform/DesktopPlatform.ts';
-import { appendMainLog } from './mainLog.ts';
+import { appendMainLog, logMainWarn } from './mainLog.ts';
 
 /** Tells what happens to a window on the console; failures are kept in the main log too. */
 export function logWindowLifecycle(window: DesktopWindow): void {
@@ -8,7 +8,7 @@ export function logWindowLifecycle(window: DesktopWindow): void {
     window.on(event, () => console.info(tag, event));
   }
   window.on('unresponsive', () => console.warn(tag, 'unresponsive'));
-  window.on('closed', () => console.warn(tag, 'closed'));
+  window.on('closed', () => logMainWarn(`${tag} closed`));
   window.on('load-started', () => console.info(tag, 'did-start-loading'));
   window.on('loaded', () => console.info(tag, 'did-finish-load', window.url));
   window.on('load-failed', ({ code, description, url }) => {

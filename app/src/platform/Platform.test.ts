@@ -84,7 +84,8 @@ test('a page goes and opens windows only where it may', { timeout: 60_000 }, asy
   });
   await window.load(`${origin}/`);
   await window.run(`location.href = '/login'; 1`);
-  await window.run(`open('https://elsewhere.invalid/'); 1`);
+  // The browser itself refuses the second one of a gesture, which must not mix up the next.
+  await window.run(`open('https://elsewhere.invalid/'); open('/refused'); 1`);
   await window.run(`globalThis.mixer = open('/mixer', 'mixer'); 1`);
   const mixer = platform.windows().at(-1)!;
   if (mixer.url !== `${origin}/mixer`) await once(mixer, 'loaded');

@@ -61,6 +61,7 @@ export class Platform implements DesktopPlatform {
     this.name = createHash('sha256').update(path.resolve(folder)).digest('hex').slice(0, 16);
     this.painter = new PainterBrowser(this.name, (exit) => this.reportExit('painter', exit));
     this.screen = new WindowBrowser({
+      desktop: this.name,
       profile: path.join(folder, 'browser'),
       headless: !this.hasScreen,
       onExit: (exit) => this.restoreWindows(exit),
@@ -168,7 +169,7 @@ export class Platform implements DesktopPlatform {
   }
 
   async close(): Promise<void> {
-    for (const helper of this.helpers.keys()) helper.disconnect();
+    for (const helper of this.helpers.keys()) if (helper.connected) helper.disconnect();
     for (const guest of this.guests) guest.destroy();
     await Promise.all([this.painter.close(), this.screen.close()]);
   }

@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises';
+import { rmSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import path from 'node:path';
 import { json } from 'node:stream/consumers';
@@ -20,7 +20,10 @@ export async function lockSingleInstance(
     await handOver(address, commandLine);
     return false;
   }
-  if (process.platform !== 'win32') await rm(address, { force: true });
+  if (process.platform !== 'win32') {
+    rmSync(address, { force: true });
+    process.once('exit', () => rmSync(address, { force: true }));
+  }
   const server = createServer((connection) => {
     json(connection).then(
       (other) => onSecond(other as string[]),

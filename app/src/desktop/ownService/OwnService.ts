@@ -21,6 +21,7 @@ const SETTINGS: NodeJS.ProcessEnv = {
 export class OwnService {
   private child!: ChildProcess;
   private state!: Promise<OwnServiceReady>;
+  private failed = false;
   private stopping = false;
 
   constructor(private readonly platform: Pick<DesktopPlatform, 'startHelper' | 'app'>) {
@@ -28,8 +29,9 @@ export class OwnService {
     this.start();
   }
 
-  /** Settles when the service answers, fails when it can't start. */
+  /** Settles when the service answers, fails when it can't start; whoever asks then has it tried again. */
   ready(): Promise<OwnServiceReady> {
+    if (this.failed) this.start();
     return this.state;
   }
 
@@ -39,8 +41,10 @@ export class OwnService {
   }
 
   private start(): void {
+    this.failed = false;
     this.state = this.launch();
     this.state.catch((error) => {
+      this.failed = true;
       if (!this.stopping) logMainError(`[Desktop] No Torva service on this computer: ${messageOf(error)}`);
     });
   }

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
@@ -6,6 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
+import { openTemporaryFolder, removeFolder } from './temporaryFolder.ts';
 
 const ALWAYS = [
   '--remote-debugging-pipe',
@@ -29,12 +30,30 @@ const ALWAYS = [
   '--disable-backgrounding-occluded-windows',
 ];
 
+/**
+ * Runs the browser and removes its temporary folder after it, even when this process is gone by then. It ends the way
+ * the browser did, and lets go of the pipes, so that they close with the browser.
+ */
+const RUN_AND_CLEAR = `
+"$@" &
+exec 3<&- 4>&-
+wait $!
+end=$?
+trap '' TERM
+kill -TERM 0 # its processes would write for a moment longer
+rm -rf "$0" || { sleep 1; rm -rf "$0"; }
+[ $end -gt 128 ] && kill -$((end - 128)) $$
+exit $end`;
+
 const CLOSE_MS = 2000;
 /** Working times are told in steps of this many seconds. */
 const TICK = 0.005;
 
 export interface BrowserOptions {
-  profile: string;
+  /** Keeps its temporary files apart from those of another desktop. */
+  desktop: string;
+  /** What it remembers. Without one it forgets everything when it ends. */
+  profile?: string;
   headless: boolean;
   switches?: string[];
 }
@@ -66,7 +85,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
   private readonly child: ChildProcess;
   private readonly exited: Promise<void>;
 
-  private constructor(child: ChildProcess, profile: string) {
+  private constructor(child: ChildProcess, profile: string, temporary: string) {
     super();
     this.profile = profile;
     this.child = child;
@@ -76,27 +95,29 @@ export class Browser extends EventEmitter<BrowserEvents> {
       this.running = false;
     });
     this.exited = new Promise((resolve) => {
-      child.once('close', (exitCode, signal) => {
+      child.once('close', async (exitCode, signal) => {
+        await removeFolder(temporary);
         resolve();
         this.emit('exit', { exitCode: exitCode ?? undefined, signal: signal ?? undefined });
       });
     });
   }
 
-  static async launch({ profile, headless, switches = [] }: BrowserOptions): Promise<Browser> {
+  static async launch({ desktop, profile: kept, headless, switches = [] }: BrowserOptions): Promise<Browser> {
     const program = findBrowser();
     if (!program)
       throw new Error('No Chromium, Chrome, Edge or Brave found. Install one, or name it in TORVA_BROWSER.');
+    const temporary = await openTemporaryFolder(desktop);
+    const profile = kept ?? temporary;
     await mkdir(profile, { recursive: true, mode: 0o700 });
     const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
     if (process.env.TORVA_DISABLE_HARDWARE_ACCELERATION === 'true') all.push('--disable-gpu');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
-    // A group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed.
-    const child = spawn(program, all, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
-    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
-    const browser = new Browser(child, profile);
-    await browser.session.send('Target.setDiscoverTargets', { discover: true });
+    const browser = new Browser(await start(program, all, temporary), profile, temporary);
+    await browser.session.send('Target.setDiscoverTargets', { discover: true }).catch(() => {
+      throw new Error(`${program} does not start`);
+    });
     return browser;
   }
 
@@ -108,10 +129,6 @@ export class Browser extends EventEmitter<BrowserEvents> {
   async attach(targetId: string): Promise<Attached> {
     const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
     return { browser: this, session: this.devTools.session(sessionId), targetId };
-  }
-
-  get pid(): number | undefined {
-    return this.child.pid;
   }
 
   /**
@@ -137,17 +154,27 @@ export class Browser extends EventEmitter<BrowserEvents> {
     return processInfo.map(({ id, type, cpuTime }) => ({ pid: id, type, cpuSeconds: cpuTime }));
   }
 
-  /** For the last moment of this process: the browser and all it started are gone at once. */
-  kill(): void {
-    if (this.child.exitCode !== null || this.child.signalCode !== null || !this.child.pid) return;
-    if (process.platform === 'win32') this.child.kill();
-    else process.kill(-this.child.pid, 'SIGKILL');
-  }
-
   async close(): Promise<void> {
     this.session.tell('Browser.close');
-    const late = setTimeout(() => this.child.kill('SIGKILL'), CLOSE_MS);
+    const late = setTimeout(() => this.kill(), CLOSE_MS);
     await this.exited;
     clearTimeout(late);
   }
+  private kill(): void {
+    if (process.platform === 'win32') this.child.kill();
+    else process.kill(-this.child.pid!, 'SIGKILL');
+  }
+}
+
+/** In a group of its own: Ctrl-C in the terminal must not take the browser away before the shell has closed. */
+async function start(program: string, switches: string[], temporary: string): Promise<ChildProcess> {
+  const options: SpawnOptions = { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true };
+  // Elsewhere the path would be too long for the browser's sockets.
+  if (process.platform === 'linux') options.env = { ...process.env, TMPDIR: temporary };
+  const child =
+    process.platform === 'win32'
+      ? spawn(program, switches, options)
+      : spawn('sh', ['-c', RUN_AND_CLEAR, temporary, program, ...switches], options);
+  await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject));
+  return child;
 }

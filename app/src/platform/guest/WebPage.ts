@@ -1,8 +1,7 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
-import { type Attached, refuse } from '../browser/Browser.ts';
+import { type Attached, Browser, refuse } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
-import { launchForgetful } from '../browser/launchForgetful.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
 import { openGuestProxy } from './GuestProxy.ts';
@@ -92,12 +91,13 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     const { width, height, mayConnect } = this.options;
     const proxy = await openGuestProxy(mayConnect);
     this.closeProxy = proxy.close;
-    const browser = await launchForgetful(name, [
+    const switches = [
       `--proxy-server=127.0.0.1:${proxy.port}`,
       '--proxy-bypass-list=<-loopback>', // this computer too is behind the proxy
       '--disable-features=BackForwardCache', // a page from there would never tell that it has loaded
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
-    ]);
+    ];
+    const browser = await Browser.launch({ desktop: name, headless: true, switches });
     await browser.session.send('Browser.grantPermissions', { permissions: [] });
     await browser.session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
     const page = await browser.openPage({ url: 'about:blank', newWindow: true, width, height });

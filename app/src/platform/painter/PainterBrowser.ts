@@ -1,5 +1,4 @@
-import type { Attached, Browser } from '../browser/Browser.ts';
-import { launchForgetful } from '../browser/launchForgetful.ts';
+import { type Attached, Browser } from '../browser/Browser.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { Loudspeaker } from './Loudspeaker.ts';
 
@@ -40,7 +39,11 @@ export class PainterBrowser {
   }
 
   private async launch(): Promise<Browser> {
-    const browser = await launchForgetful(this.name, ['--enable-blink-features=CanvasDrawElement']);
+    const browser = await Browser.launch({
+      desktop: this.name,
+      headless: true,
+      switches: ['--enable-blink-features=CanvasDrawElement'],
+    });
     browser.once('exit', (exit) => {
       if (!this.running) return;
       this.running = null;

@@ -31,7 +31,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   private page: OpenedWindow | undefined;
   private content: PageContent | undefined;
   private contexts = new Map<number, Protocol.Runtime.ExecutionContextDescription>();
-  private asked: string[] = [];
+  /** Address of the window that the page asked for last; the browser refuses some by itself. */
+  private asked = '';
   private ownLoad: string | null = null;
   private isShown: boolean;
   private isMaximized = false;
@@ -98,13 +99,17 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   async copyText(text: string): Promise<void> {
-    await this.run(`
-      addEventListener('copy', (event) => {
+    await this.run(`{
+      const give = (event) => {
         event.clipboardData.setData('text/plain', ${JSON.stringify(text)});
         event.preventDefault();
         event.stopImmediatePropagation();
-      }, { capture: true, once: true });
-      if (!document.execCommand('copy')) throw new Error('The clipboard takes nothing now');`);
+      };
+      addEventListener('copy', give, true);
+      const taken = document.execCommand('copy');
+      removeEventListener('copy', give, true);
+      if (!taken) throw new Error('The clipboard takes nothing now');
+    }`);
   }
 
   async clearStorage(): Promise<void> {
@@ -148,8 +153,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   /** A page asked for a window; the browser has made one that waits for a decision. */
   takePopup(popup: Attached): void {
-    const url = this.asked.shift() ?? '';
-    const settings = this.options.onOpenWindow?.(url);
+    const settings = this.options.onOpenWindow?.(this.asked);
+    this.asked = '';
     if (!settings) {
       refuse(popup);
       return;
@@ -185,7 +190,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     session.once('detached', () => {
       if (page.browser.running) this.end();
     });
-    session.on('Page.windowOpen', ({ url }) => this.asked.push(url));
+    session.on('Page.windowOpen', ({ url }) => {
+      this.asked = url;
+    });
     session.on('Fetch.requestPaused', (request) => this.decide(request));
     session.on('Runtime.executionContextCreated', ({ context }) => this.contexts.set(context.id, context));
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>

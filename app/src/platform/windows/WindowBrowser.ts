@@ -22,6 +22,7 @@ export interface OpenedWindow extends Attached {
 }
 
 interface Options {
+  desktop: string;
   profile: string;
   headless: boolean;
   onExit: (exit: { exitCode?: number; signal?: string }) => void;
@@ -129,10 +130,10 @@ export class WindowBrowser {
 
   /** After a shell that was killed, its browser may still hold the profile for a moment. */
   private async launchPatiently(): Promise<Browser> {
-    const { profile, headless } = this.options;
+    const { desktop, profile, headless } = this.options;
     for (let launches = 1; ; launches++) {
       try {
-        return await Browser.launch({ profile, headless, switches: QUIET });
+        return await Browser.launch({ desktop, profile, headless, switches: QUIET });
       } catch (error) {
         if (launches === LAUNCHES) throw error;
         await pause(LAUNCH_PAUSE_MS);
