@@ -33,6 +33,7 @@ export function openParentChannel<In extends { type: string }, Out>(
   process.on('uncaughtException', (error) => fatal(error, codes.uncaught));
   process.on('unhandledRejection', (error) => fatal(error, codes.rejection));
   process.on('disconnect', () => process.exit(0));
+  if (!process.connected) process.exit(0); // the parent went while this process was still loading
   process.on('message', (message) => {
     if (typeof message === 'object' && message !== null) receive(message as In);
   });
