@@ -103,3 +103,11 @@ test('a shell that was killed leaves nothing behind, and the next one starts sig
   await once(next.shell, 'exit');
   await nothingIsLeft();
 });
+
+test('a desktop that is stopped while it starts leaves nothing behind', async () => {
+  const { shell, says } = startDesktop();
+  await says(/Platform ready/);
+  shell.kill('SIGINT');
+  await once(shell, 'exit');
+  await nothingIsLeft();
+});
