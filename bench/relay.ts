@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { Socket } from 'socket.io-client';
 import { Pool } from 'undici';
 import { connectPage, registerAccount } from '../tests/support/accounts.ts';
@@ -9,7 +10,9 @@ import { percentile, type Row } from './report.ts';
 
 const PAGES = 200;
 const UPDATES = 400;
-const PRESSURE_MS = 3000;
+const WARM_UP = 500;
+const PAUSE_MS = 5;
+const PRESSURE_MS = 5000;
 const IN_FLIGHT = 16;
 const COMMAND = { template: 'RU3/RU3.html', itemId: '12', f0: 'Maria Lopez', f1: 'Mayor', animation: 'animate-in' };
 
@@ -59,6 +62,7 @@ async function measure(url: string, auth: { renderToken: string }, headers: Reco
     const answer = await caller.request({ ...request, method: 'POST', body: JSON.stringify(body) });
     await answer.body.dump();
   };
+  for (let turn = 0; turn < WARM_UP; turn += 1) await post(COMMAND);
   const p95 = await latency(page, post);
   const perSecond = await throughput(page, post);
   page.close();
@@ -74,6 +78,7 @@ async function seatAudience(url: string, renderToken: string): Promise<ChildProc
   return audience;
 }
 
+/** One command at a time, as an operator sends them. */
 async function latency(page: Socket, post: (body: object) => Promise<void>): Promise<number> {
   const times: number[] = [];
   for (let turn = 0; turn < UPDATES; turn += 1) {
@@ -83,6 +88,7 @@ async function latency(page: Socket, post: (body: object) => Promise<void>): Pro
     await arrived;
     times.push(performance.now() - start);
     await answered;
+    await setTimeout(PAUSE_MS);
   }
   return percentile(times, 0.95);
 }

@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { config } from '../config/index.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
+import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
 import { indexes, tables } from './schema/index.ts';
@@ -45,6 +46,7 @@ export class DatabaseService {
     db.pragma('journal_mode = WAL');
     this.createTables(db);
     createDefaultAdmin(db);
+    keepStatements(db);
   }
 
   private createTables(db: Connection): void {

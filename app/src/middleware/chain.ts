@@ -12,13 +12,16 @@ const refuseDeepBodies: RequestHandler = ({ body }, _response, next) => {
   next(isTooDeep(body) ? refusal('The body is nested too deep') : undefined);
 };
 
+/** Where somebody may come back from a sign-in at another service; nothing else stores anything in a session. */
+const SIGN_INS = ['/api/auth', '/api/admin/mail'];
+
 /** What every request passes, in this order, before the routes. */
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
   app.use(express.json({ limit: '35mb' }));
   app.use(express.urlencoded({ extended: true }));
   app.use(refuseDeepBodies);
   app.use(cookieParser());
-  app.use(session({ ...config.session, name: 'torva.session' }));
+  app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);
   app.use(container.resolve('domainMiddleware').route());
   app.use(container.resolve('authMiddleware').authenticate());
