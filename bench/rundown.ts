@@ -1,4 +1,4 @@
-import { fork } from 'node:child_process';
+import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { connectPage, postJson, registerAccount } from '../tests/support/accounts.ts';
@@ -14,6 +14,7 @@ export const name = `Rundown of ${ROWS} rows: from a change to its event at anot
 export async function run(): Promise<Row[]> {
   const server = await startTestServer();
   const hub = fork(join(import.meta.dirname, 'support/plainHub.ts'));
+  const other = fork(join(import.meta.dirname, 'support/otherController.ts'));
   const plainUrl = `http://127.0.0.1:${(await once(hub, 'message'))[0]}`;
   try {
     const { headers, token } = await registerAccount(server.url, 'operator@example.com');
@@ -24,14 +25,18 @@ export async function run(): Promise<Row[]> {
     const rows = await (await fetch(`${server.url}/api/playlist`, { headers })).text();
     await fetch(plainUrl, { method: 'PUT', body: rows });
 
-    const baseline = await timed(plainUrl, {}, () => fetch(plainUrl));
-    const roads: [string, (turn: number) => Promise<unknown>][] = [
-      ['change one row', (turn) => change('bucket/meta', { bucketId: 'one', name: `Take ${turn}` })],
-      ['add a row before all others', () => change('add', { insertAt: { targetId: 1, position: 'before' } })],
+    const baseline = await timed(other, plainUrl, {}, () => [plainUrl, {}]);
+    const request = (path: string, body: object): OtherRequest => {
+      const sent = { 'Content-Type': 'application/json', ...headers };
+      return [`${server.url}/api/playlist/${path}`, { method: 'POST', headers: sent, body: JSON.stringify(body) }];
+    };
+    const roads: [string, (turn: number) => OtherRequest][] = [
+      ['change one row', (turn) => request('bucket/meta', { bucketId: 'one', name: `Take ${turn}` })],
+      ['add a row before all others', () => request('add', { insertAt: { targetId: 1, position: 'before' } })],
     ];
     const report: Row[] = [];
     for (const [what, road] of roads) {
-      const measured = await timed(server.url, { token }, road);
+      const measured = await timed(other, server.url, { token }, road);
       const baselineText = `${baseline.toFixed(1)} ms (plain event library, same rows)`;
       const target = `under ${TARGET_MS} ms`;
       const reached = measured < TARGET_MS;
@@ -40,17 +45,26 @@ export async function run(): Promise<Row[]> {
     return report;
   } finally {
     hub.kill();
+    other.kill();
     await server.stop();
   }
 }
 
-async function timed(url: string, auth: object, change: (turn: number) => Promise<unknown>): Promise<number> {
+type OtherRequest = [url: string, init: RequestInit];
+
+async function timed(
+  other: ChildProcess,
+  url: string,
+  auth: object,
+  change: (turn: number) => OtherRequest,
+): Promise<number> {
   const page = await connectPage(url, { ...auth });
   const times: number[] = [];
   for (let turn = 0; turn < CHANGES; turn += 1) {
     const arrived = new Promise((done) => page.once('playlist:update', done));
+    const answered = once(other, 'message');
     const start = performance.now();
-    const answered = change(turn);
+    other.send(change(turn));
     await arrived;
     times.push(performance.now() - start);
     await answered;

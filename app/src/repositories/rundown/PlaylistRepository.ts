@@ -1,4 +1,3 @@
-import type { Statement } from 'better-sqlite3';
 import type { Connection } from '../../database/DatabaseService.ts';
 
 /** A rundown's row as it is stored. */
@@ -25,8 +24,6 @@ const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
 /** Rundowns and their rows. Every statement about a row names its rundown or its own key. */
 export class PlaylistRepository {
-  private readonly statements = new Map<string, Statement>();
-
   constructor(private readonly db: Connection) {}
 
   /** All of the work is stored or none; inside another transaction it becomes a part of that one. */
@@ -43,7 +40,7 @@ export class PlaylistRepository {
   }
 
   create(userId: number, name: string, description: string): number {
-    const made = this.prepared('INSERT INTO playlists (user_id, name, description) VALUES (?, ?, ?)');
+    const made = this.db.prepare('INSERT INTO playlists (user_id, name, description) VALUES (?, ?, ?)');
     return Number(made.run(userId, name, description).lastInsertRowid);
   }
 
@@ -62,14 +59,13 @@ export class PlaylistRepository {
   deleteByName(userId: number, name: string, { onlyIfEmpty }: { onlyIfEmpty: boolean }): number {
     const empty = 'AND NOT EXISTS (SELECT 1 FROM playlist_items WHERE playlist_id = playlists.id)';
     const sql = `DELETE FROM playlists WHERE user_id = ? AND name = ? ${onlyIfEmpty ? empty : ''}`;
-    return this.prepared(sql).run(userId, name).changes;
+    return this.db.prepare(sql).run(userId, name).changes;
   }
 
+  /** Read as lists: a thousand records take the driver twice as long. */
   rows(playlistId: number): RundownRow[] {
-    return this.list(
-      `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? ORDER BY ${RUNDOWN_ORDER}`,
-      playlistId,
-    );
+    const sql = `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? ORDER BY ${RUNDOWN_ORDER}`;
+    return (this.db.prepare(sql).raw().all(playlistId) as RowValues[]).map(toRow);
   }
 
   groupRows(playlistId: number, bucketId: string): RundownRow[] {
@@ -80,13 +76,13 @@ export class PlaylistRepository {
   /** An imported rundown may hold an item id twice: then the older row answers to it. */
   row(playlistId: number, itemId: unknown): RundownRow | undefined {
     const sql = `SELECT ${COLUMNS} FROM playlist_items WHERE playlist_id = ? AND item_id = ? ORDER BY id LIMIT 1`;
-    return this.prepared(sql).get(playlistId, asId(itemId)) as RundownRow | undefined;
+    return this.db.prepare(sql).get(playlistId, asId(itemId)) as RundownRow | undefined;
   }
 
   rowOfUser(userId: number, itemId: unknown): RundownRow | undefined {
     const sql = `SELECT ${COLUMNS} FROM playlist_items
       WHERE item_id = ? AND playlist_id IN (SELECT id FROM playlists WHERE user_id = ?) ORDER BY id LIMIT 1`;
-    return this.prepared(sql).get(asId(itemId), userId) as RundownRow | undefined;
+    return this.db.prepare(sql).get(asId(itemId), userId) as RundownRow | undefined;
   }
 
   itemIdIsTaken(itemId: number): boolean {
@@ -98,26 +94,26 @@ export class PlaylistRepository {
       (playlist_id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position)
       VALUES (@playlist_id, @item_id, @template, @placement, @render_target, @duration, @fields, @pool_id, @bucket_id,
         @data, @position)`;
-    return Number(this.prepared(sql).run(row).lastInsertRowid);
+    return Number(this.db.prepare(sql).run(row).lastInsertRowid);
   }
 
   update(rowKey: number, change: RowChange): void {
     const columns = Object.keys(change).map((column) => `${column} = ?`);
     const sql = `UPDATE playlist_items SET ${[...columns, 'updated_at = CURRENT_TIMESTAMP'].join(', ')} WHERE id = ?`;
-    this.prepared(sql).run(...Object.values(change), rowKey);
+    this.db.prepare(sql).run(...Object.values(change), rowKey);
   }
 
   /** Moves a row into a pool or group without counting as a change of the row itself. */
   assign(rowKey: number, column: 'pool_id' | 'bucket_id', value: unknown): void {
-    this.prepared(`UPDATE playlist_items SET ${column} = ? WHERE id = ?`).run(value, rowKey);
+    this.db.prepare(`UPDATE playlist_items SET ${column} = ? WHERE id = ?`).run(value, rowKey);
   }
 
   delete(rowKey: number): void {
-    this.prepared('DELETE FROM playlist_items WHERE id = ?').run(rowKey);
+    this.db.prepare('DELETE FROM playlist_items WHERE id = ?').run(rowKey);
   }
 
   deleteRows(playlistId: number): void {
-    this.prepared('DELETE FROM playlist_items WHERE playlist_id = ?').run(playlistId);
+    this.db.prepare('DELETE FROM playlist_items WHERE playlist_id = ?').run(playlistId);
   }
 
   endPosition(playlistId: number): number {
@@ -128,49 +124,53 @@ export class PlaylistRepository {
   /** Moves every row from this position on down by one. */
   makeRoom(playlistId: number, position: number): void {
     const sql = 'UPDATE playlist_items SET position = position + 1 WHERE playlist_id = ? AND position >= ?';
-    this.prepared(sql).run(playlistId, position);
+    this.db.prepare(sql).run(playlistId, position);
   }
 
   setPosition(playlistId: number, itemId: unknown, position: number): void {
     const sql = 'UPDATE playlist_items SET position = ? WHERE playlist_id = ? AND item_id = ?';
-    this.prepared(sql).run(position, playlistId, asId(itemId));
+    this.db.prepare(sql).run(position, playlistId, asId(itemId));
   }
 
   /** Numbers the rows 0, 1, 2, … in rundown order and writes only those that change. */
   normalizePlaylistPositions(playlistId: number): void {
-    this.prepared(
-      `UPDATE playlist_items SET position = numbered.place
+    this.db
+      .prepare(
+        `UPDATE playlist_items SET position = numbered.place
        FROM (SELECT id AS row_key, ROW_NUMBER() OVER (ORDER BY ${RUNDOWN_ORDER}) - 1 AS place
              FROM playlist_items WHERE playlist_id = ?) AS numbered
        WHERE playlist_items.id = numbered.row_key AND position IS NOT numbered.place`,
-    ).run(playlistId);
+      )
+      .run(playlistId);
   }
 
   /** Numbers the rows 0, 1, 2, … in the order of the given row keys. */
   writeOrder(rowKeys: number[]): void {
-    this.prepared(
-      `UPDATE playlist_items SET position = ordered.key FROM json_each(?) AS ordered
+    this.db
+      .prepare(
+        `UPDATE playlist_items SET position = ordered.key FROM json_each(?) AS ordered
        WHERE playlist_items.id = ordered.value AND position IS NOT ordered.key`,
-    ).run(JSON.stringify(rowKeys));
-  }
-
-  private prepared(sql: string): Statement {
-    let statement = this.statements.get(sql);
-    if (!statement) {
-      statement = this.db.prepare(sql);
-      this.statements.set(sql, statement);
-    }
-    return statement;
+      )
+      .run(JSON.stringify(rowKeys));
   }
 
   private value(sql: string, ...values: unknown[]): number | undefined {
-    const row = this.prepared(sql).get(...values) as Record<string, number> | undefined;
+    const row = this.db.prepare(sql).get(...values) as Record<string, number> | undefined;
     return row && Object.values(row)[0];
   }
 
   private list<Row>(sql: string, ...values: unknown[]): Row[] {
-    return this.prepared(sql).all(...values) as Row[];
+    return this.db.prepare(sql).all(...values) as Row[];
   }
+}
+
+type RowValues = RundownRow[keyof RundownRow][];
+
+function toRow(values: RowValues): RundownRow {
+  const [id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position] =
+    values;
+  const row = { id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position };
+  return row as RundownRow;
 }
 
 /** What is neither number nor text names no row. */
