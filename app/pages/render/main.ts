@@ -17,7 +17,9 @@ const tellEnded = (itemId: string) => socket?.emit('item:auto-stop', { itemId })
 const stage = new Stage(plane('graphics'), tellEnded);
 const clips = new Clips(plane('media'), address, tellEnded);
 const socket = address.headless ? null : connect();
-if (!address.headless) void showWebPage(plane('graphics'), address.output);
+// Web pages come from the desktop on this computer; from anywhere else they would only be refused.
+const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
+if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
 function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
   if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());
