@@ -48,6 +48,8 @@ exit $end`;
 const CLOSE_MS = 2000;
 /** Working times are told in steps of this many seconds. */
 const TICK = 0.005;
+const ROUNDS = 10;
+const MOMENT_OF_WORK = 'for (const end = performance.now() + 20; performance.now() < end; );';
 
 export interface BrowserOptions {
   /** Keeps its temporary files apart from those of another desktop. */
@@ -132,11 +134,22 @@ export class Browser extends EventEmitter<BrowserEvents> {
   }
 
   /**
-   * The process of a page. The browser doesn't name it, but both sides tell how long it has worked; undefined while
-   * two pages have worked equally long.
+   * The process of a page. The browser doesn't name it, but both sides tell how long it has worked.
    */
   async findPagePid(page: DevToolsSession): Promise<number | undefined> {
     await page.send('Performance.enable');
+    let fitting = await this.processesThatWorkedLike(page);
+    // Young pages may have worked alike: a moment's work of this one tells them apart.
+    for (let round = 0; fitting.length !== 1 && round < ROUNDS; round += 1) {
+      await page.send('Runtime.evaluate', { expression: MOMENT_OF_WORK });
+      const again = await this.processesThatWorkedLike(page);
+      const still = fitting.filter((pid) => again.includes(pid));
+      fitting = still.length > 0 ? still : again;
+    }
+    return fitting.length === 1 ? fitting[0] : undefined;
+  }
+
+  private async processesThatWorkedLike(page: DevToolsSession): Promise<number[]> {
     const before = await this.session.send('SystemInfo.getProcessInfo');
     const { metrics } = await page.send('Performance.getMetrics');
     const after = await this.session.send('SystemInfo.getProcessInfo');
@@ -146,7 +159,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
       ({ type, id, cpuTime }) =>
         type === 'renderer' && worked <= cpuTime + TICK && worked >= (workedBefore.get(id) ?? 0) - TICK,
     );
-    return fitting.length === 1 ? fitting[0]!.id : undefined;
+    return fitting.map(({ id }) => id);
   }
 
   async processes(): Promise<Worker[]> {
