@@ -12,7 +12,7 @@ const refuseDeepBodies: RequestHandler = ({ body }, _response, next) => {
   next(isTooDeep(body) ? refusal('The body is nested too deep') : undefined);
 };
 
-/** Where somebody may come back from a sign-in at another service; nothing else stores anything in a session. */
+/** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
 const SIGN_INS = ['/api/auth', '/api/admin/mail'];
 
 /** What every request passes, in this order, before the routes. */

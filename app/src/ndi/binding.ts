@@ -1,4 +1,5 @@
 import { codeOf, ServiceError } from '../utils/errors.ts';
+import type { PictureLayout } from './frames.ts';
 
 /** What the helper processes ask of an NDI binding. */
 export interface NdiBinding {
@@ -22,15 +23,7 @@ export interface NdiSender {
   destroy?(): Promise<void>;
 }
 
-export interface NativeVideoFrame {
-  xres: number;
-  yres: number;
-  frameRateN: number;
-  frameRateD: number;
-  fourCC: number;
-  pictureAspectRatio: number;
-  frameFormatType: number;
-  lineStrideBytes: number;
+export interface NativeVideoFrame extends PictureLayout {
   timecode: bigint;
   data: Buffer;
   unpremultiplyAlpha: boolean;
@@ -74,16 +67,8 @@ export interface NdiReceiver {
   video(milliseconds?: number): Promise<ReceivedVideo>;
 }
 
-export interface ReceivedVideo {
+export interface ReceivedVideo extends PictureLayout {
   type: 'video';
-  xres: number;
-  yres: number;
-  frameRateN: number;
-  frameRateD: number;
-  fourCC: number;
-  pictureAspectRatio: number;
-  frameFormatType: number;
-  lineStrideBytes: number;
   timecode: bigint;
   timestamp: bigint;
   data: Buffer;

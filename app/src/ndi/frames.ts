@@ -12,7 +12,8 @@ export interface SharedPicture {
 export const isShared = (data: Uint8Array | SharedPicture): data is SharedPicture =>
   typeof data === 'object' && data !== null && 'slot' in data;
 
-export interface NdiVideoFrame {
+/** How the bytes of a picture are to be read, the same in messages and in native calls. */
+export interface PictureLayout {
   xres: number;
   yres: number;
   frameRateN: number;
@@ -21,6 +22,9 @@ export interface NdiVideoFrame {
   pictureAspectRatio: number;
   frameFormatType: number;
   lineStrideBytes: number;
+}
+
+export interface NdiVideoFrame extends PictureLayout {
   /** 100 ns since the epoch, as text: the number is beyond what a real number holds exactly. */
   timecode: string;
   data: Uint8Array | SharedPicture;
