@@ -42,7 +42,11 @@ export class PainterBrowser {
     const browser = await Browser.launch({
       desktop: this.name,
       headless: true,
-      switches: ['--enable-blink-features=CanvasDrawElement'],
+      switches: [
+        '--enable-blink-features=CanvasDrawElement',
+        // Moves that the browser would leave to its compositor never reach the picture; the first one ends the page.
+        '--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation',
+      ],
     });
     browser.once('exit', (exit) => {
       if (!this.running) return;

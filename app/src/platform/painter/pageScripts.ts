@@ -2,6 +2,11 @@
 export const HEADER_BYTES = 4096;
 export const TOKEN_BYTES = 32;
 export const SLOTS = 3;
+/**
+ * A picture is drawn in strips. The browser keeps memory of this size for the next one; larger pieces it takes anew for
+ * every picture, which costs far more than drawing where the computer is a virtual one.
+ */
+const STRIP_BYTES = 415_000;
 
 /**
  * The page around the painted page. Chromium's HTML-in-canvas gives the picture with its transparency and says when
@@ -9,15 +14,16 @@ export const SLOTS = 3;
  * carries 8 MB fifty times a second.
  */
 export function painterPage(width: number, height: number, fps: number): string {
+  const strip = Math.min(height, Math.floor(STRIP_BYTES / (width * 4)));
   return `<!doctype html>
 <style>html, body { margin: 0; background: transparent; overflow: hidden }
-  canvas, #stage, iframe { display: block; width: ${width}px; height: ${height}px; border: 0 }
-  #canvas { visibility: hidden } #stage { visibility: visible } /* painted, but never put on a screen */</style>
-<canvas id="canvas" width="${width}" height="${height}" layoutsubtree><div id="stage"></div></canvas>
+  #stage, iframe { display: block; width: ${width}px; height: ${height}px; border: 0 }
+  #canvas { display: block; visibility: hidden } #stage { visibility: visible } /* painted, but never put on a screen */</style>
+<canvas id="canvas" width="${width}" height="${strip}" layoutsubtree><div id="stage"></div></canvas>
 <script>
 const canvas = document.getElementById('canvas');
 const stage = document.getElementById('stage');
-const worker = new Worker(URL.createObjectURL(new Blob([${JSON.stringify(pictureWriter(width, height))}])));
+const worker = new Worker(URL.createObjectURL(new Blob([${JSON.stringify(pictureWriter(width, height, strip))}])));
 const surface = canvas.transferControlToOffscreen();
 worker.postMessage({ surface }, [surface]);
 
@@ -87,7 +93,7 @@ function fit(reference) {
 }
 
 /** Draws and writes beside the painter page, so that 8 MB never stop the page's animations. */
-function pictureWriter(width: number, height: number): string {
+function pictureWriter(width: number, height: number, strip: number): string {
   return `
 const picture = new Uint8Array(${width * height * 4});
 const used = new Uint8Array(${SLOTS});
@@ -116,12 +122,16 @@ async function freeSlot(file) {
 }
 
 async function draw(image) {
-  ink.clearRect(0, 0, ${width}, ${height});
-  ink.drawElementImage(image, 0, 0);
+  for (let top = 0; top < ${height}; top += ${strip}) {
+    const rows = Math.min(${strip}, ${height} - top);
+    ink.clearRect(0, 0, ${width}, ${strip});
+    ink.drawElementImage(image, 0, -top);
+    const frame = new VideoFrame(surface, { timestamp: 0 });
+    const target = picture.subarray(top * ${width * 4}, (top + rows) * ${width * 4});
+    await frame.copyTo(target, { format: 'BGRA', rect: { x: 0, y: 0, width: ${width}, height: rows } });
+    frame.close();
+  }
   image.close();
-  const frame = new VideoFrame(surface, { timestamp: 0 });
-  await frame.copyTo(picture, { format: 'BGRA' });
-  frame.close();
 }
 
 async function write() {
