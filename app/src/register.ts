@@ -1,7 +1,7 @@
 import { dirname, join } from 'node:path';
+import type { AppContainer } from './appContainer.ts';
 import { config } from './config/index.ts';
 import { PassportConfig } from './config/PassportConfig.ts';
-import type { Container } from './container.ts';
 import { DatabaseService } from './database/DatabaseService.ts';
 import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
@@ -10,7 +10,6 @@ import { FriendRepository } from './repositories/FriendRepository.ts';
 import { OAuthRepository } from './repositories/OAuthRepository.ts';
 import { TeamRepository } from './repositories/TeamRepository.ts';
 import { UserRepository } from './repositories/UserRepository.ts';
-import type { GraphicAuthoring } from './routes/ografRoutes.ts';
 import { AuthService } from './services/AuthService.ts';
 import { ConfigService } from './services/ConfigService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
@@ -29,47 +28,7 @@ import { OgrafValidationService } from './services/templates/OgrafValidationServ
 import { TemplateScopes } from './services/templates/TemplateScopes.ts';
 import { TemplateService } from './services/templates/TemplateService.ts';
 import { UserService } from './services/UserService.ts';
-import type { SocketHandler } from './socket/SocketHandler.ts';
 import { CredentialVault } from './utils/credentialVault.ts';
-
-/** Every service of the server by its name. */
-export interface Services {
-  database: DatabaseService;
-  userRepository: UserRepository;
-  oauthRepository: OAuthRepository;
-  teamRepository: TeamRepository;
-  friendRepository: FriendRepository;
-  configService: ConfigService;
-  authService: AuthService;
-  userService: UserService;
-  passportAuthService: PassportAuthService;
-  messageService: MessageService;
-  playlistService: PlaylistService;
-  projectService: ProjectService;
-  teamService: TeamService;
-  friendService: FriendService;
-  apiSourceService: ApiSourceService;
-  bucketService: BucketService;
-  ografValidationService: OgrafValidationService;
-  ografCatalogService: OgrafCatalogService;
-  ografPackageService: OgrafPackageService;
-  /** Its routes answer once it is registered. */
-  ografCreateService: GraphicAuthoring;
-  templateService: TemplateService;
-  templateScopes: TemplateScopes;
-  fileUploadService: FileUploadService;
-  lookSettings: LookSettings;
-  authMiddleware: AuthMiddleware;
-  domainMiddleware: DomainMiddleware;
-  teamMiddleware: TeamMiddleware;
-  passportConfig: PassportConfig;
-  /** Seals the credentials that are stored for later use. */
-  credentialVault: CredentialVault;
-  /** Joins last, when the server has built its hub. */
-  socketHandler: SocketHandler;
-}
-
-export type AppContainer = Container<Services>;
 
 export function registerServices(container: AppContainer): void {
   container.register('database', openDatabase);

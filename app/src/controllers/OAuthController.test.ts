@@ -9,13 +9,14 @@ import { after, test } from 'node:test';
 import cookieParser from 'cookie-parser';
 import express from 'express';
 import jwt from 'jsonwebtoken';
+import type { Services } from '../appContainer.ts';
 import { config } from '../config/index.ts';
 import type { ProviderName } from '../config/oauth/provider.ts';
 import { PassportConfig } from '../config/PassportConfig.ts';
 import { Container } from '../container.ts';
 import { openTestDatabase } from '../database/testDatabase.ts';
-import { registerServices, type Services } from '../register.ts';
-import type { ServerContext } from '../routes/index.ts';
+import { registerServices } from '../register.ts';
+import type { ServerContext } from '../routes/context.ts';
 
 process.env.TORVA_KALVO_ORIGIN = 'http://kalvo.localhost/';
 const { registerOAuthRoutes } = await import('../routes/oauth.ts');

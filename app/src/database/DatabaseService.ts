@@ -2,13 +2,12 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { config } from '../config/index.ts';
+import type { Connection } from './connection.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
 import { indexes, tables } from './schema/index.ts';
-
-export type Connection = Database.Database;
 
 /** Owns the server's one connection to its database file and brings the file up to date when it opens. */
 export class DatabaseService {

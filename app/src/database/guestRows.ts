@@ -1,4 +1,4 @@
-import type { Connection } from './DatabaseService.ts';
+import type { Connection } from './connection.ts';
 
 export const GUEST_USER_ID = 0;
 

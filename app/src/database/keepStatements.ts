@@ -1,4 +1,4 @@
-import type { Connection } from './DatabaseService.ts';
+import type { Connection } from './connection.ts';
 
 /** More than the server's questions; only those with a list of values in them come in many forms. */
 const MOST = 1000;

@@ -1,4 +1,4 @@
-import type { Connection } from './DatabaseService.ts';
+import type { Connection } from './connection.ts';
 import { generateTeamBroadcastTokens } from './repairs.ts';
 import { bookingTable } from './schema/rundowns.ts';
 

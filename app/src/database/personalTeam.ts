@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { Connection } from './DatabaseService.ts';
+import type { Connection } from './connection.ts';
 
 /** A render token or a broadcast token. */
 export const newToken = () => randomBytes(16).toString('hex');

@@ -1,5 +1,5 @@
 import { hashSync } from 'bcrypt';
-import type { Connection } from './DatabaseService.ts';
+import type { Connection } from './connection.ts';
 import { createPersonalTeam, newToken } from './personalTeam.ts';
 
 /** Render pages and integrations find an account by its token. */

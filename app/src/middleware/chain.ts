@@ -1,8 +1,8 @@
 import cookieParser from 'cookie-parser';
 import express, { type Express, type RequestHandler } from 'express';
 import session from 'express-session';
+import type { AppContainer } from '../appContainer.ts';
 import { config } from '../config/index.ts';
-import type { AppContainer } from '../register.ts';
 import { registerEarlyPages } from '../routes/operatorPages.ts';
 import { refusal } from '../utils/errors.ts';
 import { isTooDeep } from '../utils/looseValues.ts';

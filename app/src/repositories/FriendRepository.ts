@@ -1,4 +1,5 @@
-import type { Connection, DatabaseService } from '../database/DatabaseService.ts';
+import type { Connection } from '../database/connection.ts';
+import type { DatabaseService } from '../database/DatabaseService.ts';
 
 export type FriendshipStatus = 'pending' | 'accepted';
 

@@ -1,5 +1,6 @@
 import type { OAuthProfile, ProviderName } from '../config/oauth/provider.ts';
-import type { Connection, DatabaseService } from '../database/DatabaseService.ts';
+import type { Connection } from '../database/connection.ts';
+import type { DatabaseService } from '../database/DatabaseService.ts';
 
 /** An identity at a provider and the account that it opens. The provider's tokens are never kept. */
 export interface OAuthLink {

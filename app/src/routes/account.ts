@@ -1,5 +1,5 @@
 import { AuthController } from '../controllers/AuthController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 const controllerOf = ({ container }: ServerContext) =>
   new AuthController(container.resolve('authService'), container.resolve('userService'));

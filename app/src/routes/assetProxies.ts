@@ -7,7 +7,7 @@ import { config } from '../config/index.ts';
 import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
 import { replaceFile } from '../utils/files.ts';
 import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/httpsGet.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 const { fontStyles, fontFiles, modelHost } = config.assetServices;
 const FAMILY = /^[\w\s+,:-]{1,200}$/;

@@ -3,7 +3,7 @@ import { upload } from '../middleware/uploads.ts';
 import { FieldSuggestionRepository } from '../repositories/settings/FieldSuggestionRepository.ts';
 import { refusal } from '../utils/errors.ts';
 import { registerAssetProxies } from './assetProxies.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** Fonts, logos and remembered texts: each account's own, and one space that all guests share. */
 export function registerAssets(server: ServerContext): void {

@@ -1,5 +1,5 @@
 import { BucketController } from '../controllers/BucketController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerBuckets({ app, auth, container }: ServerContext): void {
   const buckets = new BucketController(container.resolve('bucketService'), auth);

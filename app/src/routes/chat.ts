@@ -1,5 +1,5 @@
 import { ChatController } from '../controllers/ChatController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerChatRoutes({ app, auth, container, hub }: ServerContext): void {
   const chat = new ChatController(container.resolve('messageService'), container.resolve('teamService'), hub);

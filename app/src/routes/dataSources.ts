@@ -1,5 +1,5 @@
 import { ApiSourceController } from '../controllers/dataSources/ApiSourceController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerDataSourceRoutes({ app, auth, container }: ServerContext): void {
   const sources = new ApiSourceController(container.resolve('apiSourceService'));

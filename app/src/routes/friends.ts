@@ -1,5 +1,5 @@
 import { FriendController } from '../controllers/FriendController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerFriendRoutes({ app, auth, container }: ServerContext): void {
   const friends = new FriendController(container.resolve('friendService'));

@@ -1,15 +1,12 @@
-import type { Express } from 'express';
-import type { Server as SocketServer } from 'socket.io';
 import * as browserFrames from '../browser/frames.ts';
-import { type AuthMiddleware, requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
-import type { AppContainer } from '../register.ts';
-import type { SocketHandler } from '../socket/SocketHandler.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
 import { registerAssets } from './assets.ts';
 import { registerBuckets } from './buckets.ts';
 import { registerChatRoutes } from './chat.ts';
+import type { ServerContext } from './context.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerFriendRoutes } from './friends.ts';
@@ -28,15 +25,6 @@ import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
 import { registerTemplatePackages } from './templatePackages.ts';
 import { registerTemplateList } from './templates.ts';
-
-/** What the routes of an area are built from. */
-export interface ServerContext {
-  app: Express;
-  io: SocketServer;
-  container: AppContainer;
-  hub: SocketHandler;
-  auth: AuthMiddleware;
-}
 
 /** Every area in the order in which requests try them: what stands earlier hides what comes later. */
 const AREAS: ((server: ServerContext) => void)[] = [

@@ -1,5 +1,5 @@
 import { isDesktopRuntime } from '../config/index.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerMusicNetwork({ app }: ServerContext): void {
   app.use('/api/music-network', (_request, response, next) => {

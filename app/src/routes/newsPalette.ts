@@ -2,7 +2,7 @@ import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { answerError } from '../controllers/answers.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
 import { teamRoom } from '../socket/rooms.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {

@@ -1,5 +1,5 @@
 import { OAuthController } from '../controllers/OAuthController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerOAuthRoutes({ app, auth, container }: ServerContext): void {
   const oauth = new OAuthController(

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import express from 'express';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { registerOgraf } from './ografRoutes.ts';
 
 const told: unknown[] = [];

@@ -8,7 +8,7 @@ import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationServic
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { inside } from '../utils/paths.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 
 /** Writes new graphics into a template scope. */

@@ -6,7 +6,7 @@ import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../serv
 import { GUEST, loggedRoom, teamRoom, userRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
 
 function senderOf(request: Request, { container }: ServerContext): Sender | undefined {

@@ -6,7 +6,7 @@ import {
 } from '../services/settings/renderBackground.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** What stands behind the graphics: one setting for an account's own outputs, one for its team's. */
 export function registerRenderBackground(server: ServerContext, look: LookSettings): void {

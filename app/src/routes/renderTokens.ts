@@ -1,4 +1,4 @@
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** The account behind a render page: the token's own, or the owner of the team whose broadcast token it is. */
 export function resolveFontUserIdFromToken({ container }: ServerContext, token: string): number | null {

@@ -1,5 +1,5 @@
 import { PlaylistController } from '../controllers/rundown/PlaylistController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
 
 export function registerRundownRoutes(server: ServerContext): void {

@@ -1,6 +1,6 @@
 import { SavedRundownController } from '../controllers/rundown/SavedRundownController.ts';
 import { NewsSuitePackageService } from '../services/rundown/NewsSuitePackageService.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 export function registerSavedRundownRoutes({ app, auth, container }: ServerContext): void {
   const palettes = new NewsSuitePackageService(container.resolve('database').getDb());

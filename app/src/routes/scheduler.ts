@@ -1,6 +1,6 @@
 import { SchedulerController } from '../controllers/scheduler/SchedulerController.ts';
 import { SchedulerService } from '../services/scheduler/SchedulerService.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** The desktop's own pages come with a session, its relay to the hosted service also with a render token. */
 export function registerSchedulerRoutes({ app, auth, container, hub, io }: ServerContext): void {

@@ -3,7 +3,7 @@ import { SettingsRepository } from '../repositories/settings/SettingsRepository.
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { messageOf } from '../utils/errors.ts';
 import { parseJson } from '../utils/looseValues.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { registerRenderBackground } from './renderBackground.ts';
 import { resolveFontUserIdFromToken } from './renderTokens.ts';
 

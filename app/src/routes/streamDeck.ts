@@ -3,7 +3,7 @@ import { StreamDeckController } from '../controllers/streamDeck/StreamDeckContro
 import { TokenControlController } from '../controllers/streamDeck/TokenControlController.ts';
 import { validateStreamDeckToken } from '../controllers/streamDeck/tokenGuard.ts';
 import { StreamDeckService } from '../services/streamDeck/StreamDeckService.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 const CONTROLS = ['play', 'stop', 'next', 'previous', 'move-up', 'move-down', 'toggle'];
 

@@ -1,5 +1,5 @@
 import { TeamController } from '../controllers/TeamController.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** Literal paths stand before those with a parameter. */
 export function registerTeamRoutes({ app, auth, container }: ServerContext): void {

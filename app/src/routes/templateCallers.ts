@@ -2,7 +2,7 @@ import type { Request } from 'express';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { TemplateScope } from '../services/templates/TemplateScopes.ts';
 import { teamRoom } from '../socket/rooms.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 
 /** What pages are told when the templates of an account or its team changed. */
 export interface TemplateCatalogUpdate {

@@ -18,7 +18,7 @@ import { refusal } from '../utils/errors.ts';
 import { filesBelow } from '../utils/filesBelow.ts';
 import { asText, numericReading } from '../utils/looseValues.ts';
 import { zipFiles } from '../utils/zip.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 
 const NO_PACKAGE = 'No file provided. Please upload a ZIP file containing your template.';

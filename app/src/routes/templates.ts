@@ -4,7 +4,7 @@ import { answerError } from '../controllers/answers.ts';
 import { toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { zipFiles } from '../utils/zip.ts';
-import type { ServerContext } from './index.ts';
+import type { ServerContext } from './context.ts';
 import { scopeOfRequest } from './templateCallers.ts';
 
 const SAMPLE = 'RU3';

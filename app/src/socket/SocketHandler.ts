@@ -1,5 +1,5 @@
 import type { Server } from 'socket.io';
-import type { AppContainer } from '../register.ts';
+import type { AppContainer } from '../appContainer.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
 import { isRecord, isTooDeep } from '../utils/looseValues.ts';

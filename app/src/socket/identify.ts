@@ -1,6 +1,6 @@
+import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { findLocalOperator } from '../middleware/localOperator.ts';
-import type { AppContainer } from '../register.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';

@@ -1,4 +1,4 @@
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 
 /** Whose calendar: a team's or one user's own. */
 export type CalendarOwner = { scopeType: 'team'; teamId: number } | { scopeType: 'user'; userId: number };

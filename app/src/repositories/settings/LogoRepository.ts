@@ -1,4 +1,4 @@
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { writeForUser } from '../../database/guestRows.ts';
 
 export type LogoType = 'white' | 'rgb';

@@ -1,4 +1,4 @@
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { CredentialVault } from '../../utils/credentialVault.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';

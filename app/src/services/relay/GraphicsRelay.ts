@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
-import type { AppContainer } from '../../register.ts';
+import type { AppContainer } from '../../appContainer.ts';
 import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from '../../socket/rooms.ts';

@@ -1,5 +1,5 @@
 import { defaults, type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { NewsPaletteRepository } from '../../repositories/rundown/NewsPaletteRepository.ts';
 import { PLAYLIST_NOT_FOUND, rundownNameOf, WORKING_RUNDOWN } from './names.ts';
 

@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from 'node:crypto';
 import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { asText, isFalseLike, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
 import { validate } from '../../../shared/newsSuitePalette.ts';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';

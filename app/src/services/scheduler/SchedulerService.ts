@@ -1,4 +1,4 @@
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import {
   type BlockColumns,
   type BlockRow,

@@ -1,4 +1,4 @@
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { isRecord, leadingInteger } from '../../utils/looseValues.ts';

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import {
   type AssignmentRow,
   type BucketChanges,

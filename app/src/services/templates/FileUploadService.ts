@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { config } from '../../config/index.ts';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import type { ValidationIssue } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor } from '../../ograf/TemplateDescriptor.ts';
 import { LogoRepository, type LogoType } from '../../repositories/settings/LogoRepository.ts';

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import type { Connection } from '../../database/DatabaseService.ts';
+import type { Connection } from '../../database/connection.ts';
 import { type AnyDescriptor, type PublicDescriptor, withoutPaths } from '../../ograf/TemplateDescriptor.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
 import { messageOf } from '../../utils/errors.ts';

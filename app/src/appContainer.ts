@@ -1,0 +1,70 @@
+import type { PassportConfig } from './config/PassportConfig.ts';
+import type { Container } from './container.ts';
+import type { DatabaseService } from './database/DatabaseService.ts';
+import type { AuthMiddleware } from './middleware/AuthMiddleware.ts';
+import type { DomainMiddleware } from './middleware/DomainMiddleware.ts';
+import type { TeamMiddleware } from './middleware/TeamMiddleware.ts';
+import type { FriendRepository } from './repositories/FriendRepository.ts';
+import type { OAuthRepository } from './repositories/OAuthRepository.ts';
+import type { TeamRepository } from './repositories/TeamRepository.ts';
+import type { UserRepository } from './repositories/UserRepository.ts';
+import type { GraphicAuthoring } from './routes/ografRoutes.ts';
+import type { AuthService } from './services/AuthService.ts';
+import type { ConfigService } from './services/ConfigService.ts';
+import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
+import type { FriendService } from './services/FriendService.ts';
+import type { MessageService } from './services/MessageService.ts';
+import type { PassportAuthService } from './services/PassportAuthService.ts';
+import type { PlaylistService } from './services/rundown/PlaylistService.ts';
+import type { ProjectService } from './services/rundown/ProjectService.ts';
+import type { LookSettings } from './services/settings/LookSettings.ts';
+import type { TeamService } from './services/TeamService.ts';
+import type { BucketService } from './services/templates/BucketService.ts';
+import type { FileUploadService } from './services/templates/FileUploadService.ts';
+import type { OgrafCatalogService } from './services/templates/OgrafCatalogService.ts';
+import type { OgrafPackageService } from './services/templates/OgrafPackageService.ts';
+import type { OgrafValidationService } from './services/templates/OgrafValidationService.ts';
+import type { TemplateScopes } from './services/templates/TemplateScopes.ts';
+import type { TemplateService } from './services/templates/TemplateService.ts';
+import type { UserService } from './services/UserService.ts';
+import type { SocketHandler } from './socket/SocketHandler.ts';
+import type { CredentialVault } from './utils/credentialVault.ts';
+
+/** Every service of the server by its name. */
+export interface Services {
+  database: DatabaseService;
+  userRepository: UserRepository;
+  oauthRepository: OAuthRepository;
+  teamRepository: TeamRepository;
+  friendRepository: FriendRepository;
+  configService: ConfigService;
+  authService: AuthService;
+  userService: UserService;
+  passportAuthService: PassportAuthService;
+  messageService: MessageService;
+  playlistService: PlaylistService;
+  projectService: ProjectService;
+  teamService: TeamService;
+  friendService: FriendService;
+  apiSourceService: ApiSourceService;
+  bucketService: BucketService;
+  ografValidationService: OgrafValidationService;
+  ografCatalogService: OgrafCatalogService;
+  ografPackageService: OgrafPackageService;
+  /** Its routes answer once it is registered. */
+  ografCreateService: GraphicAuthoring;
+  templateService: TemplateService;
+  templateScopes: TemplateScopes;
+  fileUploadService: FileUploadService;
+  lookSettings: LookSettings;
+  authMiddleware: AuthMiddleware;
+  domainMiddleware: DomainMiddleware;
+  teamMiddleware: TeamMiddleware;
+  passportConfig: PassportConfig;
+  /** Seals the credentials that are stored for later use. */
+  credentialVault: CredentialVault;
+  /** Joins last, when the server has built its hub. */
+  socketHandler: SocketHandler;
+}
+
+export type AppContainer = Container<Services>;
