@@ -1,7 +1,7 @@
 import type { RequestHandler, Response } from 'express';
-import { refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
 import type { UserService } from '../services/UserService.ts';
+import { refusal } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { typedIn } from './answers.ts';
@@ -16,24 +16,24 @@ export class AuthController {
     private readonly users: UserService,
   ) {}
 
-  readonly register = refusingByMessage([['Email already registered', 400]], async (request, response) => {
+  readonly register: RequestHandler = async (request, response) => {
     neverStored(response);
     const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     // An account named "7" would sit in the event room of account 7.
-    if (!email.includes('@') || !password) return refuse(response, 400, 'Email and password required');
+    if (!email.includes('@') || !password) throw refusal('Email and password required');
     const user = await this.auth.register(email, password, name);
     replaceSessionCookie(request, response, this.auth.generateToken(user));
     response.json({ success: true, message: 'Registration successful', user });
-  });
+  };
 
-  readonly login = refusingByMessage([['Invalid credentials', 401]], async (request, response) => {
+  readonly login: RequestHandler = async (request, response) => {
     neverStored(response);
     const { email, password } = typedIn(request, 'email', 'password');
-    if (!email || !password) return refuse(response, 400, 'Email and password required');
+    if (!email || !password) throw refusal('Email and password required');
     const { token, user } = await this.auth.login(email, password);
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
-  });
+  };
 
   readonly logout: RequestHandler = (request, response) => {
     neverStored(response);
@@ -45,7 +45,7 @@ export class AuthController {
     neverStored(response);
     const { password_hash: _hash, render_token: _token, ...user } = request.user!;
     if (this.users.getUserById(user.id)) response.json({ user });
-    else refuse(response, 404, 'User not found');
+    else throw refusal('User not found', 404);
   };
 
   /** Tells the sibling web product whether its visitor is signed in here. */
@@ -56,57 +56,48 @@ export class AuthController {
     else response.sendStatus(kalvoOrigin ? 401 : 404);
   };
 
-  readonly changePassword = refusingByMessage(
-    [
-      ['Current password is incorrect', 400],
-      ['Cannot change password for OAuth-only accounts', 400],
-    ],
-    async (request, response) => {
-      const passwords = typedIn(request, 'old_password', 'new_password', 'confirm_password');
-      const { old_password, new_password, confirm_password } = passwords;
-      if (!old_password || !new_password || !confirm_password) {
-        return refuse(response, 400, 'All password fields are required');
-      }
-      const fault = faultOf(new_password, confirm_password);
-      if (fault) return refuse(response, 400, fault);
-      await this.auth.changePassword(request.user!.id, old_password, new_password);
-      response.json({ success: true, message: 'Password changed successfully' });
-    },
-  );
+  readonly changePassword: RequestHandler = async (request, response) => {
+    const passwords = typedIn(request, 'old_password', 'new_password', 'confirm_password');
+    const { old_password, new_password, confirm_password } = passwords;
+    if (!old_password || !new_password || !confirm_password) {
+      throw refusal('All password fields are required');
+    }
+    const fault = faultOf(new_password, confirm_password);
+    if (fault) throw refusal(fault);
+    await this.auth.changePassword(request.user!.id, old_password, new_password);
+    response.json({ success: true, message: 'Password changed successfully' });
+  };
 
-  readonly generateRecoveryCode = refusingByMessage([['User not found', 404]], async (request, response) => {
+  readonly generateRecoveryCode: RequestHandler = async (request, response) => {
     response.json(granted(await this.auth.generateRecoveryCodeForUser(request.user!.id)));
-  });
+  };
 
-  readonly generateRecoveryCodeForUser = refusingByMessage([['User not found', 404]], async (request, response) => {
+  readonly generateRecoveryCodeForUser: RequestHandler = async (request, response) => {
     const userId = leadingInteger(request.params.id);
-    if (!userId) return refuse(response, 400, 'Invalid user ID');
+    if (!userId) throw refusal('Invalid user ID');
     response.json(granted(await this.auth.generateRecoveryCodeForUser(userId)));
-  });
+  };
 
-  readonly resetPasswordWithRecoveryCode = refusingByMessage(
-    [['Invalid recovery code', 400]],
-    async (request, response) => {
-      const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
-      const { new_password, confirm_password } = typedIn(request, 'new_password', 'confirm_password');
-      if (!email || !recovery_code || !new_password || !confirm_password) {
-        return refuse(response, 400, 'Email, recovery code and new password are required');
-      }
-      const fault = faultOf(new_password, confirm_password);
-      if (fault) return refuse(response, 400, fault);
-      await this.auth.resetPasswordWithRecoveryCode(addressOf(email), recovery_code.trim(), new_password);
-      response.json({ success: true, message: 'Password reset successfully' });
-    },
-  );
+  readonly resetPasswordWithRecoveryCode: RequestHandler = async (request, response) => {
+    const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
+    const { new_password, confirm_password } = typedIn(request, 'new_password', 'confirm_password');
+    if (!email || !recovery_code || !new_password || !confirm_password) {
+      throw refusal('Email, recovery code and new password are required');
+    }
+    const fault = faultOf(new_password, confirm_password);
+    if (fault) throw refusal(fault);
+    await this.auth.resetPasswordWithRecoveryCode(addressOf(email), recovery_code.trim(), new_password);
+    response.json({ success: true, message: 'Password reset successfully' });
+  };
 
-  readonly recoveryLogin = refusingByMessage([['Invalid recovery code', 401]], async (request, response) => {
+  readonly recoveryLogin: RequestHandler = async (request, response) => {
     neverStored(response);
     const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
-    if (!email || !recovery_code) return refuse(response, 400, 'Email and recovery code are required');
+    if (!email || !recovery_code) throw refusal('Email and recovery code are required');
     const { token, user } = await this.auth.loginWithRecoveryCode(addressOf(email), recovery_code.trim());
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
-  });
+  };
 }
 
 function neverStored(response: Response): void {

@@ -1,10 +1,8 @@
 import type { Request, RequestHandler } from 'express';
-import { type Refusal, refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { FriendService } from '../services/FriendService.ts';
+import { refusal } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 import { typedIn } from './answers.ts';
-
-const ANY_FAILURE: Refusal = ['', 400];
 
 const callerOf = (request: Request) => request.user!.id;
 
@@ -20,26 +18,26 @@ export class FriendController {
     response.json({ requests: this.friends.getPendingRequests(callerOf(request)) });
   };
 
-  readonly sendRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
+  readonly sendRequest: RequestHandler = (request, response) => {
     const { email } = typedIn(request, 'email');
-    if (!email) return refuse(response, 400, 'Email is required');
+    if (!email) throw refusal('Email is required');
     this.friends.sendFriendRequest(callerOf(request), email);
     response.json({ success: true, message: 'Friend request sent' });
-  });
+  };
 
-  readonly acceptRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
+  readonly acceptRequest: RequestHandler = (request, response) => {
     const { requestId } = request.body ?? {};
-    if (!requestId) return refuse(response, 400, 'Request ID is required');
+    if (!requestId) throw refusal('Request ID is required');
     this.friends.acceptFriendRequest(callerOf(request), leadingInteger(requestId));
     response.json({ success: true, message: 'Friend request accepted' });
-  });
+  };
 
-  readonly declineRequest = refusingByMessage([ANY_FAILURE], (request, response) => {
+  readonly declineRequest: RequestHandler = (request, response) => {
     const { requestId } = request.body ?? {};
-    if (!requestId) return refuse(response, 400, 'Request ID is required');
+    if (!requestId) throw refusal('Request ID is required');
     this.friends.declineFriendRequest(callerOf(request), leadingInteger(requestId));
     response.json({ success: true, message: 'Friend request declined' });
-  });
+  };
 
   readonly removeFriend: RequestHandler = (request, response) => {
     this.friends.removeFriend(callerOf(request), leadingInteger(request.params.friendId));

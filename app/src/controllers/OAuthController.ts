@@ -3,10 +3,9 @@ import { config } from '../config/index.ts';
 import { PendingSignIns, SIGN_IN_MS } from '../config/oauth/PendingSignIns.ts';
 import type { OAuthProfile, ProviderName } from '../config/oauth/provider.ts';
 import type { PassportConfig } from '../config/PassportConfig.ts';
-import { refuse, refusingByMessage } from '../middleware/refusals.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import type { PassportAuthService } from '../services/PassportAuthService.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, refusal } from '../utils/errors.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { setSessionCookie } from './sessionCookie.ts';
 
@@ -76,12 +75,12 @@ export class OAuthController {
     response.json({ providers: this.accounts.getLinkedProviders(request.user!.id) });
   };
 
-  readonly unlink = refusingByMessage([['', 400]], (request, response) => {
+  readonly unlink: RequestHandler = (request, response) => {
     const { provider } = request.body ?? {};
-    if (!provider) return refuse(response, 400, 'Provider name required');
+    if (!provider) throw refusal('Provider name required');
     this.accounts.unlinkProvider(request.user!.id, provider);
     response.json({ success: true, message: `${provider} unlinked successfully` });
-  });
+  };
 }
 
 const titleOf = (name: ProviderName) => name[0]!.toUpperCase() + name.slice(1);

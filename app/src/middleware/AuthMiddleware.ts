@@ -2,9 +2,8 @@ import type { Request, RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, refusal } from '../utils/errors.ts';
 import { callerOf, findLocalOperator } from './localOperator.ts';
-import { refuse } from './refusals.ts';
 
 declare global {
   namespace Express {
@@ -48,17 +47,17 @@ export class AuthMiddleware {
   }
 
   requireAuth(): RequestHandler {
-    return (request, response, next) => {
+    return (request, _response, next) => {
       if (request.user) next();
-      else refuse(response, 401, AUTHENTICATION_REQUIRED);
+      else throw refusal(AUTHENTICATION_REQUIRED, 401);
     };
   }
 
   /** Stands after `requireAuth`, so that an anonymous caller is asked to sign in first. */
   requireAdmin(): RequestHandler {
-    return (request, response, next) => {
+    return (request, _response, next) => {
       if (request.user?.is_admin) next();
-      else refuse(response, 403, 'Admin access required');
+      else throw refusal('Admin access required', 403);
     };
   }
 
@@ -68,10 +67,10 @@ export class AuthMiddleware {
   }
 
   /** A session, or the account's render token in the header `X-Render-Token`. */
-  readonly requireAuthOrRenderToken: RequestHandler = (request, response, next) => {
+  readonly requireAuthOrRenderToken: RequestHandler = (request, _response, next) => {
     request.user ??= this.holderOf(request.get('X-Render-Token'));
     if (request.user) next();
-    else refuse(response, 401, AUTHENTICATION_REQUIRED);
+    else throw refusal(AUTHENTICATION_REQUIRED, 401);
   };
 
   /** The same for media elements, which can't send headers: the query `renderToken` counts too. */

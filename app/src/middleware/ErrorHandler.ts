@@ -1,12 +1,12 @@
 import type { ErrorRequestHandler, RequestHandler } from 'express';
-import { toldOf } from '../utils/errors.ts';
+import { isRefusal, toldOf } from '../utils/errors.ts';
 
 /** The answers of last resort, the same for every route. */
 export const ErrorHandler = {
   handle(): ErrorRequestHandler {
     return (error, _request, response, _next) => {
       // Without its other members: a body that doesn't parse is one, with the password in it.
-      console.error('[Error]', error?.stack ?? error);
+      if (!isRefusal(error)) console.error('[Error]', error?.stack ?? error);
       if (response.headersSent) {
         response.destroy();
         return;

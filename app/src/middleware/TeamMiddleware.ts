@@ -1,9 +1,8 @@
 import type { RequestHandler } from 'express';
 import type { TeamRole, TeamWithRole } from '../repositories/TeamRepository.ts';
 import type { TeamService } from '../services/TeamService.ts';
-import { messageOf } from '../utils/errors.ts';
+import { refusal, ServiceError } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
-import { refuse } from './refusals.ts';
 
 declare global {
   namespace Express {
@@ -21,39 +20,38 @@ export class TeamMiddleware {
   constructor(private readonly teams: TeamService) {}
 
   requireTeam(): RequestHandler {
-    return (request, response, next) => {
-      if (!request.user) return refuse(response, 401, 'Authentication required');
+    return (request, _response, next) => {
+      if (!request.user) throw refusal('Authentication required', 401);
       try {
         request.activeTeam = this.teams.getActiveTeam(request.user.id) ?? undefined;
       } catch {
-        return refuse(response, 500, 'Failed to load team context');
+        throw refusal('Failed to load team context', 500);
       }
       if (request.activeTeam) next();
-      else refuse(response, 400, 'No active team. Please create or join a team first.');
+      else throw refusal('No active team. Please create or join a team first.');
     };
   }
 
   requireTeamRole(allowedRoles: TeamRole[]): RequestHandler {
-    return ({ activeTeam }, response, next) => {
-      if (!activeTeam) return refuse(response, 400, 'Team context required');
+    return ({ activeTeam }, _response, next) => {
+      if (!activeTeam) throw refusal('Team context required');
       if (allowedRoles.includes(activeTeam.role)) next();
-      else refuse(response, 403, `Insufficient permissions. Required role: ${allowedRoles.join(' or ')}`);
+      else throw refusal(`Insufficient permissions. Required role: ${allowedRoles.join(' or ')}`, 403);
     };
   }
 
   validateTeamAccess(): RequestHandler {
-    return (request, response, next) => {
+    return (request, _response, next) => {
       const teamId = leadingInteger(request.params.teamId);
-      if (!teamId) return refuse(response, 400, 'Invalid team ID');
-      if (!request.user) return refuse(response, 401, 'Authentication required');
+      if (!teamId) throw refusal('Invalid team ID');
+      if (!request.user) throw refusal('Authentication required', 401);
       try {
         request.team = this.teams.getTeam(teamId, request.user.id) ?? undefined;
       } catch (error) {
-        const denied = messageOf(error).includes('Access denied');
-        return refuse(response, denied ? 403 : 500, denied ? messageOf(error) : 'Failed to validate team access');
+        throw error instanceof ServiceError ? error : refusal('Failed to validate team access', 500);
       }
       if (request.team) next();
-      else refuse(response, 404, 'Team not found');
+      else throw refusal('Team not found', 404);
     };
   }
 }

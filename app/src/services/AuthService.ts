@@ -3,6 +3,7 @@ import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { refusal } from '../utils/errors.ts';
 import { parseStoredTime } from '../utils/storedTime.ts';
 
 /** As a key object: a plain text is tried as a public key first, at every request. */
@@ -60,15 +61,15 @@ export class AuthService {
   }
 
   private refuseTaken(email: string): void {
-    if (this.users.findByEmail(email)) throw new Error(EMAIL_TAKEN);
+    if (this.users.findByEmail(email)) throw refusal(EMAIL_TAKEN);
   }
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
     const found = this.users.findByEmail(email);
-    if (!found?.password_hash) throw new Error(INVALID_CREDENTIALS);
+    if (!found?.password_hash) throw refusal(INVALID_CREDENTIALS, 401);
     const matches = await bcrypt.compare(password, found.password_hash).catch(() => false);
     const user = this.users.findById(found.id);
-    if (!matches || user?.password_hash !== found.password_hash) throw new Error(INVALID_CREDENTIALS);
+    if (!matches || user?.password_hash !== found.password_hash) throw refusal(INVALID_CREDENTIALS, 401);
     return this.signIn(user);
   }
 
@@ -94,27 +95,27 @@ export class AuthService {
 
   async changePassword(userId: number, oldPassword: string, newPassword: string): Promise<true> {
     const current = this.passwordHashOf(userId);
-    if (!(await bcrypt.compare(oldPassword, current))) throw new Error(WRONG_PASSWORD);
+    if (!(await bcrypt.compare(oldPassword, current))) throw refusal(WRONG_PASSWORD);
     const next = await bcrypt.hash(newPassword, HASH_COST);
-    if (this.passwordHashOf(userId) !== current) throw new Error(WRONG_PASSWORD);
+    if (this.passwordHashOf(userId) !== current) throw refusal(WRONG_PASSWORD);
     if (!this.users.updatePassword(userId, next)) throw new Error(PASSWORD_NOT_STORED);
     return true;
   }
 
   private passwordHashOf(userId: number): string {
     const user = this.users.findById(userId);
-    if (!user) throw new Error(USER_NOT_FOUND);
-    if (!user.password_hash) throw new Error('Cannot change password for OAuth-only accounts');
+    if (!user) throw refusal(USER_NOT_FOUND, 404);
+    if (!user.password_hash) throw refusal('Cannot change password for OAuth-only accounts');
     return user.password_hash;
   }
 
   /** A new code in place of every earlier one; its plain text is given here and never again. */
   async generateRecoveryCodeForUser(userId: number): Promise<RecoveryCodeGrant> {
-    if (!this.users.findById(userId)) throw new Error(USER_NOT_FOUND);
+    if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
     const code = randomBytes(16).toString('hex');
     const expires_at = recoveryCodeExpiry();
     const codeHash = await bcrypt.hash(code, HASH_COST);
-    if (!this.users.findById(userId)) throw new Error(USER_NOT_FOUND);
+    if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
     this.users.atomically(() => {
       this.users.deleteRecoveryCodesForUser(userId);
       this.users.createRecoveryCode(userId, codeHash, expires_at);
@@ -124,27 +125,28 @@ export class AuthService {
 
   async loginWithRecoveryCode(email: string, code: string): Promise<{ token: string; user: SignedInUser }> {
     const match = await this.matchRecoveryCode(email, code);
-    if (!this.users.markRecoveryCodeUsed(match.id)) throw new Error(INVALID_RECOVERY_CODE);
+    if (!match || !this.users.markRecoveryCodeUsed(match.id)) throw refusal(INVALID_RECOVERY_CODE, 401);
     return this.signIn(this.users.findById(match.user_id)!);
   }
 
   async resetPasswordWithRecoveryCode(email: string, code: string, newPassword: string): Promise<true> {
     const match = await this.matchRecoveryCode(email, code);
+    if (!match) throw refusal(INVALID_RECOVERY_CODE);
     const hash = await bcrypt.hash(newPassword, HASH_COST);
     return this.users.atomically(() => {
-      if (!this.users.markRecoveryCodeUsed(match.id)) throw new Error(INVALID_RECOVERY_CODE);
+      if (!this.users.markRecoveryCodeUsed(match.id)) throw refusal(INVALID_RECOVERY_CODE);
       if (!this.users.updatePassword(match.user_id, hash)) throw new Error(PASSWORD_NOT_STORED);
       return true;
     });
   }
 
-  private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord> {
+  private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord | undefined> {
     const user = this.users.findByEmail(email);
     for (const candidate of user ? this.users.getActiveRecoveryCodes(user.id) : []) {
       if ((parseStoredTime(candidate.expires_at) ?? 0) < Date.now()) continue;
       if (await bcrypt.compare(code, candidate.code_hash)) return candidate;
     }
-    throw new Error(INVALID_RECOVERY_CODE);
+    return undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 import type { FriendEntry, FriendRepository, Friendship } from '../repositories/FriendRepository.ts';
 import type { UserRepository } from '../repositories/UserRepository.ts';
+import { refusal } from '../utils/errors.ts';
 
 export class FriendService {
   constructor(
@@ -9,11 +10,11 @@ export class FriendService {
 
   sendFriendRequest(userId: number, email: string): void {
     const friend = this.users.findByEmail(email.toLowerCase().trim());
-    if (!friend) throw new Error('User not found');
-    if (friend.id === userId) throw new Error('You cannot add yourself as a friend');
+    if (!friend) throw refusal('User not found');
+    if (friend.id === userId) throw refusal('You cannot add yourself as a friend');
     const existing = this.friends.findFriendship(userId, friend.id);
-    if (existing?.status === 'accepted') throw new Error('You are already friends');
-    if (existing) throw new Error('A friend request is already pending');
+    if (existing?.status === 'accepted') throw refusal('You are already friends');
+    if (existing) throw refusal('A friend request is already pending');
     this.friends.addFriend(userId, friend.id);
   }
 
@@ -30,8 +31,8 @@ export class FriendService {
 
   private requireOwn(userId: number, requestId: number): Friendship {
     const friendship = this.friends.findById(requestId);
-    if (!friendship) throw new Error('Friend request not found');
-    if (![friendship.user_id1, friendship.user_id2].includes(userId)) throw new Error('Unauthorized');
+    if (!friendship) throw refusal('Friend request not found');
+    if (![friendship.user_id1, friendship.user_id2].includes(userId)) throw refusal('Unauthorized');
     return friendship;
   }
 

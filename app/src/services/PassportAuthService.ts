@@ -1,6 +1,7 @@
 import type { OAuthProfile, ProviderName } from '../config/oauth/provider.ts';
 import type { OAuthRepository } from '../repositories/OAuthRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { refusal } from '../utils/errors.ts';
 
 export interface LinkedProvider {
   provider: ProviderName;
@@ -58,11 +59,11 @@ export class PassportAuthService {
   unlinkProvider(userId: number, provider: string): void {
     const links = this.links.findByUserId(userId);
     const link = links.find((linked) => linked.provider === provider);
-    if (!link) throw new Error('Provider not linked');
+    if (!link) throw refusal('Provider not linked');
     const hasOtherWay =
       this.users.findById(userId)?.password_hash || links.some((other) => other.provider !== provider);
     if (!hasOtherWay) {
-      throw new Error('Cannot unlink the only authentication method. Please set a password first.');
+      throw refusal('Cannot unlink the only authentication method. Please set a password first.');
     }
     this.links.delete(link.id);
   }

@@ -12,6 +12,7 @@ import type {
   UserTeamEntry,
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { refusal } from '../utils/errors.ts';
 import { parseStoredTime } from '../utils/storedTime.ts';
 
 /** What the hub does for the service: reach one account's pages. */
@@ -42,7 +43,7 @@ export class TeamService {
 
   createTeam(userId: number, name: string): TeamWithRole {
     const trimmed = name.trim();
-    if (!trimmed) throw new Error('Team name is required');
+    if (!trimmed) throw refusal('Team name is required');
     return this.teams.atomically(() => {
       const team = this.teams.create(trimmed);
       this.teams.addMember(team.id, userId, 'owner');
@@ -67,7 +68,7 @@ export class TeamService {
 
   deleteTeam(teamId: number, userId: number): void {
     this.requireRole(teamId, userId, ['owner']);
-    if (this.teams.getUserTeams(userId).length < 2) throw new Error('Cannot delete your only team');
+    if (this.teams.getUserTeams(userId).length < 2) throw refusal('Cannot delete your only team');
     this.endMembership(teamId, userId, () => this.teams.delete(teamId));
   }
 
@@ -81,9 +82,9 @@ export class TeamService {
     const invitedRole = requireInvitedRole(role);
     const address = email.toLowerCase().trim();
     const invitee = this.users.findByEmail(address);
-    if (invitee && this.teams.findMember(teamId, invitee.id)) throw new Error(USER_ALREADY_MEMBER);
+    if (invitee && this.teams.findMember(teamId, invitee.id)) throw refusal(USER_ALREADY_MEMBER);
     if (this.teams.getTeamInvitations(teamId).some((pending) => pending.email === address)) {
-      throw new Error('An invitation has already been sent to this email');
+      throw refusal('An invitation has already been sent to this email');
     }
     const invitation = this.teams.createInvitation({
       team_id: teamId,
@@ -122,21 +123,21 @@ export class TeamService {
   addUserDirectly(teamId: number, adminId: number, email: string): UserRecord {
     this.requireRole(teamId, adminId, MANAGERS);
     const user = this.users.findByEmail(email.toLowerCase().trim());
-    if (!user) throw new Error('User not found. They must have a Torva account first.');
-    if (this.teams.findMember(teamId, user.id)) throw new Error(USER_ALREADY_MEMBER);
+    if (!user) throw refusal('User not found. They must have a Torva account first.');
+    if (this.teams.findMember(teamId, user.id)) throw refusal(USER_ALREADY_MEMBER);
     this.teams.addMember(teamId, user.id, 'member');
     return user;
   }
 
   acceptInvitation(token: string, userId: number): TeamRecord {
     const invitation = this.teams.findInvitationByToken(token);
-    if (!invitation) throw new Error('Invalid invitation token');
-    if (invitation.accepted_at) throw new Error('This invitation has already been accepted');
-    if ((parseStoredTime(invitation.expires_at) ?? 0) < Date.now()) throw new Error('This invitation has expired');
+    if (!invitation) throw refusal('Invalid invitation token');
+    if (invitation.accepted_at) throw refusal('This invitation has already been accepted');
+    if ((parseStoredTime(invitation.expires_at) ?? 0) < Date.now()) throw refusal('This invitation has expired');
     if (this.users.findById(userId)?.email.toLowerCase() !== invitation.email.toLowerCase()) {
-      throw new Error('This invitation was sent to a different email address');
+      throw refusal('This invitation was sent to a different email address', 403);
     }
-    if (this.teams.findMember(invitation.team_id, userId)) throw new Error(ALREADY_MEMBER);
+    if (this.teams.findMember(invitation.team_id, userId)) throw refusal(ALREADY_MEMBER);
     return this.teams.atomically(() => {
       this.teams.addMember(invitation.team_id, userId, invitation.role);
       this.teams.acceptInvitation(invitation.id);
@@ -146,7 +147,7 @@ export class TeamService {
 
   cancelInvitation(invitationId: number, userId: number): void {
     const invitation = this.teams.findInvitationById(invitationId);
-    if (!invitation) throw new Error('Invitation not found');
+    if (!invitation) throw refusal('Invitation not found', 404);
     this.requireRole(invitation.team_id, userId, MANAGERS);
     this.teams.deleteInvitation(invitationId);
   }
@@ -158,11 +159,11 @@ export class TeamService {
   }
 
   removeMember(teamId: number, userId: number, targetUserId: number): void {
-    if (userId === targetUserId) throw new Error('Use the leave endpoint to remove yourself from a team');
+    if (userId === targetUserId) throw refusal('Use the leave endpoint to remove yourself from a team');
     const target = this.requireTarget(teamId, targetUserId);
-    if (target.role === 'owner') throw new Error('Cannot remove the team owner. Transfer ownership first.');
+    if (target.role === 'owner') throw refusal('Cannot remove the team owner. Transfer ownership first.');
     const caller = this.requireRole(teamId, userId, MANAGERS);
-    if (caller.role === 'admin' && target.role === 'admin') throw new Error('Only the team owner can remove admins');
+    if (caller.role === 'admin' && target.role === 'admin') throw refusal('Only the team owner can remove admins', 403);
     this.endMembership(teamId, targetUserId, () => this.teams.removeMember(teamId, targetUserId));
   }
 
@@ -170,13 +171,13 @@ export class TeamService {
     const role = requireInvitedRole(newRole);
     this.requireRole(teamId, userId, ['owner']);
     const target = this.requireTarget(teamId, targetUserId);
-    if (target.role === 'owner') throw new Error('Cannot change the owner role. Transfer ownership instead.');
+    if (target.role === 'owner') throw refusal('Cannot change the owner role. Transfer ownership instead.');
     this.teams.updateMemberRole(teamId, targetUserId, role);
   }
 
   transferOwnership(teamId: number, currentOwnerId: number, newOwnerId: number): void {
     this.requireRole(teamId, currentOwnerId, ['owner']);
-    if (!this.teams.findMember(teamId, newOwnerId)) throw new Error('New owner must be a member of the team');
+    if (!this.teams.findMember(teamId, newOwnerId)) throw refusal('New owner must be a member of the team');
     this.teams.atomically(() => {
       this.teams.updateMemberRole(teamId, currentOwnerId, 'admin');
       // Last, so that a transfer to oneself ends with an owner.
@@ -186,8 +187,8 @@ export class TeamService {
 
   leaveTeam(teamId: number, userId: number): void {
     const membership = this.teams.findMember(teamId, userId);
-    if (!membership) throw new Error(NOT_A_MEMBER);
-    if (membership.role === 'owner') throw new Error('Team owner must transfer ownership before leaving');
+    if (!membership) throw refusal(NOT_A_MEMBER, 403);
+    if (membership.role === 'owner') throw refusal('Team owner must transfer ownership before leaving');
     this.endMembership(teamId, userId, () => this.teams.removeMember(teamId, userId));
   }
 
@@ -202,7 +203,7 @@ export class TeamService {
 
   switchTeam(userId: number, teamId: number): TeamRecord {
     const team = this.teams.findById(teamId);
-    if (!team || !this.teams.findMember(teamId, userId)) throw new Error(NOT_A_MEMBER);
+    if (!team || !this.teams.findMember(teamId, userId)) throw refusal(NOT_A_MEMBER, 403);
     this.users.updateActiveTeam(userId, teamId);
     return team;
   }
@@ -214,25 +215,25 @@ export class TeamService {
 
   requireMembership(teamId: number, userId: number): TeamMembership {
     const membership = this.teams.findMember(teamId, userId);
-    if (!membership) throw new Error('Access denied: You are not a member of this team');
+    if (!membership) throw refusal('Access denied: You are not a member of this team', 403);
     return membership;
   }
 
   requireRole(teamId: number, userId: number, allowed: TeamRole[]): TeamMembership {
     const membership = this.requireMembership(teamId, userId);
-    if (!allowed.includes(membership.role)) throw new Error('Access denied: Insufficient permissions');
+    if (!allowed.includes(membership.role)) throw refusal('Access denied: Insufficient permissions', 403);
     return membership;
   }
 
   private requireTarget(teamId: number, userId: number): TeamMembership {
     const target = this.teams.findMember(teamId, userId);
-    if (!target) throw new Error(USER_NOT_A_MEMBER);
+    if (!target) throw refusal(USER_NOT_A_MEMBER, 404);
     return target;
   }
 }
 
 function requireInvitedRole(role: string): InvitedRole {
-  if (role !== 'admin' && role !== 'member') throw new Error('Invalid role. Must be "admin" or "member"');
+  if (role !== 'admin' && role !== 'member') throw refusal('Invalid role. Must be "admin" or "member"');
   return role;
 }
 

@@ -26,6 +26,11 @@ export function refusal(message: string, statusCode = 400): ServiceError {
   return new ServiceError(message, { statusCode });
 }
 
+/** What a caller did wrong is his to know and no failure of ours. */
+export function isRefusal(error: unknown): boolean {
+  return error instanceof ServiceError && error.statusCode !== undefined && error.statusCode < 500;
+}
+
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
