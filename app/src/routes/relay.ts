@@ -3,8 +3,6 @@ import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
-import { GUEST, loggedRoom, teamRoom, userRoom } from '../socket/rooms.ts';
-import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
@@ -19,7 +17,7 @@ const isNewsGraphic = ({ template }: Record<string, unknown>) =>
   /^News(Headline|Spotlight|Ticker|Badge)\//.test(asText(template));
 
 export function registerGraphicsUpdate(server: ServerContext): void {
-  const relay = new GraphicsRelay(server.app, server.io, server.container);
+  const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
   const palettes = newsPaletteController(server);
   server.app.post('/api/update', (request, response) => {
     const body = bodyOf(request);
@@ -45,25 +43,10 @@ export function registerGraphicsUpdate(server: ServerContext): void {
 }
 
 export function registerClearAll(server: ServerContext): void {
-  const { app, io, hub, container } = server;
-  const clear = (room: string) => io.to(room).emit('clear:all', {});
-  const clearAlso = (kind: 'email' | 'team', room: string) => {
-    console.log(`[Server] Also emitting clear:all to ${kind} room: ${loggedRoom(room)}`);
-    clear(room);
-  };
-  app.post('/api/clear-all', (request, response) => {
+  server.app.post('/api/clear-all', (request, response) => {
     const sender = senderOf(request, server);
-    const userId = sender?.id ?? 0;
-    console.log(`[Server] Clear all channels requested by user ${userId}`);
-    hub.emitToUser('clear:all', {}, userId);
-    if (sender?.email) clearAlso('email', userRoom(sender.email));
-    try {
-      const token = sender && container.resolve('teamService').getActiveTeam(userId)?.broadcast_token;
-      if (token) clearAlso('team', teamRoom(token));
-    } catch (error) {
-      console.warn(`[Server] The team's outputs were not cleared: ${messageOf(error)}`);
-    }
-    clear(GUEST);
+    console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
+    server.hub.clearOutputs(sender?.id);
     response.json({ status: 'ok' });
   });
 }
@@ -95,7 +78,6 @@ export function registerTeamRelay(server: ServerContext): void {
     }
   });
 
-  const relay = new GraphicsRelay(server.app, server.io, container);
   app.get('/api/teams/active-by-token', (request, response) => {
     const renderToken = request.get('X-Render-Token');
     if (!renderToken) {
@@ -107,7 +89,7 @@ export function registerTeamRelay(server: ServerContext): void {
       response.status(401).json({ error: 'Invalid render token' });
       return;
     }
-    const team = relay.broadcastingTeam(account.id);
+    const team = container.resolve('teamService').broadcastingTeam(account.id);
     if (team) response.json({ team });
     else response.status(404).json({ error: 'No active team found' });
   });

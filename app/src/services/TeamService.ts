@@ -213,6 +213,17 @@ export class TeamService {
     return teamId ? this.getTeam(teamId, userId) : null;
   }
 
+  /** The team that an account broadcasts for: the one asked for, else the active one, else any that can. */
+  broadcastingTeam(userId: number, requestedToken?: string): TeamWithRole | UserTeamEntry | undefined {
+    const own = this.getUserTeams(userId);
+    const requested = requestedToken && own.find((team) => team.broadcast_token === requestedToken);
+    if (requested) return requested;
+    if (requestedToken)
+      console.warn('[UpdateAPI] Broadcast token was provided but does not belong to the authenticated user');
+    const active = this.getActiveTeam(userId) ?? undefined;
+    return active?.broadcast_token ? active : (own.find((team) => team.broadcast_token) ?? active);
+  }
+
   requireMembership(teamId: number, userId: number): TeamMembership {
     const membership = this.teams.findMember(teamId, userId);
     if (!membership) throw refusal('Access denied: You are not a member of this team', 403);

@@ -4,7 +4,7 @@ import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
 import { isRecord, isTooDeep } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
-import { accountOf, type HubSocket, isGuest } from './hubState.ts';
+import { accountOf, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
@@ -90,20 +90,25 @@ export class SocketHandler {
 
   private handleClearAll(socket: HubSocket): void {
     console.log(`[Socket] clear:all received from user ${socket.data.userId}`);
-    const account = accountOf(socket);
-    const email = account && this.container.resolve('userRepository').findById(account)?.email;
-    const team = this.activeTeamOf(socket, 'clear:all');
-    const rooms = [
-      socket.data.roomName,
-      email && userRoom(email),
-      team?.broadcast_token && teamRoom(team.broadcast_token),
-      !isGuest(socket) && GUEST,
-    ];
-    for (const room of rooms) if (room) this.io.to(room).emit('clear:all', {});
+    this.clearOutputs(accountOf(socket), socket.data.roomName);
+  }
+
+  /** One emission to every room of a programme: a page that got a second one late would lose what came after the first. */
+  clearOutputs(account: number | undefined, room = GUEST): void {
+    const rooms = new Set([GUEST, room]);
+    if (account) {
+      const email = this.container.resolve('userRepository').findById(account)?.email;
+      const team = this.activeTeamOf(account, 'clear:all')?.broadcast_token;
+      rooms.add(userRoom(account));
+      if (email) rooms.add(userRoom(email));
+      if (team) rooms.add(teamRoom(team));
+    }
+    console.log(`[Socket] clear:all to ${[...rooms].map(loggedRoom).join(', ')}`);
+    this.io.to([...rooms]).emit('clear:all', {});
   }
 
   private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
-    const token = this.activeTeamOf(socket, 'broadcast:status')?.broadcast_token;
+    const token = this.activeTeamOf(accountOf(socket), 'broadcast:status')?.broadcast_token;
     if (!token) return;
     const asked = isRecord(payload) ? payload : {};
     const meansThisTeam = !asked.token || asked.token === token;
@@ -111,17 +116,17 @@ export class SocketHandler {
   }
 
   private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {
-    const team = payload ? this.activeTeamOf(socket, 'stage-timer:update') : undefined;
+    const team = payload ? this.activeTeamOf(accountOf(socket), 'stage-timer:update') : undefined;
     this.teams.publishStageTimer(team?.broadcast_token ?? undefined, payload);
   }
 
   private handlePrompterUpdate(socket: HubSocket, payload: unknown): void {
-    const token = socket.data.broadcastToken ?? this.activeTeamOf(socket, 'prompter:update')?.broadcast_token;
+    const token =
+      socket.data.broadcastToken ?? this.activeTeamOf(accountOf(socket), 'prompter:update')?.broadcast_token;
     this.teams.publishPrompter(token ?? undefined, payload);
   }
 
-  private activeTeamOf(socket: HubSocket, event: string): TeamWithRole | undefined {
-    const account = accountOf(socket);
+  private activeTeamOf(account: number | undefined, event: string): TeamWithRole | undefined {
     if (account === undefined) return undefined;
     try {
       return this.container.resolve('teamService').getActiveTeam(account) ?? undefined;

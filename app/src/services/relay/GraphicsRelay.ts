@@ -1,10 +1,9 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
-import type { AppContainer } from '../../appContainer.ts';
-import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from '../../socket/rooms.ts';
 import { numericReading } from '../../utils/looseValues.ts';
+import type { TeamService } from '../TeamService.ts';
 
 export type GraphicUpdateCommand = Record<string, unknown>;
 export type Sender = Pick<UserRecord, 'id' | 'email'>;
@@ -34,7 +33,7 @@ export class GraphicsRelay {
   constructor(
     private readonly app: Express,
     private readonly io: Server,
-    private readonly container: AppContainer,
+    private readonly teams: TeamService,
   ) {}
 
   /** Clips also play from the desktop's own engine, which listens on the application. */
@@ -64,7 +63,7 @@ export class GraphicsRelay {
 
   private teamRoomOf(body: Record<string, unknown>, sender: Sender): string | undefined {
     try {
-      const token = this.broadcastingTeam(sender.id, requestedToken(body))?.broadcast_token;
+      const token = this.teams.broadcastingTeam(sender.id, requestedToken(body))?.broadcast_token;
       if (!token) {
         console.log('[UpdateAPI] Broadcast requested but no active team/token found');
         return undefined;
@@ -76,20 +75,6 @@ export class GraphicsRelay {
       console.error('[UpdateAPI] Error getting team for broadcast:', error);
       return undefined;
     }
-  }
-
-  /** The team that an account broadcasts for: the one asked for, else the active one, else any that can. */
-  broadcastingTeam(userId: number, requested?: string): TeamWithRole | UserTeamEntry | undefined {
-    const teams = this.container.resolve('teamService');
-    const own = requested ? teams.getUserTeams(userId) : undefined;
-    const asked = own?.find((team) => team.broadcast_token === requested);
-    if (asked) return asked;
-    if (requested) {
-      console.warn('[UpdateAPI] Broadcast token was provided but does not belong to the authenticated user');
-    }
-    const active = teams.getActiveTeam(userId) ?? undefined;
-    if (active?.broadcast_token) return active;
-    return (own ?? teams.getUserTeams(userId)).find((team) => team.broadcast_token) ?? active;
   }
 }
 
