@@ -6,6 +6,7 @@ import express from 'express';
 import { Server as SocketServer } from 'socket.io';
 import type { AppContainer, Services } from './src/appContainer.ts';
 import * as browserFrames from './src/browser/frames.ts';
+import { closerOf } from './src/closing.ts';
 import { config } from './src/config/index.ts';
 import { Container } from './src/container.ts';
 import { loadTheRestAfterTheFirstAnswer, openDoors, portOf } from './src/listening.ts';
@@ -18,9 +19,6 @@ import { outliveTerminal } from './src/utils/outliveTerminal.ts';
 import { getAssetPath, refreshAssetManifest } from './src/website/assetManifest.ts';
 import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
 import { menuConfig } from './src/website/menuConfig.ts';
-
-/** How long open connections may finish what they do when the server closes. */
-const CLOSING_GRACE_MS = 1500;
 
 export const container: AppContainer = new Container<Services>();
 registerServices(container);
@@ -37,6 +35,7 @@ Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefine
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.
 server.requestTimeout = 0;
+const closeConnections = closerOf(server);
 export const io = new SocketServer(server, config.socketio);
 loadTheRestAfterTheFirstAnswer(server);
 
@@ -91,13 +90,9 @@ export async function closeServer(): Promise<void> {
 
 async function endConnections(): Promise<void> {
   browserFrames.close();
-  const closed = new Promise((resolve) => server.close(resolve));
   // Pages come back at once; the channel takes nobody any more, or one of them would keep the server alive.
   io.engine.close();
-  server.closeIdleConnections();
-  const impatience = setTimeout(() => server.closeAllConnections(), CLOSING_GRACE_MS);
-  await closed;
-  clearTimeout(impatience);
+  await closeConnections();
 }
 
 process.on('SIGTERM', async () => {

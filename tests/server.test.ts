@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { on, once } from 'node:events';
 import { symlinkSync } from 'node:fs';
-import { createServer } from 'node:net';
+import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { connectPage, postJson, registerAccount } from './support/accounts.ts';
@@ -111,6 +111,28 @@ test('a termination signal ends it although pages are connected', async () => {
   assert.equal(other.process.exitCode, 0);
 });
 
+test('a termination signal ends it although a page no longer answers', async (t) => {
+  const other = await startTestServer();
+  const silent = connect(Number(new URL(other.url).port), '127.0.0.1');
+  t.after(() => silent.destroy());
+  silent.on('error', () => {});
+  const upgrade = [
+    'Upgrade: websocket',
+    'Connection: Upgrade',
+    'Sec-WebSocket-Version: 13',
+    `Sec-WebSocket-Key: ${btoa('a'.repeat(16))}`,
+  ];
+  silent.write(
+    ['GET /socket.io/?EIO=4&transport=websocket HTTP/1.1', 'Host: localhost', ...upgrade, '', ''].join('\r\n'),
+  );
+  assert.match(String(await once(silent, 'data')), /101 Switching Protocols/);
+  other.process.ref();
+  other.process.kill('SIGTERM');
+  // The channel by itself gives such a page half a minute.
+  await once(other.process, 'exit', { signal: AbortSignal.timeout(15_000) });
+  await other.stop();
+});
+
 test('it starts from a folder that links to the current version', async () => {
   const folder = `${server.folder}-current`;
   symlinkSync(server.folder, folder);
@@ -139,5 +161,27 @@ test('whoever reads what it prints may go first', async (t) => {
   unread.stderr.destroy();
   for (let turn = 0; turn < 5; turn += 1) {
     assert.equal((await postJson(`http://127.0.0.1:${port}/api/update`, { itemId: turn })).status, 200);
+  }
+});
+
+test('a terminal that was told to hold its output holds nothing else', async (t) => {
+  const command = `${process.execPath} ${join(server.folder, 'dist/app/server.js')}`;
+  const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATABASE_PATH: join(server.folder, 'held.sqlite') };
+  const terminal = spawn('script', ['-qfec', `exec ${command}`, '/dev/null'], { env });
+  t.after(() => terminal.kill('SIGKILL'));
+  let printed = '';
+  for await (const text of on(terminal.stdout, 'data')) {
+    printed += text;
+    if (/localhost:\d+[\s\S]*={60}/.test(printed)) break;
+  }
+  const port = /localhost:(\d+)/.exec(printed)?.[1];
+  const ctrlS = '\x13';
+  terminal.stdin.write(ctrlS);
+  for (let turn = 0; turn < 200; turn += 1) {
+    const answer = await fetch(`http://127.0.0.1:${port}/api/clear-all`, {
+      method: 'POST',
+      signal: AbortSignal.timeout(20_000),
+    });
+    assert.equal(answer.status, 200);
   }
 });

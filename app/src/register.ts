@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path';
 import type { AppContainer } from './appContainer.ts';
 import { config } from './config/index.ts';
 import { PassportConfig } from './config/PassportConfig.ts';
-import { DatabaseService } from './database/DatabaseService.ts';
+import { openDatabase } from './database/openDatabase.ts';
 import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import { TeamMiddleware } from './middleware/TeamMiddleware.ts';
@@ -88,10 +88,4 @@ function registerTemplateServices(container: AppContainer): void {
     'fileUploadService',
     (c) => new FileUploadService(connection(), c.resolve('ografPackageService'), c.resolve('ografCatalogService')),
   );
-}
-
-function openDatabase(): DatabaseService {
-  const database = new DatabaseService();
-  database.initialize();
-  return database;
 }

@@ -65,7 +65,7 @@ test('a file that is no database fails the start and stays as it is', () => {
   assert.equal(readFileSync(join(folder, 'minutes.txt'), 'utf8'), text);
 });
 
-test('the first administrator comes from the settings, once, and gets a token and a team at the next start', () => {
+test('the first administrator comes from the settings, once, and has a token and a team at once', () => {
   after(() => {
     delete process.env.ADMIN_EMAIL;
     delete process.env.ADMIN_PASSWORD;
@@ -84,11 +84,12 @@ test('the first administrator comes from the settings, once, and gets a token an
   Object.assign(process.env, { ADMIN_EMAIL: ' Boss@Example.com ', ADMIN_PASSWORD: 'twelve chars' });
   const admin = 'SELECT email, name, password_hash, render_token, active_team_id FROM users WHERE is_admin = 1';
   const created = start('admin.sqlite').prepare<[], Record<string, string>>(admin).all();
-  assert.equal(created.length, 1);
   assert.deepEqual(
-    { ...created[0], password_hash: '' },
-    { email: 'boss@example.com', name: 'Admin', password_hash: '', render_token: null, active_team_id: null },
+    created.map(({ email, name }) => [email, name]),
+    [['boss@example.com', 'Admin']],
   );
+  assert.match(created[0]!.render_token!, /^[0-9a-f]{32}$/);
+  assert.ok(created[0]!.active_team_id);
   assert.ok(compareSync('twelve chars', created[0]!.password_hash!));
 
   Object.assign(process.env, { ADMIN_EMAIL: 'other@example.com' });
@@ -97,8 +98,6 @@ test('the first administrator comes from the settings, once, and gets a token an
     later.map((row) => row.email),
     ['boss@example.com'],
   );
-  assert.match(later[0]!.render_token!, /^[0-9a-f]{32}$/);
-  assert.ok(later[0]!.active_team_id);
 });
 
 test("a desktop's folders take over the shipped defaults, newer ones too, and keep what is the operator's", () => {

@@ -44,7 +44,6 @@ export class DatabaseService {
     db.pragma('foreign_keys = ON');
     db.pragma('journal_mode = WAL');
     this.createTables(db);
-    createDefaultAdmin(db);
     keepStatements(db);
   }
 
@@ -52,6 +51,7 @@ export class DatabaseService {
     db.transaction(() => db.exec(tables))();
     runMigrations(db);
     db.transaction(() => db.exec(indexes))();
+    createDefaultAdmin(db);
     generateRenderTokens(db);
     createPersonalTeams(db);
   }

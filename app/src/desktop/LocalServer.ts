@@ -30,7 +30,7 @@ export class LocalServer {
 
   private async load(): Promise<void> {
     console.log('[Desktop] Starting local backend server...');
-    this.module ??= await import('../../server.ts');
+    this.module ??= await loadServer();
     await this.listen(this.module);
     console.log('[Desktop] Local server is ready.');
   }
@@ -52,4 +52,11 @@ export class LocalServer {
       }
     }
   }
+}
+
+/** A module that failed while it loaded fails for ever, so what can heal is tried before. */
+async function loadServer(): Promise<ServerModule> {
+  const { openDatabase } = await import('../database/openDatabase.ts');
+  openDatabase();
+  return import('../../server.ts');
 }

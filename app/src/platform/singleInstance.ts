@@ -1,8 +1,9 @@
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { createConnection, createServer } from 'node:net';
 import path from 'node:path';
 import { json } from 'node:stream/consumers';
 import Database from 'better-sqlite3';
+import { codeOf } from '../utils/errors.ts';
 
 const HELD = 'SQLITE_BUSY';
 
@@ -15,11 +16,13 @@ export async function lockSingleInstance(
   commandLine: string[],
   onSecond: (commandLine: string[]) => void,
 ): Promise<boolean> {
-  const address = process.platform === 'win32' ? `\\\\.\\pipe\\${path.resolve(folder)}` : path.join(folder, 'instance');
-  if (!holdLock(path.join(folder, 'instance.lock'))) {
+  const address = addressIn(folder);
+  const lock = takeLock(folder);
+  if (!lock) {
     await handOver(address, commandLine);
     return false;
   }
+  held.push(lock);
   if (process.platform !== 'win32') {
     rmSync(address, { force: true });
     process.once('exit', () => rmSync(address, { force: true }));
@@ -35,18 +38,28 @@ export async function lockSingleInstance(
   return true;
 }
 
-/** Kept open for the life of the process. */
-const locks: Database.Database[] = [];
+/** Brings the window of the one that runs already to the front; false when there is none. */
+export async function callForward(folder: string, commandLine: string[]): Promise<boolean> {
+  const lock = existsSync(folder) && takeLock(folder);
+  if (lock) lock.close();
+  else if (lock === null) await handOver(addressIn(folder), commandLine);
+  return lock === null;
+}
 
-function holdLock(file: string): boolean {
-  const lock = new Database(file, { timeout: 0 });
+/** Kept open for the life of the process. */
+const held: Database.Database[] = [];
+
+const addressIn = (folder: string) =>
+  process.platform === 'win32' ? `\\\\.\\pipe\\${path.resolve(folder)}` : path.join(folder, 'instance');
+
+/** Nothing when another process has it. */
+function takeLock(folder: string): Database.Database | null {
+  const lock = new Database(path.join(folder, 'instance.lock'), { timeout: 0 });
   try {
-    lock.exec('BEGIN EXCLUSIVE');
-    locks.push(lock);
-    return true;
+    return lock.exec('BEGIN EXCLUSIVE');
   } catch (error) {
     lock.close();
-    if ((error as { code?: string }).code === HELD) return false;
+    if (codeOf(error) === HELD) return null;
     throw error;
   }
 }
