@@ -58,6 +58,26 @@ describe('every graphic comes, changes and goes, keeps its texts on its plate an
   }
 });
 
+/** Texts that would be seen in a looking glass: an odd number of mirrors stands around them. */
+const MIRRORED_TEXTS = `
+  const mirrors = (element) => element instanceof Element
+    ? mirrors(element.parentNode) + getComputedStyle(element).scale.startsWith('-') : 0;
+  return [...scene.querySelectorAll('.stage *')].filter((element) =>
+    [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.data.trim()) && mirrors(element) % 2,
+  ).map((element) => element.textContent)`;
+
+test('Arabic and Hebrew turn every graphic round, and none of its texts', async () => {
+  for (const [name, { page: path, data }] of Object.entries(samples)) {
+    const page = await stage.open(path, { ...data, f0: 'נועה בן־דוד', f1: data.f1 || 'Haifa' });
+    await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+    assert.ok(
+      await inPage(page, `return Boolean(scene.querySelector(':is(.stand, .full)') && graphic.matches('[mirrored]'))`),
+    );
+    assert.deepEqual([name, ...(await inPage<string[]>(page, MIRRORED_TEXTS))], [name]);
+    await page.close();
+  }
+});
+
 test('the newest of play and stop wins, wherever the graphic is on its way', async () => {
   const page = await stage.open(samples.RU3!.page, samples.RU3!.data);
   const isSeen = () =>

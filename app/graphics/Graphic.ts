@@ -1,6 +1,7 @@
 import { readColours } from '../shared/graphicColours.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../shared/graphicPage.ts';
 import { paint } from './contrast.ts';
+import { directionOf } from './direction.ts';
 import { empty } from './endless.ts';
 import family from './family.css?inline';
 import { fitText } from './fitText.ts';
@@ -18,9 +19,9 @@ import {
   replace,
   resize,
   type Standpoints,
-  sizeOf,
   slide,
   takeOver,
+  takeSize,
 } from './motion.ts';
 import { place } from './placement.ts';
 
@@ -34,11 +35,13 @@ export interface Manifest {
  * - `.plate` comes and goes, `.spark` goes ahead of it, `.move` is a text that it carries,
  * - `data-field` names the field whose text an element shows, within the room of `data-fit`,
  * - `data-run` holds what moves as long as the graphic is on air,
- * - `img.logo` shows the station's logo.
+ * - `img.logo` shows the station's logo,
+ * - `.upright` is anything else that mustn't be mirrored when the texts are Arabic or Hebrew.
  */
 export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   protected data: GraphicData;
   private readonly scene = this.attachShadow({ mode: 'open' });
+  private readonly fields: string[];
   private readonly shown = new Map<string, string>();
   private onAir = false;
   private moves: Animation[] = [];
@@ -54,6 +57,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     super();
     const fields = Object.entries(manifest.schema.properties);
     this.data = Object.fromEntries(fields.map(([name, field]) => [name, field.default]));
+    this.fields = fields.filter(([, field]) => field.type === 'string').map(([name]) => name);
   }
 
   async load(options: LoadOptions = {}): Promise<ActionResult> {
@@ -129,6 +133,12 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return this.plates.flatMap((plate) => leave(plate, from));
   }
 
+  /** The graphic runs the way of its first field that says anything. */
+  private get direction() {
+    const texts = this.fields.map((field) => this.text(field));
+    return directionOf(texts.find((text) => /\p{L}/u.test(text)) ?? '');
+  }
+
   private get plates() {
     return this.all('.plate');
   }
@@ -165,13 +175,19 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     if (!this.scene.firstChild) return;
     const isNew = (field: string) => this.text(field) !== this.shown.get(field);
     const plates = live
-      ? this.plates.map((plate) => ({ plate, size: sizeOf(plate), texts: positionsOn(plate), fields: fieldsOf(plate) }))
+      ? this.plates.map((plate) => ({
+          plate,
+          size: takeSize(plate),
+          texts: positionsOn(plate),
+          fields: fieldsOf(plate),
+        }))
       : [];
 
     const lines = this.all('[data-field]');
     const changed = live ? lines.filter((line) => isNew(line.dataset.field!)) : [];
     const old = changed.map(leaveBehind);
 
+    this.toggleAttribute('mirrored', this.direction === 'rtl');
     paint(this, this.colours);
     this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
     for (const stand of this.all('.stand')) {

@@ -1,3 +1,4 @@
+import { directionOf } from './direction.ts';
 import { discard } from './endless.ts';
 
 /** A crawling line of items. Every item makes the same endless pass, only its delay differs. */
@@ -6,25 +7,22 @@ import { discard } from './endless.ts';
 const SPEED = 150;
 /** Room outside both ends of the line in which nothing can be seen any more. */
 const MARGIN = 60;
-const ARABIC_OR_HEBREW = /^\P{L}*[\p{sc=Arab}\p{sc=Hebr}]/u;
 
 /** Starts the line, or lets new items queue behind what is being read. */
 export function crawl(list: HTMLElement, items: string[]) {
   const starts = !list.children.length;
-  if (starts) list.dir = ARABIC_OR_HEBREW.test(items[0] ?? '') ? 'rtl' : 'ltr';
-  const way = list.dir === 'rtl' ? -1 : 1;
   const end = list.clientWidth + MARGIN;
-  const begin = starts ? 0 : finishPasses(list, way, end);
-  if (items.length) queue(list, items, way, end, begin);
-  if (starts) gatherSpeed(list, way);
+  const begin = starts ? 0 : finishPasses(list, end);
+  if (items.length) queue(list, items, end, begin);
+  if (starts) gatherSpeed(list);
 }
 
 /** What can be seen finishes its pass; gives the place behind it. */
-function finishPasses(list: HTMLElement, way: number, end: number): number {
-  const shift = way * Number.parseFloat(getComputedStyle(list).translate) || 0;
+function finishPasses(list: HTMLElement, end: number): number {
+  const shift = Number.parseFloat(getComputedStyle(list).translate) || 0;
   let behind = end - shift;
   for (const item of [...list.children] as HTMLElement[]) {
-    const left = way * new DOMMatrix(getComputedStyle(item).transform).e;
+    const left = new DOMMatrix(getComputedStyle(item).transform).e;
     const right = left + item.offsetWidth;
     const pass = item.getAnimations()[0];
     if (!pass || left + shift >= end || right + shift <= -MARGIN) {
@@ -39,17 +37,14 @@ function finishPasses(list: HTMLElement, way: number, end: number): number {
   return behind;
 }
 
-function queue(list: HTMLElement, items: string[], way: number, end: number, begin: number) {
+function queue(list: HTMLElement, items: string[], end: number, begin: number) {
   const run: HTMLElement[] = [];
   // A gap once a round, so that nothing peeks out in front of the first item.
   let length = MARGIN;
   let longest = 0;
   do {
     for (const text of items) {
-      const item = document.createElement('li');
-      item.dir = 'auto';
-      item.textContent = text;
-      list.append(item);
+      const item = addItem(list, text);
       run.push(item);
       length += item.offsetWidth;
       longest = Math.max(longest, item.offsetWidth);
@@ -58,7 +53,7 @@ function queue(list: HTMLElement, items: string[], way: number, end: number, beg
 
   const round = (length / SPEED) * 1000;
   let at = begin;
-  const pass = [end, end - length].map((x) => `translateX(${way * x}px)`);
+  const pass = [end, end - length].map((x) => `translateX(${x}px)`);
   for (const item of run) {
     item.animate(
       { transform: pass },
@@ -74,9 +69,18 @@ function queue(list: HTMLElement, items: string[], way: number, end: number, beg
   }
 }
 
+function addItem(list: HTMLElement, text: string): HTMLElement {
+  const item = list.appendChild(document.createElement('li'));
+  const words = item.appendChild(document.createElement('span'));
+  words.className = 'upright';
+  words.dir = directionOf(text);
+  words.textContent = text;
+  return item;
+}
+
 /** The first items stand to be read, then the line gathers speed. */
-function gatherSpeed(list: HTMLElement, way: number) {
-  const ahead = (seconds: number) => `${way * SPEED * seconds}px`;
+function gatherSpeed(list: HTMLElement) {
+  const ahead = (seconds: number) => `${SPEED * seconds}px`;
   list.animate(
     [
       { translate: '0px' },

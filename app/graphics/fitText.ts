@@ -1,3 +1,6 @@
+import { directionOf } from './direction.ts';
+import { leaveRoom } from './marks.ts';
+
 /**
  * Writes a text so that it never leaves its room. `data-fit="width lines smallest"`: a width of 0 or below counts from
  * the end of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed, down to
@@ -6,8 +9,9 @@
 export function fitText(element: HTMLElement, text: string) {
   const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
   element.style.fontSize = '';
-  element.dir = 'auto';
+  element.dir = directionOf(text);
   element.textContent = text;
+  leaveRoom(element, text);
   const width = room > 0 ? room : roomInPlate(element) + room;
   const full = Number.parseFloat(getComputedStyle(element).fontSize);
 
@@ -32,7 +36,17 @@ const ONE_LINE = [
 ] as const;
 
 function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number, stretch: number) {
-  const tooHigh = () => element.offsetHeight > lines * Number.parseFloat(getComputedStyle(element).lineHeight) + 2;
+  const plate = element.closest('.plate');
+  const tooHigh = () => {
+    const { lineHeight, paddingTop, paddingBottom } = getComputedStyle(element);
+    const [line, above, below] = [lineHeight, paddingTop, paddingBottom].map(Number.parseFloat) as [
+      number,
+      number,
+      number,
+    ];
+    const height = element.offsetHeight;
+    return height - above - below > lines * line + 2 || (plate !== null && height + 0.4 * line > plate.clientHeight);
+  };
   for (let size = full; ; size *= 0.92) {
     setType(element, Math.max(size, smallest), stretch, width);
     if (size <= smallest || !tooHigh()) break;

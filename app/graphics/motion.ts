@@ -138,12 +138,16 @@ export function replace(line: HTMLElement, old: HTMLElement) {
 
 /** Where the texts stand on their plate. */
 export function positionsOn(plate: HTMLElement): Map<HTMLElement, DOMPoint> {
-  const { left, top } = plate.getBoundingClientRect();
-  const position = (text: HTMLElement) => {
-    const at = text.getBoundingClientRect();
-    return new DOMPoint(at.left - left, at.top - top);
-  };
-  return new Map(texts(plate).map((text) => [text, position(text)]));
+  return new Map(texts(plate).map((text) => [text, positionOn(plate, text)]));
+}
+
+function positionOn(plate: HTMLElement, text: HTMLElement): DOMPoint {
+  const at = new DOMPoint();
+  for (let part: Element | null = text; part instanceof HTMLElement && part !== plate; part = part.offsetParent) {
+    at.x += part.offsetLeft;
+    at.y += part.offsetTop;
+  }
+  return at;
 }
 
 /** Texts that were pushed aside by a new one go there, they don't jump. */
@@ -172,9 +176,18 @@ export interface Size {
   height: number;
 }
 
-export function sizeOf(plate: HTMLElement): Size {
+/** The plate's size in this moment; a resize that was under way makes room for the next one. */
+export function takeSize(plate: HTMLElement): Size {
+  const size = sizeOf(plate);
+  for (const move of plate.getAnimations()) if (move.id === RESIZE) move.cancel();
+  return size;
+}
+
+function sizeOf(plate: HTMLElement): Size {
   return { width: plate.offsetWidth, height: plate.offsetHeight };
 }
+
+const RESIZE = 'resize';
 
 /** A plate follows the length of its text. */
 export function resize(plate: HTMLElement, was: Size) {
@@ -182,7 +195,7 @@ export function resize(plate: HTMLElement, was: Size) {
   if (now.width === was.width && now.height === was.height) return;
   plate.animate(
     { width: [`${was.width}px`, `${now.width}px`], height: [`${was.height}px`, `${now.height}px`] },
-    { duration: 560, easing: FOLLOW },
+    { id: RESIZE, duration: 560, easing: FOLLOW },
   );
 }
 

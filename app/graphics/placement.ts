@@ -11,11 +11,14 @@ export function place(element: HTMLElement, placement: Placement | null | undefi
   const edge = origin.startsWith('top') ? 'top' : origin.startsWith('bottom') ? 'bottom' : 'centre';
   const wide = element.classList.contains('wide');
 
+  // What keeps to both sides with room left over stands in the middle.
   Object.assign(element.style, {
-    left: side === 'left' || wide ? `${across}px` : side === 'centre' ? `calc(50% + ${across}px)` : '',
-    right: side === 'right' || wide ? `${across}px` : '',
-    top: edge === 'top' ? `${down}px` : edge === 'centre' ? `calc(50% + ${down}px)` : '',
-    bottom: edge === 'bottom' ? `${down}px` : '',
-    transform: `translate(${side === 'centre' && !wide ? -50 : 0}%, ${edge === 'centre' ? -50 : 0}%)`,
+    left: wide || side !== 'right' ? `${across}px` : '',
+    right: wide || side === 'right' ? `${across}px` : side === 'centre' ? `${-across}px` : '',
+    top: edge !== 'bottom' ? `${down}px` : '',
+    bottom: edge === 'bottom' ? `${down}px` : edge === 'centre' ? `${-down}px` : '',
+    width: wide ? '' : 'max-content',
+    height: 'max-content',
+    margin: 'auto',
   });
 }

@@ -1,3 +1,5 @@
+import { directionOf } from './direction.ts';
+
 /** Items that take turns on one line: each comes up, stands long enough to be read, and lifts off. */
 
 const CHANGE = 460;
@@ -59,7 +61,8 @@ function parts(list: HTMLElement, text: string): string[] {
 
 function addLine(list: HTMLElement, text: string): HTMLElement {
   const item = list.appendChild(document.createElement('li'));
-  item.dir = 'auto';
+  item.className = 'upright';
+  item.dir = directionOf(text);
   item.textContent = text;
   return item;
 }

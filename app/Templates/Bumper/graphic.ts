@@ -14,10 +14,12 @@ export default class Bumper extends Graphic {
     super(
       manifest,
       styles,
-      `${discs.join('')}
-      <div class="words">
-        <div class="subtitle move" data-field="f1" data-fit="1480"></div>
-        <div class="title move" data-field="f0" data-wrap data-fit="1480 3 110"></div>
+      `<div class="full">
+        ${discs.join('')}
+        <div class="words">
+          <div class="subtitle move" data-field="f1" data-fit="1480"></div>
+          <div class="title move" data-field="f0" data-wrap data-fit="1480 3 110"></div>
+        </div>
       </div>`,
     );
   }
