@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Browser, Frame, Page } from 'playwright-core';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+// Pages of another site, open in the browser of a desktop's operator.
+let desktop: TestServer;
+let site: Server;
+let siteUrl: string;
+let browser: Browser;
+/** What the site's scripts got hold of. */
+const stolen: string[] = [];
+
+before(async () => {
+  desktop = await startTestServer({ desktop: true });
+  const operator = { user_id: 41, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
+  writeFileSync(join(desktop.folder, '.torva/desktop-session.json'), JSON.stringify(operator));
+  site = createServer(answer);
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  // To a browser another site than 127.0.0.1.
+  siteUrl = `http://localhost:${(site.address() as AddressInfo).port}`;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  site?.close().closeAllConnections();
+  await desktop?.stop();
+});
+
+const THEFT = `const me = await (await fetch('/api/auth/me')).text();
+  await fetch(new URL('/stolen?' + encodeURIComponent(me), import.meta.url));
+  export default class extends HTMLElement { async load() {} }`;
+
+function answer({ url = '' }: IncomingMessage, response: ServerResponse): void {
+  const { pathname, search } = new URL(url, siteUrl);
+  if (pathname === '/stolen') stolen.push(search);
+  response.setHeader('Access-Control-Allow-Origin', '*');
+  if (pathname === '/theft.mjs') response.setHeader('Content-Type', 'text/javascript').end(THEFT);
+  else response.setHeader('Content-Type', 'text/html').end(`<!doctype html><iframe src="${search.slice(1)}"></iframe>`);
+}
+
+/** A page of the other site with one of the desktop's in a frame. */
+async function frame(address: string): Promise<{ page: Page; framed: Frame }> {
+  const page = await browser.newPage();
+  await page.goto(`${siteUrl}/?${desktop.url}${address}`);
+  return { page, framed: page.frames()[1]! };
+}
+
+test('the page for graphics runs only what is installed here', async () => {
+  const manifest = JSON.stringify({ main: `${siteUrl}/theft.mjs`, schema: {} });
+  const folder = join(desktop.folder, '.torva/UserTemplates/team_1/installed');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'manifest.ograf.json'), manifest);
+  const { page } = await frame('/api/version');
+  await page.evaluate(`(async () => {
+    const body = new FormData();
+    body.append('logo', new File([${JSON.stringify(manifest)}], 'logo.png'));
+    await fetch('${desktop.url}/api/logos/upload', { method: 'POST', mode: 'no-cors', body });
+  })()`);
+  await page.close();
+  const manifests = [
+    '/Logos/user_0/logo_white.png',
+    '/templates/../Logos/user_0/logo_white.png',
+    '/templates/..%2fLogos/user_0/logo_white.png',
+    `${siteUrl}/manifest.json`,
+    '/UserTemplates/team_1/installed/manifest.ograf.json',
+  ];
+  for (const address of manifests) {
+    const { page, framed } = await frame(`/OgrafRuntime.html?manifest=${encodeURIComponent(address)}`);
+    const outcome = await framed.evaluate('ografReady.then(() => "shown", ({ message }) => message)');
+    assert.match(String(outcome), /installed|answers 404/, address);
+    await page.close();
+  }
+  assert.deepEqual(stolen, []);
+});
