@@ -38,17 +38,18 @@ const secondsOn = async (page: Page) => {
   return minutes! * 60 + seconds!;
 };
 
+// Countdowns here are longer than a day has hours: no time of day looks like one.
 test('a controller drives every stage timer, also one that comes late and those of the team', async () => {
   const desk = await open('/controller', 1366, 768);
   const [first, team] = [await open('/stage-timer'), await teamToken()];
   await desk.getByRole('tab', { name: 'Timer' }).click();
   const panel = desk.getByRole('tabpanel').filter({ visible: true });
-  await panel.getByLabel('Length').fill('10:00');
+  await panel.getByLabel('Length').fill('37:00');
   await panel.getByLabel('Length').press('Enter');
-  await first.getByText('10:00').waitFor();
+  await first.getByText('37:00').waitFor();
   await panel.getByRole('button', { name: 'Start' }).click();
   await panel.getByRole('button', { name: '+1 min' }).click();
-  await first.getByText(/^10:5/).waitFor();
+  await first.getByText(/^37:5/).waitFor();
   await panel.getByRole('button', { name: 'Production' }).click();
   await panel.getByLabel('Message to the stage').fill('Look up, please');
   await panel.getByRole('button', { name: 'Show' }).click();
@@ -67,7 +68,7 @@ test('a controller drives every stage timer, also one that comes late and those 
 
   await desk.reload();
   await desk.getByRole('tab', { name: 'Timer' }).click();
-  await panel.getByText(/^10:/).waitFor();
+  await panel.getByText(/^37:/).waitFor();
   await Promise.all([desk, first, late, remote].map((page) => page.close()));
 });
 
@@ -131,11 +132,11 @@ test('a display counts on while the server is away, says so, and a new server le
   const desk = await open('/controller', 1366, 768);
   const display = await open('/stage-timer');
   await desk.getByRole('tab', { name: 'Timer' }).click();
-  await desk.getByRole('tabpanel').getByLabel('Length').filter({ visible: true }).fill('20:00');
+  await desk.getByRole('tabpanel').getByLabel('Length').filter({ visible: true }).fill('40:00');
   await desk.keyboard.press('Enter');
   await desk.getByRole('button', { name: 'Start' }).click();
   const startedAt = Date.now();
-  await display.getByText(/^19:/).waitFor();
+  await display.getByText(/^39:/).waitFor();
 
   await server.kill();
   await display.getByText(/^No contact with the controller since/).waitFor();
@@ -144,7 +145,7 @@ test('a display counts on while the server is away, says so, and a new server le
   const late = await open('/stage-timer');
   await late.getByText(/^Ends/).waitFor();
   const counts = await Promise.all([display, late].map(secondsOn));
-  const expected = 1200 - (Date.now() - startedAt) / 1000;
+  const expected = 2400 - (Date.now() - startedAt) / 1000;
   for (const count of counts) assert.ok(Math.abs(count - expected) < 3, `${count} instead of ${expected}`);
   await Promise.all([desk, display, late].map((page) => page.close()));
 });
