@@ -37,6 +37,7 @@ async function buildGraphic(name, target, fonts) {
   const source = join(sources, name);
   const manifestFile = (await readdir(source)).find((file) => file.endsWith('.ograf.json'));
   const manifest = JSON.parse(await readFile(join(source, manifestFile), 'utf8'));
+  await writeOutFields(manifest.schema.properties, source);
   const pictures = existsSync(join(source, THUMBNAIL)) ? [THUMBNAIL] : [];
   manifest.thumbnails = pictures.map((file) => ({ file, resolution: { width: 320, height: 180 } }));
   const page = manifest.v_torva.legacyEntry ?? 'wrapper.html';
@@ -50,6 +51,13 @@ async function buildGraphic(name, target, fonts) {
     manifest.v_torva.legacyEntry && writeFile(join(target, 'template-placement.json'), placementSource(manifest)),
     writeFonts(fonts, 'fonts.css', target),
   ]);
+}
+
+/** Fields that several graphics have are named in their manifests by `$ref`. */
+async function writeOutFields(fields, folder) {
+  for (const [name, { $ref, ...own }] of Object.entries(fields)) {
+    if ($ref) fields[name] = { ...JSON.parse(await readFile(join(folder, $ref), 'utf8')), ...own };
+  }
 }
 
 async function bundle(entry) {

@@ -13,7 +13,7 @@ const sources = resolve(dirname(fileURLToPath(import.meta.url)), '../app/Templat
 const TYPES = { '.html': 'text/html', '.mjs': 'text/javascript', '.css': 'text/css', '.json': 'application/json' };
 const SIZE = { width: 320, height: 180 };
 
-/** What the fields that only ask for a text show instead. */
+/** What fields show in place of their examples. */
 const SAMPLES = {
   'Name here': 'Name Surname',
   'Title here': 'What they do',
@@ -21,7 +21,10 @@ const SAMPLES = {
   'Text here': 'And what it means for everybody who was there',
   'Quotation here': 'Something worth repeating',
   'Place here': 'Harbour',
+  Station: 'Torva',
 };
+/** What only one graphic shows. */
+const OWN_SAMPLES = { Bumper: { f0: 'Tonight' }, Weather: { f2: 'Sun and clouds' } };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
 const server = createServer(({ url }, answer) => {
@@ -55,8 +58,9 @@ async function take(page, folder) {
     ),
   );
   const fields = Object.entries(manifest.schema.properties).filter(([name]) => name !== 'placement');
-  const data = Object.fromEntries(fields.map(([name, field]) => [name, SAMPLES[field.default] ?? field.default]));
-  if (folder === 'Bumper') data.f0 = 'Tonight';
+  const sampleOf = ({ examples: [example] = [], default: initial }) => SAMPLES[example] ?? example ?? initial;
+  const samples = Object.fromEntries(fields.map(([name, field]) => [name, sampleOf(field)]));
+  const data = { ...samples, ...OWN_SAMPLES[folder] };
 
   await page.goto(`http://127.0.0.1:${server.address().port}/${encodeURIComponent(folder)}/${entry}`);
   await page.evaluate(async (values) => {

@@ -26,7 +26,7 @@ import {
 import { place } from './placement.ts';
 
 export interface Manifest {
-  schema: { properties: Record<string, { type: string; default?: unknown }> };
+  schema: { properties: Record<string, { type?: string; default?: unknown; $ref?: string }> };
 }
 
 /**

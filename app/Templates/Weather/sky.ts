@@ -23,8 +23,9 @@ const SHAPES: Record<string, string> = {
 };
 
 export function drawSky(element: HTMLElement, name: string) {
-  const parts = SKIES[name.toLowerCase()] ?? SKIES.clouds!;
   empty(element);
+  const parts = SKIES[name.toLowerCase()];
+  if (!parts) return;
   element.innerHTML = `<svg viewBox="0 0 128 128">${parts.map((part) => `<g class="${part}">${SHAPES[part]}</g>`).join('')}</svg>`;
   for (const [i, drop] of element.querySelectorAll('.drop').entries())
     endless(drop, { translate: ['0 -14px', '0 18px'], opacity: [0, 1, 1, 0] }, 1800, i * 1100);

@@ -32,7 +32,7 @@ export function commandFor(row: Row, template: Template | undefined, look: Look)
   };
 }
 
-function placementOf(row: Row, template: Template | undefined, { lift }: Look): Placement {
+export function placementOf(row: Row, template: Template | undefined, { lift }: Look): Placement {
   const placement = readPlacement(row.placement);
   const low = isPlaced(template) && placement.origin.startsWith('bottom');
   return low ? { ...placement, y: placement.y + lift } : placement;

@@ -1,5 +1,6 @@
 import { outputsOf } from './air.ts';
 import { changesOf } from './command.ts';
+import { coveredBy } from './covering.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
 import { linesIn, rowIn, rowsInOrder, type Scene, titleIn } from './scene.ts';
 import { faultOf, missingIn, nameOf } from './templates.ts';
@@ -43,7 +44,7 @@ export function deckOf(scene: Scene): Deck {
   return {
     in: first,
     out: group ? groupOut(scene, group) : outKey(scene),
-    next: first.state === 'off' && next.state === 'on' ? { ...next, state: 'go' } : next,
+    next: first.state !== 'go' && next.state === 'on' ? { ...next, state: 'go' } : next,
     send: sendKey(scene),
     clear: clearKey(scene),
     nextKey,
@@ -66,7 +67,10 @@ function rowInKey(scene: Scene): KeyCap {
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
   const missing = missingIn(row, templates.get(row.template));
   if (missing) return off(`No ${missing.label.toLowerCase()} yet: ${nameOf(row, templates.get(row.template))}`);
-  return { state: 'go', says: `${name} on ${outputsOf(row.renderTarget).join(' and ')}`, act: { in: keyOf(row) } };
+  const says = `${name} on ${outputsOf(row.renderTarget).join(' and ')}`;
+  const covered = coveredBy(row, scene);
+  if (covered) return { state: 'on', says: `${says}, over ${titleIn(scene, covered)}`, act: { in: keyOf(row) } };
+  return { state: 'go', says, act: { in: keyOf(row) } };
 }
 
 function groupIn({ runs }: Scene, group: Group): KeyCap {

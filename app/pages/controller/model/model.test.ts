@@ -9,7 +9,7 @@ import { commandOf, type KeyPress } from './keys.ts';
 import { judge, type Knowledge, type Verdict } from './report.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import type { Template } from './templates.ts';
+import { initialValues, type Template } from './templates.ts';
 import { clock, readClock } from './time.ts';
 import { dueRows, nextMoment } from './timeline.ts';
 
@@ -133,12 +133,12 @@ describe('the bottom row', () => {
       [
         'another one was picked meanwhile',
         scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
-        ['go Guest 4 on 1', 'on Guest 1', 'on Guest 4 now, Guest 1 out'],
+        ['on Guest 4 on 1, over Guest 1', 'on Guest 1', 'go Guest 4 now, Guest 1 out'],
       ],
       [
         'a timeline went on while the selection stood',
         scene(rows, { selected: '1', current: '2', onAir: [2] }),
-        ['go Guest 1 on 1', 'on Guest 2', 'on Guest 4 now, Guest 2 out'],
+        ['on Guest 1 on 1, over Guest 2', 'on Guest 2', 'go Guest 4 now, Guest 2 out'],
       ],
       [
         'a broken row',
@@ -151,6 +151,16 @@ describe('the bottom row', () => {
     const group = [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })];
     const running = scene(group, { selected: 'group:g', runs: { g: { startedAt: 0, played: ['1'] } } });
     assert.equal(deckOf(running).nextKey, '2', 'a running timeline goes on');
+  });
+
+  it('asks for what a new graphic has to say, and never plays an example', () => {
+    const schema = { required: ['f0'], properties: { f0: { title: 'Items', examples: ['First item'] } } };
+    const ticker = { ...lowerThird, name: 'Ticker', defaultValues: { f0: '', f1: 'Latest' } } as Template;
+    ticker.templateDescriptor = { format: 'ograf-v1', schema };
+    const added = row(1, { ...initialValues(ticker), rowName: null });
+    assert.deepEqual([added.f0, added.f1], ['', 'Latest']);
+    const state = { ...scene([added], { selected: '1' }), templates: new Map([[ticker.filename, ticker]]) };
+    assert.equal(deckOf(state).in.says, 'No items yet: Ticker');
   });
 
   it('never takes out a second graphic when "Out" is pressed twice', () => {

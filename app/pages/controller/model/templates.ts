@@ -20,7 +20,7 @@ interface Descriptor {
   name?: string;
   manifestUrl?: string | null;
   thumbnails?: { file?: string }[];
-  schema?: { properties?: Record<string, FieldSchema> };
+  schema?: { properties?: Record<string, FieldSchema>; required?: string[] };
   position?: { mode: string; property: string | null };
 }
 
@@ -29,6 +29,7 @@ interface FieldSchema {
   title?: string;
   label?: string;
   description?: string;
+  examples?: unknown[];
   enum?: unknown[];
   minimum?: number;
   maximum?: number;
@@ -40,8 +41,10 @@ export interface Field {
   name: string;
   label: string;
   hint?: string;
-  /** What a text that only asks to be replaced says, such as "Name here". It never goes on air. */
+  /** What an empty text asks for, such as "Name here". It never goes on air. */
   prompt?: string;
+  /** The graphic shows nothing as long as all such fields are empty. */
+  needed?: boolean;
   kind: 'text' | 'lines' | 'number' | 'switch' | 'choice' | 'colour';
   choices?: { value: unknown; label: string }[];
 }
@@ -49,10 +52,13 @@ export interface Field {
 /** The fields of a template in its own order, each with what is needed to edit it. */
 export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
+  const { properties = {}, required = [] } = template?.templateDescriptor?.schema ?? {};
   return names.map((name) => {
-    const field = describe(name, template?.templateDescriptor?.schema?.properties?.[name] ?? {});
+    const field = describe(name, properties[name] ?? {});
     const initial = template?.defaultValues[name];
-    return typeof initial === 'string' && / here$/i.test(initial) ? { ...field, prompt: initial } : field;
+    // Graphics of others write a default that only asks to be replaced.
+    if (typeof initial === 'string' && / here$/i.test(initial)) return { ...field, prompt: initial, needed: true };
+    return required.includes(name) ? { ...field, needed: true } : field;
   });
 }
 
@@ -60,21 +66,30 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
 export function initialValues(template: Template): Record<string, unknown> {
   const fields = fieldsOf(template);
   return Object.fromEntries(
-    fields.map(({ name, prompt }) => [name, prompt ? '' : (template.defaultValues[name] ?? '')]),
+    fields.map(({ name, prompt }) => {
+      const initial = template.defaultValues[name] ?? '';
+      return [name, initial === prompt ? '' : initial];
+    }),
   );
 }
 
 /** The field that has to be filled before the graphic shows anything. */
 export function missingIn(row: Row, template: Template | undefined): Field | null {
-  const asked = fieldsOf(template, row).filter(({ prompt }) => prompt);
-  return asked.length && asked.every(({ name }) => !String(row[name] ?? '').trim()) ? asked[0]! : null;
+  const needed = fieldsOf(template, row).filter((field) => field.needed);
+  return needed.length && needed.every(({ name }) => !String(row[name] ?? '').trim()) ? needed[0]! : null;
 }
 
 const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };
 
 function describe(name: string, schema: FieldSchema): Field {
   const label = schema.title ?? schema.label ?? PLAIN_LABELS[name] ?? name;
-  const field = { name, label, ...(schema.description ? { hint: schema.description } : {}) };
+  const prompt = schema.examples?.[0];
+  const field = {
+    name,
+    label,
+    ...(schema.description ? { hint: schema.description } : {}),
+    ...(prompt === undefined ? {} : { prompt: String(prompt) }),
+  };
   if (schema.enum) {
     const labels = schema.gddOptions?.labels ?? {};
     const choices = schema.enum.map((value) => ({ value, label: labels[String(value)] ?? String(value) }));

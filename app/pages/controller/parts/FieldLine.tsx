@@ -62,14 +62,17 @@ function Input({ id, field, value, set }: InputProps) {
   if (kind === 'choice' && choices.length <= SIDE_BY_SIDE)
     return <Segments value={value} choices={choices} set={set} />;
   if (kind === 'choice') {
+    // What was stored before the list changed is still what goes on air.
+    const known = value === '' || choices.some((choice) => choice.value === value);
+    const offered = known ? choices : [...choices, { value, label: String(value) }];
     return (
       <select
         id={id}
         className="input"
-        value={choices.findIndex((choice) => choice.value === value)}
-        onChange={(event) => set(choices[Number(event.target.value)]?.value)}
+        value={offered.findIndex((choice) => choice.value === value)}
+        onChange={(event) => set(offered[Number(event.target.value)]?.value)}
       >
-        {choices.map((choice, at) => (
+        {offered.map((choice, at) => (
           <option key={choice.label} value={at}>
             {choice.label}
           </option>
