@@ -177,3 +177,45 @@ test('a timeline goes on while its controller is loaded again', async () => {
   await tally.locator('li:not(.soon)').getByText('Second guest').waitFor();
   await page.close();
 });
+
+test('a field keeps what is typed into it, and gives the keys back with Enter or a click', async () => {
+  const guests = [1, 2, 3].map((id) => ({
+    id,
+    duration: 0,
+    template: 'RU3/RU3.html',
+    fields: 'f0,f1',
+    f0: `Guest ${id}`,
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist: guests });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const selected = page.locator('.run [aria-current] .no');
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press('1');
+  await page.getByRole('tab', { name: 'Prompter' }).click();
+  const script = page.getByLabel('Read at row 1');
+  await script.click();
+  await page.keyboard.type('2');
+  await page.locator('.picture').getByText('2').waitFor({ state: 'attached' });
+  await press('Backspace', '3');
+  // A key of a remote control selects another row meanwhile.
+  await fetch(`${server.url}/api/streamdeck/next?token=${renderToken}`);
+  await page.locator('.run [aria-current]').getByText('Guest 2').first().waitFor();
+  await page.keyboard.type(' guests');
+  assert.equal(await script.inputValue(), '3 guests');
+
+  await press('Escape', 'Backspace', '1');
+  assert.equal(await selected.innerText(), '1');
+  await lengthOn(page).fill('5');
+  await press('Enter', '2');
+  assert.equal(await selected.innerText(), '2');
+  await page.getByRole('tab', { name: 'Timer' }).click();
+  await page.getByLabel('Message to the stage').fill('Wrap up');
+  await page.getByRole('button', { name: 'Show' }).click();
+  await press('3');
+  assert.equal(await selected.innerText(), '3');
+  assert.equal(await page.locator('.run .row').count(), 3);
+  await page.close();
+});

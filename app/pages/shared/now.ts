@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { steady } from './steady.ts';
 
 const STEP_MS = 200;
 const listeners = new Set<() => void>();
@@ -17,5 +18,8 @@ function subscribe(listener: () => void): () => void {
   };
 }
 
-/** The time, for whatever counts on the screen; one clock moves all of them together. */
+/** The time of day; one clock moves everything on the screen together. */
 export const useNow = () => useSyncExternalStore(subscribe, () => Math.floor(Date.now() / STEP_MS)) * STEP_MS;
+
+/** The time for whatever counts down to something on air. */
+export const useSteadyNow = () => useSyncExternalStore(subscribe, () => Math.floor(steady() / STEP_MS)) * STEP_MS;

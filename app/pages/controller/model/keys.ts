@@ -15,6 +15,8 @@ export interface KeyPress {
   shift: boolean;
   alt: boolean;
   ctrl: boolean;
+  /** A Mac's ⌘, which is one of the `ctrl` keys as well. */
+  meta: boolean;
 }
 
 const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'clear'> = {
@@ -29,13 +31,15 @@ const CTRL_KEYS: Record<string, 'duplicate' | 'group' | 'undo'> = { d: 'duplicat
 const BROWSER_KEYS = 'acvxyzr';
 
 /** F-keys act everywhere, once a press; letters, digits and Space never touch the air. */
-export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): KeyCommand | null {
+export function commandOf({ key, typing, repeat, shift, alt, ctrl, meta }: KeyPress): KeyCommand | null {
   if (/^F\d+$/.test(key)) {
     const command = AIR_KEYS[key];
     if (alt || ctrl) return null;
     return command && !repeat && !shift ? { do: command } : { do: 'nothing' };
   }
   if (key === 'Escape') return { do: 'back' };
+  // Many a Mac has no other key that deletes. Alone it is pressed too easily, by those who think they are typing.
+  if (key === 'Backspace' && meta && !typing) return repeat ? { do: 'nothing' } : { do: 'delete' };
   if (ctrl) {
     const letter = key.toLowerCase();
     const command = typing || shift || alt ? undefined : CTRL_KEYS[letter];
@@ -52,6 +56,6 @@ export function commandOf({ key, typing, repeat, shift, alt, ctrl }: KeyPress): 
   if (key === 'Enter') return { do: 'edit' };
   if (key === '/') return { do: 'find' };
   if (key === '?') return { do: 'keys' };
-  if (key === 'Delete' || key === 'Backspace') return repeat ? { do: 'nothing' } : { do: 'delete' };
+  if (key === 'Delete') return repeat ? { do: 'nothing' } : { do: 'delete' };
   return key === ' ' ? { do: 'nothing' } : null;
 }

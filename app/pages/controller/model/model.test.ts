@@ -171,7 +171,7 @@ describe('the bottom row', () => {
 
 describe('keys', () => {
   const press = (key: string, more: Partial<KeyPress> = {}) =>
-    commandOf({ key, typing: false, repeat: false, shift: false, alt: false, ctrl: false, ...more });
+    commandOf({ key, typing: false, repeat: false, shift: false, alt: false, ctrl: false, meta: false, ...more });
 
   it('act on the air only as F-keys, while typing too, and once a press', () => {
     assert.deepEqual(press('F1', { typing: true }), { do: 'in' });

@@ -6,16 +6,18 @@ import { Segments } from '../parts/FieldLine.tsx';
 import { desk } from '../state/desk.ts';
 import { edit } from '../state/rundown.ts';
 import { prompter, prompterPicture, stage } from '../state/stage.ts';
+import { useTypedInto } from '../state/useTypedInto.ts';
 import './stage.css';
 
 /** The text that presenters read, and every prompter that shows it. */
 export function PrompterPanel() {
-  const { rows, selected } = desk.use((all) => all);
+  const rows = desk.use((state) => state.rows);
+  const { about, isTyped, watch } = useTypedInto(desk.use((state) => state.selected));
   const { script } = stage.use((all) => all.told);
   const steering = stage.use((all) => all.steering) ?? prompter.state;
   const [view, setView] = useState<'text' | 'picture' | null>(null);
-  const row = rowIn({ rows }, selected);
-  const line = linesIn(rows).find(({ key }) => key === selected);
+  const row = rowIn({ rows }, about);
+  const line = linesIn(rows).find(({ key }) => key === about);
   const name = line?.kind === 'row' ? `row ${line.number}` : 'row';
   const shown = view ?? (script.length ? 'picture' : 'text');
   const hasText = row !== undefined && script.some(({ rowId }) => rowId === keyOf(row));
@@ -41,7 +43,7 @@ export function PrompterPanel() {
         <Stepper label="Speed" value={steering.speed} step={(by) => prompter.change('speed', 5 * by)} />
         <Stepper label="Size" value={steering.fontSize} step={(by) => prompter.change('fontSize', 4 * by)} />
       </div>
-      <div className="sight">
+      <div className="sight" {...watch}>
         <div
           className="picture"
           title="The wheel moves the text"
@@ -55,8 +57,10 @@ export function PrompterPanel() {
             aria-label={`Read at ${name}`}
             placeholder={row ? `What is read at ${name}` : 'Select a row to write what is read there'}
             maxLength={20_000}
-            disabled={!row}
+            disabled={!row && !isTyped}
             value={row ? presenterText(row) : ''}
+            // The first words are a script, and a script is a picture: not under the hands of who writes it.
+            onFocus={() => setView('text')}
             onChange={({ target }) => row && edit(row.id, { presenterText: target.value })}
           />
         )}

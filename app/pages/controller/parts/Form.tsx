@@ -6,6 +6,7 @@ import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, initialValues, nameOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { edit, nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
+import { useTypedInto } from '../state/useTypedInto.ts';
 import { FieldLine } from './FieldLine.tsx';
 import { PlaceField } from './PlaceField.tsx';
 import { TextField } from './TextField.tsx';
@@ -13,31 +14,38 @@ import { TimeField } from './TimeField.tsx';
 
 /** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
 export function Form() {
+  const { about, isTyped, watch } = useTypedInto(desk.use((state) => state.selected));
+  return (
+    <section className="form" aria-label={about?.startsWith('group:') ? 'Group' : 'Fields'} {...watch}>
+      <Content about={about} isTyped={isTyped} />
+    </section>
+  );
+}
+
+function Content({ about, isTyped }: { about: string | null; isTyped: boolean }) {
   const state = desk.use((all) => all);
-  const { selected, air, templates } = state;
-  const present = rowIn(state, selected);
+  const { air, templates } = state;
+  const present = rowIn(state, about);
   // Another controller may delete the row under a word: the field stays, so that the rest of the word is no command.
   const last = useRef(present);
-  if (present || !last.current || keyOf(last.current) !== selected) last.current = present;
+  if (present || !last.current || keyOf(last.current) !== about) last.current = present;
   const row = last.current;
   if (row) {
     const template = templates.get(row.template);
     return <RowForm key={row.id} row={row} template={template} onAir={air.get(keyOf(row))} isGone={!present} />;
   }
-  if (selected?.startsWith('group:'))
-    return <GroupForm key={selected} group={groupOf(state.rows, selected.slice(6))} />;
-  if (selected && air.has(selected)) {
-    return (
-      <section className="form">
-        <h2>
-          {titleIn(state, selected)}
-          <strong>ON AIR</strong>
-        </h2>
-        <p>It is not in this rundown. “Out” takes it off the screen.</p>
-      </section>
-    );
-  }
-  return <section className="form" />;
+  if (about?.startsWith('group:'))
+    return <GroupForm key={about} group={groupOf(state.rows, about.slice(6))} isTyped={isTyped} />;
+  if (!about || !air.has(about)) return null;
+  return (
+    <>
+      <h2>
+        {titleIn(state, about)}
+        <strong>ON AIR</strong>
+      </h2>
+      <p>It is not in this rundown. “Out” takes it off the screen.</p>
+    </>
+  );
 }
 
 interface RowFormProps {
@@ -57,7 +65,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const note = row.template === NOTE;
   const initial = template ? initialValues(template) : {};
   return (
-    <section className="form" aria-label="Fields">
+    <>
       <h2>
         {number?.kind === 'row' && <em>{number.number}</em>}
         <input
@@ -85,7 +93,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
         {!note && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
       </div>
       {!note && <Playing row={row} changeOf={changeOf} set={set} />}
-    </section>
+    </>
   );
 }
 
@@ -160,10 +168,13 @@ function Playing({ row, changeOf, set }: PlayingProps) {
   );
 }
 
-function GroupForm({ group }: { group: Group }) {
-  if (!group.rows.length) return <section className="form" />;
+function GroupForm({ group: now, isTyped }: { group: Group; isTyped: boolean }) {
+  const last = useRef(now);
+  if (now.rows.length || !isTyped) last.current = now;
+  const group = last.current;
+  if (!group.rows.length) return null;
   return (
-    <section className="form" aria-label="Group">
+    <>
       <h2>
         <TextField
           className="title"
@@ -183,6 +194,6 @@ function GroupForm({ group }: { group: Group }) {
           </button>
         </div>
       </div>
-    </section>
+    </>
   );
 }

@@ -1,3 +1,5 @@
+const isMac = navigator.platform.startsWith('Mac');
+
 const KEYS: [string[], string][] = [
   [['F1', 'F2', 'F3'], 'In, out, next'],
   [['F4'], 'Send changes to the air'],
@@ -10,7 +12,7 @@ const KEYS: [string[], string][] = [
   [['Alt', '↑'], 'Move the row; Alt ↓ moves it down'],
   [['Ctrl', 'D'], 'Copy the row'],
   [['Ctrl', 'G'], 'Put selected rows on one timeline'],
-  [['Delete'], 'Delete the row; Ctrl Z brings it back'],
+  [isMac ? ['⌘', '⌫'] : ['Delete'], 'Delete the row; Ctrl Z brings it back'],
 ];
 
 export const Keys = () => (

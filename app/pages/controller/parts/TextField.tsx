@@ -28,7 +28,6 @@ export function TextField({ label, value, save, placeholder, className = 'input'
       value={draft ?? value}
       onChange={(event) => setDraft(event.target.value)}
       onBlur={done}
-      onKeyDown={(event) => event.key === 'Enter' && done()}
     />
   );
 }

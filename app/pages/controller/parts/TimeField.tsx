@@ -30,7 +30,6 @@ export function TimeField({ label, seconds, set, empty, diff = false }: Props) {
         onChange={(event) => setDraft(event.target.value)}
         onFocus={(event) => event.target.select()}
         onBlur={done}
-        onKeyDown={(event) => event.key === 'Enter' && done()}
       />
     </>
   );

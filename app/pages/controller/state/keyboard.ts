@@ -23,6 +23,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
       shift: event.shiftKey,
       alt: event.altKey,
       ctrl: event.ctrlKey || event.metaKey,
+      meta: event.metaKey,
     });
     if (!command) return;
     event.preventDefault();
@@ -39,24 +40,35 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   const up = ({ key }: KeyboardEvent) => key === 'F12' && stopClearing();
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
+  // Whoever clicks a button, or ends a line with Enter, is done with the field: what is typed next is for the rundown.
+  const clicked = ({ target }: MouseEvent) => isButton(target) && leaveField();
+  const entered = ({ key, target, isComposing }: KeyboardEvent) => {
+    const isLine = target instanceof HTMLInputElement && !target.form;
+    if (key === 'Enter' && isLine && !isComposing) leaveField();
+  };
+  const chosen = ({ target }: Event) => {
+    const isByMouse = target instanceof HTMLSelectElement && !target.matches(':focus-visible');
+    if (isByMouse) leaveField();
+  };
   // While the browser's menu is open it takes the keys.
   const keepKeys = (event: MouseEvent) => !isTyping(event.target) && event.preventDefault();
 
-  window.addEventListener('keydown', down, true);
-  window.addEventListener('keyup', up, true);
-  window.addEventListener('blur', stopClearing);
-  window.addEventListener('mousedown', keepFocus);
-  window.addEventListener('contextmenu', keepKeys);
-  return () => {
-    window.removeEventListener('keydown', down, true);
-    window.removeEventListener('keyup', up, true);
-    window.removeEventListener('blur', stopClearing);
-    window.removeEventListener('mousedown', keepFocus);
-    window.removeEventListener('contextmenu', keepKeys);
-  };
+  const ends = new AbortController();
+  const { signal } = ends;
+  window.addEventListener('keydown', down, { capture: true, signal });
+  window.addEventListener('keyup', up, { capture: true, signal });
+  window.addEventListener('blur', stopClearing, { signal });
+  window.addEventListener('mousedown', keepFocus, { signal });
+  window.addEventListener('contextmenu', keepKeys, { signal });
+  window.addEventListener('click', clicked, { capture: true, signal });
+  window.addEventListener('keydown', entered, { signal });
+  window.addEventListener('submit', leaveField, { signal });
+  window.addEventListener('change', chosen, { signal });
+  return () => ends.abort();
 }
 
-const isTyping = (target: EventTarget | null) => target instanceof Element && target.matches('input, textarea, select');
+export const isTyping = (target: EventTarget | null) =>
+  target instanceof Element && target.matches('input, textarea, select');
 const isButton = (target: EventTarget | null) => target instanceof Element && target.closest('button') !== null;
 
 function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
@@ -77,7 +89,12 @@ function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
 
 function leave(): void {
   desk.set({ sheet: null, marked: [] });
+  leaveField();
+}
+
+function leaveField(): void {
   (document.activeElement as HTMLElement | null)?.blur();
+  typed.text = '';
 }
 
 /** The first selector that finds something counts. */
@@ -89,12 +106,13 @@ function focus(...selectors: string[]): void {
 }
 
 const NUMBER_MS = 800;
-let typed = { text: '', at: 0 };
+const typed = { text: '', at: 0 };
 
 /** Digits that follow each other are one row number. */
 function typeNumber(digit: string): void {
   const now = Date.now();
-  typed = { text: now - typed.at < NUMBER_MS ? typed.text + digit : digit, at: now };
+  typed.text = now - typed.at < NUMBER_MS ? typed.text + digit : digit;
+  typed.at = now;
   const line = linesIn(desk.get().rows).find((each) => each.kind === 'row' && each.number === Number(typed.text));
   if (line) select(line.key);
 }
