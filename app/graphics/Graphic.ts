@@ -133,10 +133,10 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return this.plates.flatMap((plate) => leave(plate, from));
   }
 
-  /** The graphic runs the way of its first field that says anything. */
-  private get direction() {
-    const texts = this.fields.map((field) => this.text(field));
-    return directionOf(texts.find((text) => /\p{L}/u.test(text)) ?? '');
+  /** The graphic runs the way of its first field that has letters; figures alone don't turn it. */
+  private get shouldMirror(): boolean {
+    const leading = this.fields.map((field) => this.text(field)).find((text) => /\p{L}/u.test(text));
+    return leading ? directionOf(leading) === 'rtl' : this.hasAttribute('mirrored');
   }
 
   private get plates() {
@@ -171,8 +171,13 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   }
 
   /** Shows the data as it is now; on air, what is new takes the place of the old before everybody's eyes. */
-  private show(live: boolean) {
+  private async show(live: boolean) {
     if (!this.scene.firstChild) return;
+    const mirrored = this.shouldMirror;
+    if (live && mirrored !== this.hasAttribute('mirrored')) {
+      await this.turnRound();
+      return;
+    }
     const isNew = (field: string) => this.text(field) !== this.shown.get(field);
     const plates = live
       ? this.plates.map((plate) => ({
@@ -187,7 +192,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     const changed = live ? lines.filter((line) => isNew(line.dataset.field!)) : [];
     const old = changed.map(leaveBehind);
 
-    this.toggleAttribute('mirrored', this.direction === 'rtl');
+    this.toggleAttribute('mirrored', mirrored);
     paint(this, this.colours);
     this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
     for (const stand of this.all('.stand')) {
@@ -207,6 +212,17 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
       if (fields.some(isNew)) announce(plate);
     }
     for (const field of Object.keys(this.data)) this.shown.set(field, this.text(field));
+  }
+
+  /** A new text that is read the other way: the graphic goes out as it is and comes back mirrored. */
+  private async turnRound() {
+    const leaving = this.leave(takeOver(this.moves));
+    this.moves = leaving;
+    await ended(leaving);
+    if (this.moves !== leaving) return;
+    this.hide();
+    await this.show(false);
+    this.begin();
   }
 
   private write(line: HTMLElement) {
