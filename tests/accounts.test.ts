@@ -4,6 +4,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { io } from 'socket.io-client';
+import { connectPage } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let hosted: TestServer;
@@ -104,6 +105,38 @@ test('recovers an account with its code, typed as people type', async () => {
   assert.equal((await ask(hosted, 'POST /api/auth/login', { body })).status, 200);
 });
 
+test('signs nobody in for a page of another site, or for one of another server here', async () => {
+  const email = 'watched@example.com';
+  const { headers } = await register(email);
+  const { host } = new URL(hosted.url);
+  const foreign: Record<string, string>[] = [
+    { 'Sec-Fetch-Site': 'cross-site' },
+    { Origin: 'https://example.com' },
+    { Origin: 'http://127.0.0.1:3000' },
+    { Origin: 'null' },
+    { Origin: `http://${host}`, 'X-Forwarded-Host': 'app.torva.test' },
+  ];
+  const own: Record<string, string>[] = [
+    { Origin: `http://${host}`, 'Sec-Fetch-Site': 'same-origin' },
+    { Origin: 'https://app.torva.test', 'X-Forwarded-Host': 'app.torva.test' },
+    { Origin: 'https://app.torva.test', Host: 'app.torva.test:443' },
+  ];
+  const body = { email, password: 'secret', recovery_code: 'wrong' };
+  for (const [signs, login, recovery] of [
+    ...foreign.map((signs) => [signs, 403, 403] as const),
+    ...own.map((signs) => [signs, 200, 401] as const),
+  ]) {
+    const what = JSON.stringify(signs);
+    assert.equal((await ask(hosted, 'POST /api/auth/login', { headers: signs, body })).status, login, what);
+    assert.equal((await ask(hosted, 'POST /api/auth/recovery-login', { headers: signs, body })).status, recovery, what);
+    const registered = await ask(hosted, 'POST /api/auth/register', { headers: signs, body });
+    assert.equal(registered.status, login === 403 ? 403 : 400, what);
+    // Browsers send the cookie to every server of the same host, whichever page asks.
+    const invited = await ask(hosted, 'GET /api/auth/me', { headers: { ...signs, ...headers } });
+    assert.equal(invited.status, signs.Origin && login === 403 ? 401 : 200, what);
+  }
+});
+
 test('opens a team to its members only, and to a render token only to read and to join', async () => {
   const owner = await register('owner@example.com');
   const guest = await register('guest@example.com');
@@ -153,6 +186,14 @@ test('works on the desktop for its signed-in operator, and never for another sit
   }
 });
 
+test('gives accounts of a desktop only to those who sit at it', async () => {
+  const body = { email: 'colleague@example.com', password: 'secret' };
+  const elsewhere = { headers: { Host: 'studio.example' }, body };
+  assert.equal((await ask(desktop, 'POST /api/auth/register', elsewhere)).status, 403);
+  assert.equal((await ask(desktop, 'POST /api/auth/register', { body })).status, 200);
+  assert.equal((await ask(desktop, 'POST /api/auth/login', elsewhere)).status, 200);
+});
+
 test('knows the operator of the desktop on event channels by the same signs', async () => {
   const connect = (headers: Record<string, string>) =>
     io(desktop.url, { transports: ['websocket'], forceNew: true, extraHeaders: headers });
@@ -163,4 +204,29 @@ test('knows the operator of the desktop on event channels by the same signs', as
   await ask(desktop, 'POST /api/update', { headers: { Origin: 'https://example.com' }, body: { f0: 'for guests' } });
   assert.deepEqual(await Promise.all(firstUpdates), [{ f0: 'for the operator' }, { f0: 'for guests' }]);
   for (const page of pages) page.disconnect();
+});
+
+test('no page of another site steers a display, whatever name it came by', async () => {
+  const { port } = new URL(desktop.url);
+  const display = await connectPage(desktop.url, { localDisplay: true });
+  const steered = new Promise<{ rowId: string }>((done) => display.once('prompter:update', done));
+  const foreign: Record<string, string>[] = [
+    { Origin: 'https://example.com' },
+    { Host: `rebound.example:${port}`, Origin: `http://rebound.example:${port}` },
+  ];
+  for (const extraHeaders of [...foreign, { Host: `studio.local:${port}`, Origin: `http://studio.local:${port}` }]) {
+    const page = io(desktop.url, {
+      auth: { localDisplay: true },
+      transports: ['websocket'],
+      forceNew: true,
+      extraHeaders,
+    });
+    page.emit('prompter:local-update', { rowId: extraHeaders.Origin });
+    // What a page sends is heard in its order: when this comes back, the rest has been dealt with.
+    page.emit('template:size', { itemId: 'heard' });
+    await new Promise((done) => page.once('template:size', done));
+    page.disconnect();
+  }
+  assert.equal((await steered).rowId, `http://studio.local:${port}`);
+  display.disconnect();
 });

@@ -79,3 +79,13 @@ test('the page for graphics runs only what is installed here', async () => {
   }
   assert.deepEqual(stolen, []);
 });
+
+test('what an operator works with is in no frame of another site, what others watch may be', async () => {
+  const tools = ['/controller', '/Controller.html', '/scheduler.html', '/api-docs'];
+  const displays = ['/1', '/render2', '/prompter', '/StageTimer.html', '/templates/RU3/RU3.html'];
+  for (const address of [...tools, ...displays]) {
+    const { page, framed } = await frame(address);
+    assert.equal(framed.url().startsWith('chrome-error:'), tools.includes(address), `${address} is ${framed.url()}`);
+    await page.close();
+  }
+});

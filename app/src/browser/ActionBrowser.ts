@@ -3,9 +3,10 @@ import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, GuestInput, GuestPage } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
+import { isOwnAddress } from '../utils/ownAddress.ts';
 import * as frames from './frames.ts';
 import { paced } from './paced.ts';
-import { isThisComputer, webUrl } from './requests.ts';
+import { webUrl } from './requests.ts';
 import { toolbarBridge } from './toolbar-bridge.ts';
 
 const CAPTURE = { width: 1920, height: 1080 };
@@ -144,7 +145,7 @@ export class ActionBrowser {
   private openPage(): GuestPage {
     const page = this.around.platform.openGuestPage({
       ...CAPTURE,
-      mayConnect: (address, port) => port !== this.around.serverPort() || !isThisComputer(address),
+      mayConnect: (address, port) => port !== this.around.serverPort() || !isOwnAddress(address),
       onNavigate: (url) => this.mayNavigate(url),
     });
     this.lost = false;

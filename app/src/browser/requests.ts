@@ -1,5 +1,3 @@
-import { BlockList, isIPv6 } from 'node:net';
-import { networkInterfaces } from 'node:os';
 import { asText } from '../utils/looseValues.ts';
 import type { RenderTarget } from './frames.ts';
 
@@ -29,17 +27,4 @@ export function browserPriority(value: unknown): number {
 export function browserRow(value: unknown): string {
   if (typeof value === 'string' && value && value.length <= MAX_ROW_KEY) return value;
   throw new Error('Invalid browser row.');
-}
-
-/** Whether a connection to this address stays on this computer, however the address is written. */
-export function isThisComputer(address: string): boolean {
-  const own = new BlockList();
-  own.addSubnet('127.0.0.0', 8);
-  own.addSubnet('0.0.0.0', 8);
-  own.addAddress('::1', 'ipv6');
-  own.addAddress('::', 'ipv6');
-  for (const entry of Object.values(networkInterfaces()).flatMap((entries) => entries ?? [])) {
-    own.addAddress(entry.address, isIPv6(entry.address) ? 'ipv6' : 'ipv4');
-  }
-  return own.check(address, isIPv6(address) ? 'ipv6' : 'ipv4');
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -20,10 +20,17 @@ function desktopDataFolder(): string {
   return join(homedir(), '.torva');
 }
 
+/** Other people may use the same computer: what an operator keeps is his own, also in folders of older versions. */
+function makePrivateFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 });
+  chmodSync(path, 0o700);
+}
+
 function buildPaths() {
   const base = fileURLToPath(new URL('../../', import.meta.url)).replace(/[\\/]$/, '');
   const data = isDesktopRuntime() ? desktopDataFolder() : (setting('TORVA_HOSTED_DATA') ?? base);
-  mkdirSync(data, { recursive: true });
+  if (isDesktopRuntime()) makePrivateFolder(data);
+  else mkdirSync(data, { recursive: true });
   return {
     base,
     data,

@@ -3,7 +3,7 @@ import { isDesktopRuntime } from '../config/index.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
-import { callerOf, findLocalOperator } from './localOperator.ts';
+import { callerOf, findLocalOperator, isFromOtherOrigin, isFromOtherSite, isLocalOperator } from './localOperator.ts';
 
 declare global {
   namespace Express {
@@ -85,10 +85,28 @@ export class AuthMiddleware {
   }
 }
 
-/** The `token` cookie wins over a Bearer header, even when it is no longer valid. */
+/**
+ * The `token` cookie wins over a Bearer header, even when it is no longer valid. A page of another origin on the same
+ * site has its browser send the cookie too: there it doesn't count.
+ */
 function sessionTokenOf(request: Request): string | null {
-  return request.cookies?.token || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
+  const cookie = isFromOtherOrigin(callerOf(request)) ? undefined : request.cookies?.token;
+  return cookie || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
 }
+
+/** A plain form of any other site could sign its visitor in, into a stranger's account. */
+export const refuseOtherSites: RequestHandler = (request, _response, next) => {
+  if (isFromOtherSite(callerOf(request))) throw refusal('Only pages of this server may sign in here', 403);
+  next();
+};
+
+/** Who has an account may use a desktop from elsewhere; who gets one is decided at the desktop itself. */
+export const requireOwnComputer: RequestHandler = (request, _response, next) => {
+  if (isDesktopRuntime() && !isLocalOperator(callerOf(request))) {
+    throw refusal('Accounts of this desktop are made on its own computer', 403);
+  }
+  next();
+};
 
 /** Lets routes that reach local storage or devices run on the desktop only. */
 export const requireDesktopMediaConnections: RequestHandler = (_request, response, next) => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { networkInterfaces, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
@@ -7,6 +7,8 @@ import { after, beforeEach, test } from 'node:test';
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const FOLDER_OF_OLDER_VERSIONS = join(home, '.torva');
+mkdirSync(FOLDER_OF_OLDER_VERSIONS, { mode: 0o755 });
 const { config } = await import('../config/index.ts');
 const { openTestDatabase } = await import('../database/testDatabase.ts');
 const { clearDesktopSession, readDesktopSession, writeDesktopSession } = await import('../desktop/desktopSession.ts');
@@ -74,7 +76,7 @@ test('gives the operator a local account that follows the desktop session', () =
   assert.equal(findLocalOperator({ ...here, peerAddress: '198.51.100.7' }, users), null);
 });
 
-test('keeps the session record for its owner, the cookie only encrypted', () => {
+test('keeps the data folder and the session record for their owner, the cookie only encrypted', () => {
   const file = join(config.paths.data, 'desktop-session.json');
   const flipped = (data: Buffer) => Buffer.from(data.map((byte) => byte ^ 0xff));
   const keyStore = {
@@ -86,6 +88,7 @@ test('keeps the session record for its owner, the cookie only encrypted', () => 
   assert.deepEqual(readDesktopSession(keyStore), session);
   assert.equal(readDesktopSession()?.remote_cookie, '');
   assert.ok(!readFileSync(file, 'utf8').includes('hosted'));
+  if (process.platform === 'linux') assert.equal(statSync(FOLDER_OF_OLDER_VERSIONS).mode & 0o777, 0o700);
   if (process.platform !== 'win32') assert.equal(statSync(file).mode & 0o777, 0o600);
 
   writeDesktopSession(session);

@@ -1,9 +1,8 @@
-import type { IncomingMessage } from 'node:http';
-import { isIPv4 } from 'node:net';
-import { networkInterfaces } from 'node:os';
+import type { IncomingHttpHeaders } from 'node:http';
 import { isDesktopRuntime } from '../config/index.ts';
 import { readDesktopSession } from '../desktop/desktopSession.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
+import { isOwnAddress } from '../utils/ownAddress.ts';
 
 /** What a request or a WebSocket handshake tells about where it comes from. */
 export interface Caller {
@@ -14,13 +13,35 @@ export interface Caller {
   secFetchSite?: string | undefined;
 }
 
-export function callerOf({ socket, headers }: IncomingMessage): Caller {
+interface Asking {
+  socket: { remoteAddress?: string | undefined };
+  headers: IncomingHttpHeaders;
+}
+
+export function callerOf({ socket, headers }: Asking): Caller {
   return {
     peerAddress: socket.remoteAddress,
-    host: headers.host,
+    host: passedOnHost({ socket, headers }) ?? headers.host,
     origin: headers.origin,
     secFetchSite: headers['sec-fetch-site']?.toString(),
   };
+}
+
+/** The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. */
+function passedOnHost({ socket, headers }: Asking): string | undefined {
+  if (isDesktopRuntime() || !isOwnAddress(socket.remoteAddress ?? '')) return undefined;
+  return /^[^,\s]+/.exec(headers['x-forwarded-host']?.toString() ?? '')?.[0];
+}
+
+/** Whether a page of another origin asks. Browsers tell it with every request that can change something. */
+export function isFromOtherOrigin({ host, origin }: Caller): boolean {
+  if (origin === undefined) return false;
+  const page = parsed(origin);
+  return !page?.host || parsed(`${page.protocol}//${host}`)?.host !== page.host;
+}
+
+export function isFromOtherSite(caller: Caller): boolean {
+  return caller.secFetchSite === 'cross-site' || isFromOtherOrigin(caller);
 }
 
 /**
@@ -35,23 +56,15 @@ export function findLocalOperator(caller: Caller, users: UserRepository): UserRe
  * A caller on this computer that named this computer. The `Host` keeps out a foreign name that was made to point here,
  * `Origin` and `Sec-Fetch-Site` keep out other sites open in the operator's browser.
  */
-export function isLocalOperator({ peerAddress, host, origin, secFetchSite }: Caller): boolean {
-  if (secFetchSite === 'cross-site') return false;
-  const server = parsed(`http://${host}`);
-  if (!host || !server || !peerAddress) return false;
-  if (origin !== undefined && parsed(origin)?.origin !== server.origin) return false;
-  const name = server.hostname.replace(/^\[|\]$/g, '');
-  return (name === 'localhost' || isOwnAddress(name)) && isOwnAddress(peerAddress);
+export function isLocalOperator(caller: Caller): boolean {
+  const { peerAddress, host } = caller;
+  if (!peerAddress || !host || !isOwnAddress(peerAddress) || isFromOtherSite(caller)) return false;
+  const name = parsed(`http://${host}`)?.hostname.replace(/^\[|\]$/g, '') ?? '';
+  return name === 'localhost' || isOwnAddress(name);
 }
 
 function parsed(url: string): URL | null {
   return URL.canParse(url) ? new URL(url) : null;
-}
-
-function isOwnAddress(text: string): boolean {
-  const address = text.replace(/^::ffff:(?=\d+\.)/i, '').replace(/%.*$/, '');
-  if (address === '::1' || (isIPv4(address) && address.startsWith('127.'))) return true;
-  return Object.values(networkInterfaces()).some((own) => own?.some((entry) => entry.address === address));
 }
 
 /** The local account of whoever is signed in on this desktop, made on first use and kept in line with the session. */

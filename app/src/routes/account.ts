@@ -1,4 +1,5 @@
 import { AuthController } from '../controllers/AuthController.ts';
+import { refuseOtherSites, requireOwnComputer } from '../middleware/AuthMiddleware.ts';
 import type { ServerContext } from './context.ts';
 
 const controllerOf = ({ container }: ServerContext) =>
@@ -7,15 +8,15 @@ const controllerOf = ({ container }: ServerContext) =>
 export function registerAccountRoutes(server: ServerContext): void {
   const { app, auth } = server;
   const account = controllerOf(server);
-  app.post('/api/auth/register', account.register);
-  app.post('/api/auth/login', account.login);
+  app.post('/api/auth/register', refuseOtherSites, requireOwnComputer, account.register);
+  app.post('/api/auth/login', refuseOtherSites, account.login);
   app.post('/api/auth/logout', account.logout);
   app.get('/api/auth/me', auth.requireAuth(), account.me);
   app.get('/api/auth/kalvo-session', account.kalvoSession);
   app.post('/api/auth/change-password', auth.requireAuth(), account.changePassword);
   app.post('/api/auth/recovery-code', auth.requireAuth(), account.generateRecoveryCode);
   app.post('/api/auth/reset-password', account.resetPasswordWithRecoveryCode);
-  app.post('/api/auth/recovery-login', account.recoveryLogin);
+  app.post('/api/auth/recovery-login', refuseOtherSites, account.recoveryLogin);
 }
 
 /** Stands among the routes of the admin workspace. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Express } from 'express';
 import { load } from 'js-yaml';
 import { config } from '../config/index.ts';
+import { neverFramedElsewhere } from './operatorPages.ts';
 
 const PAGE = `<!doctype html>
 <html lang="en">
@@ -36,7 +37,7 @@ export function registerApiDocs(app: Express): void {
     return;
   }
   const viewer = createRequire(import.meta.url).resolve('rapidoc');
-  app.get('/api-docs', (_request, response) => {
+  app.get('/api-docs', neverFramedElsewhere, (_request, response) => {
     response.type('html').send(PAGE);
   });
   app.get('/api-docs/openapi.json', (_request, response) => {

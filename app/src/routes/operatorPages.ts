@@ -3,19 +3,24 @@ import { dirname, join } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
 
-const PAGE_FILES = [
+/** What is shown to others: another site may have it in a frame. */
+const DISPLAY_FILES = [
   'OgrafRuntime.html',
   'Prompter.html',
   'Render1.html',
   'Render2.html',
   'StageTimer.html',
+  'controller-design.css',
+];
+
+/** What an operator works with. */
+const TOOL_FILES = [
   'audio-mixer.html',
   'export-render.html',
   'music-player.html',
   'ograf-designer.html',
   'scheduler.html',
   'studio-planner.html',
-  'controller-design.css',
 ];
 
 const { base } = config.paths;
@@ -30,6 +35,12 @@ const appFile =
 
 const isMissing = (error: Error) => (error as { statusCode?: number }).statusCode === 404;
 
+/** In a frame of another site the operator would click on things without seeing them. */
+export const neverFramedElsewhere: RequestHandler = (_request, response, next) => {
+  response.set('Content-Security-Policy', "frame-ancestors 'self'");
+  next();
+};
+
 const neverStored: RequestHandler = (_request, response, next) => {
   response.set({ 'Cache-Control': 'no-store, no-cache, must-revalidate', Pragma: 'no-cache', Expires: '0' });
   next();
@@ -41,14 +52,15 @@ function threeFolder(): string {
 
 /** What answers before domain routing and authentication: the controller's gate and the page files. */
 export function registerEarlyPages(app: Express): void {
-  app.get(['/controller', '/controller.html'], (request, response, next) => {
+  app.get(['/controller', '/controller.html'], neverFramedElsewhere, (request, response, next) => {
     if (isDesktopRuntime()) appFile('controller.html')(request, response, next);
     else response.redirect(302, `https://${config.domains.website}/dashboard#downloads`);
   });
   app.get('/studioclock', appFile('studioclock/index.html'));
   app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));
   app.use('/templates/RU3-Solid/', neverStored);
-  for (const file of PAGE_FILES) app.get(`/${file}`, appFile(file));
+  for (const file of DISPLAY_FILES) app.get(`/${file}`, appFile(file));
+  for (const file of TOOL_FILES) app.get(`/${file}`, neverFramedElsewhere, appFile(file));
   app.use('/studioclock', express.static(join(base, 'studioclock'), { redirect: false }));
 }
 

@@ -2,6 +2,7 @@ import type { Request, Response } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
+import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
@@ -19,17 +20,18 @@ const isNewsGraphic = ({ template }: Record<string, unknown>) =>
 export function registerGraphicsUpdate(server: ServerContext): void {
   const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
   const palettes = newsPaletteController(server);
+  const users = server.container.resolve('userRepository');
   server.app.post('/api/update', (request, response) => {
     const body = bodyOf(request);
     const command = commandOf(body);
+    const sender = senderOf(request, server);
     if (command.ndiVideo) {
       if (!isDesktopRuntime()) {
         response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
         return;
       }
-      relay.raiseVideoCommand(body);
+      if (sender && sender.id === resolveDesktopSessionUser(users)?.id) relay.raiseVideoCommand(body);
     }
-    const sender = senderOf(request, server);
     try {
       if (sender && isNewsGraphic(command)) Object.assign(command, palettes.forPlayback(command, sender.id));
     } catch (error) {

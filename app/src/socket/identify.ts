@@ -1,9 +1,17 @@
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
-import { findLocalOperator } from '../middleware/localOperator.ts';
+import {
+  type Caller,
+  callerOf,
+  findLocalOperator,
+  isFromOtherOrigin,
+  isFromOtherSite,
+  isLocalOperator,
+} from '../middleware/localOperator.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
+import { isOwnAddress } from '../utils/ownAddress.ts';
 import type { HubSocket, HubSocketState } from './hubState.ts';
 import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom } from './rooms.ts';
 
@@ -14,13 +22,21 @@ type Belonging = Omit<Identified, 'isLocalDisplay'>;
 /** Finds out whom a new connection belongs to, and with that the rooms it is in for as long as it lasts. */
 export function identify(handshake: Handshake, container: AppContainer): Identified {
   const { renderToken, localDisplay } = handshake.auth;
+  const caller = callerOf({ socket: { remoteAddress: handshake.address }, headers: handshake.headers });
   const isRenderClient = renderToken !== undefined && renderToken !== null && renderToken !== '';
   const belonging = isRenderClient
     ? ownerOfRenderPage(asText(renderToken), container)
-    : ownerOfController(handshake, container);
-  const isLocalDisplay = Boolean(localDisplay) && (isDesktopRuntime() || isLocalDisplayHost(handshake.headers.host));
+    : ownerOfController(handshake, caller, container);
+  const isLocalDisplay = Boolean(localDisplay) && isOfThisStudio(caller);
   const rooms = isLocalDisplay ? [...belonging.rooms, LOCAL_DISPLAY_ROOM] : belonging.rooms;
   return { ...belonging, isLocalDisplay, rooms };
+}
+
+/** Pages of other sites steer no display, also where a foreign name leads a browser of this computer to it. */
+function isOfThisStudio(caller: Caller): boolean {
+  if (isFromOtherSite(caller)) return false;
+  if (isLocalDisplayHost(caller.host)) return true;
+  return isDesktopRuntime() && (isLocalOperator(caller) || !isOwnAddress(caller.peerAddress ?? ''));
 }
 
 function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
@@ -39,9 +55,9 @@ function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
   return { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] };
 }
 
-function ownerOfController(handshake: Handshake, container: AppContainer): Belonging {
+function ownerOfController(handshake: Handshake, caller: Caller, container: AppContainer): Belonging {
   const page = { isRenderClient: false, isTeamBroadcast: false };
-  const user = signedInUser(handshake, container);
+  const user = signedInUser(handshake, caller, container);
   if (!user) return { ...page, userId: GUEST, userIdNum: GUEST, roomName: GUEST, rooms: [GUEST] };
   const roomName = userRoom(user.id);
   const belonging = { ...page, userId: user.id, userIdNum: user.id, roomName };
@@ -51,12 +67,11 @@ function ownerOfController(handshake: Handshake, container: AppContainer): Belon
     : { ...belonging, rooms: [roomName] };
 }
 
-function signedInUser(handshake: Handshake, container: AppContainer): UserRecord | null {
-  const token = handshake.auth.token || cookieNamed('token', handshake.headers.cookie);
+function signedInUser(handshake: Handshake, caller: Caller, container: AppContainer): UserRecord | null {
+  const cookies = isFromOtherOrigin(caller) ? undefined : handshake.headers.cookie;
+  const token = handshake.auth.token || cookieNamed('token', cookies);
   const account = token ? container.resolve('authService').verifyToken(asText(token)) : null;
   if (account) return account;
-  const { host, origin, 'sec-fetch-site': secFetchSite } = handshake.headers;
-  const caller = { peerAddress: handshake.address, host, origin, secFetchSite: secFetchSite?.toString() };
   try {
     const operator = findLocalOperator(caller, container.resolve('userRepository'));
     if (operator) console.log(`[Socket] A page without a session is taken as this desktop's operator, ${operator.id}`);

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import type { lookup } from 'node:dns';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import { after, test } from 'node:test';
 import { createGzip } from 'node:zlib';
 import { Agent } from 'undici';
@@ -34,7 +35,8 @@ async function serve(answer: RequestListener): Promise<number> {
 test('local addresses are known in every form', () => {
   const local = ['0.0.0.0', '10.1.2.3', '127.0.0.1', '169.254.169.254', '172.20.0.1', '192.168.1.5'];
   const local6 = ['::', '::1', 'fc00::1', 'fdff::1', 'fe80::1%eth0', 'febf::1', '::ffff:10.0.0.1', '::ffff:7f00:1'];
-  for (const address of [...local, ...local6]) assert.ok(isLocalAddress(address), address);
+  const own = Object.values(networkInterfaces()).flatMap((entries) => entries?.map(({ address }) => address) ?? []);
+  for (const address of [...local, ...local6, ...own]) assert.ok(isLocalAddress(address), address);
   for (const address of ['172.32.0.1', '8.8.8.8', '2001:db8::1', 'fec0::1', '::ffff:8.8.8.8']) {
     assert.ok(!isLocalAddress(address), address);
   }

@@ -1,5 +1,6 @@
 import { type LookupAddress, lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
+import { isOwnAddress } from '../../utils/ownAddress.ts';
 
 const LOCAL = new BlockList();
 const LOCAL_NETWORKS = [
@@ -19,7 +20,7 @@ for (const [address, prefix, family] of LOCAL_NETWORKS) LOCAL.addSubnet(address,
 /** Whether an address belongs to this computer or its network; a mapped IPv4 address is judged by its IPv4 part. */
 export function isLocalAddress(address: string): boolean {
   const plain = address.replace(/%.*$/, '');
-  return LOCAL.check(plain, isIP(plain) === 6 ? 'ipv6' : 'ipv4');
+  return LOCAL.check(plain, isIP(plain) === 6 ? 'ipv6' : 'ipv4') || isOwnAddress(plain);
 }
 
 export class LocalHostError extends Error {}

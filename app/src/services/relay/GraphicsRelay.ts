@@ -36,7 +36,7 @@ export class GraphicsRelay {
     private readonly teams: TeamService,
   ) {}
 
-  /** Clips also play from the desktop's own engine, which listens on the application. */
+  /** Clips also play from the desktop's own engine, which listens on the application and obeys its operator alone. */
   raiseVideoCommand(body: Record<string, unknown>): void {
     this.app.emit('torva:ndi-video-command', {
       renderTarget: body.renderTarget || 'both',
