@@ -13,7 +13,8 @@ const FRESH_PATHS = [
   '/Prompter.html',
 ];
 const NEVER_STORED = /^\/(api|downloads|functions|1|2)\/|socket\.io/;
-const UNTOUCHED = /socket\.io|^\/api\/tricaster-connections\/[^/]+\/waveform$/i;
+/** The desktop decides what its window does at a login page: it has to see the request. */
+const UNTOUCHED = /socket\.io|^(\/website)?\/login$|^\/api\/tricaster-connections\/[^/]+\/waveform$/i;
 const WRITING_METHODS = ['POST', 'PUT', 'PATCH', 'DELETE'];
 
 function shouldCacheRequest(request) {

@@ -34,8 +34,12 @@ const originOf = (server: Server) => `http://127.0.0.1:${portOf(server)}`;
 before(async () => {
   local = localApp.listen(0, '127.0.0.1');
   site = createServer((request, response) => {
+    const { pathname, searchParams } = new URL(request.url!, 'http://site');
+    if (pathname === '/film.zip') response.setHeader('Content-Disposition', 'attachment');
     response.setHeader('Content-Type', 'text/html');
-    response.end(`<title>Site</title><body style="background:${COLOURS[request.url!] ?? '#fff'}">`);
+    const links = JSON.stringify(searchParams.get('goes'));
+    response.end(`<title>Site</title><body style="background:${COLOURS[pathname] ?? '#fff'}">
+      <script>if (${links}) location.href = ${links};</script>`);
   }).listen(0, '127.0.0.1');
   await Promise.all([once(local, 'listening'), once(site, 'listening')]);
   const isLocalAppUrl = (url: string) => URL.canParse(url) && new URL(url).origin === originOf(local);
@@ -130,6 +134,44 @@ test('the operator sees a preview with its controls, and closing its window ends
 
   window.destroy();
   assert.equal(await ask('setActionBrowserTarget', 'row C', 'nowhere'), null, 'nobody holds the row any more');
+});
+
+test('a page that failed comes on the air once it has loaded', { timeout: 60_000 }, async () => {
+  const url = `${originOf(site)}/blue`;
+  const row = { rowKey: 'row D', target: '1', live: true, url };
+  const { port } = site.address() as AddressInfo;
+  site.closeAllConnections();
+  await new Promise((closed) => site.close(closed));
+  await ask('openActionBrowser', row);
+  while ((await liveRow()) !== null) await new Promise((resolve) => setTimeout(resolve, 50));
+  const white = picture(1, shows('111')).then(() => 'the browser’s own page');
+  await once(site.listen(port, '127.0.0.1'), 'listening');
+  await ask('openActionBrowser', row);
+  assert.equal(await Promise.race([white, picture(1, shows('001'))]), undefined);
+  await ask('stopActionBrowser', 'row D');
+});
+
+test('links for other programs and downloads leave the toolbar at rest', { timeout: 60_000 }, async () => {
+  await ask('openActionBrowser', { rowKey: 'row E', target: '1', url: `${originOf(site)}/links` });
+  const window = platform.windows().find((open) => open !== controller)!;
+  await new Promise<void>((loaded) => window.once('loaded', loaded));
+  /** What the toolbar says in the end, once it has loaded something. */
+  const restsAfter = (address: string, text: RegExp) =>
+    window.run(`new Promise((rests) => {
+      const status = document.querySelector('output');
+      let loaded = false;
+      new MutationObserver((_, watch) => {
+        loaded ||= status.textContent === 'Loading…';
+        if (!loaded || !${text}.test(status.textContent)) return;
+        watch.disconnect();
+        rests();
+      }).observe(status, { childList: true });
+      address.value = '${originOf(site)}${address}';
+      document.forms[0].requestSubmit();
+    })`);
+  await restsAfter('/?goes=mailto:a@b.c', /Enter an HTTP or HTTPS address/);
+  for (const address of ['/?goes=/film.zip', '/film.zip']) await restsAfter(address, /^$/);
+  window.destroy();
 });
 
 test('a guest never reaches the local server, and nobody but the controller opens one', {

@@ -40,6 +40,10 @@ export class ActionBrowser {
   private newest: Buffer | null = null;
   private error = '';
   private loading = false;
+  /** The page shows nothing but the browser's own words about a failure. */
+  private broken = false;
+  /** Where the page goes as soon as it has loaded again. */
+  private awaited: frames.RenderTarget | null = null;
   private lost = false;
   private closed = false;
   private readonly sendToOutputs = paced(CAPTURE_INTERVAL_MS, () => {
@@ -66,7 +70,18 @@ export class ActionBrowser {
     this.page.load(url).catch((error) => this.loadFailed(codeOf(error), messageOf(error)));
   }
 
+  /** Puts the page on the air, a broken one once it has loaded again. */
+  take(output: frames.RenderTarget): void {
+    if (!this.broken) {
+      this.route(output);
+      return;
+    }
+    this.awaited = output;
+    this.step(() => this.reload());
+  }
+
   route(output: frames.RenderTarget | 'none'): void {
+    this.awaited = null;
     this.output = output;
     this.newest = null;
     frames.clear();
@@ -132,13 +147,15 @@ export class ActionBrowser {
   }
 
   private reload(): void {
-    if (!this.lost) {
+    const { url } = this.page;
+    if (!this.broken) {
       this.page.reload();
       return;
     }
-    const { url } = this.page;
-    this.page.destroy();
-    this.page = this.openPage();
+    if (this.lost) {
+      this.page.destroy();
+      this.page = this.openPage();
+    }
     this.navigate(url || this.row.url);
   }
 
@@ -156,7 +173,8 @@ export class ActionBrowser {
     });
     page.on('navigated', () => this.publish());
     page.on('load-started', () => this.setLoading(true));
-    page.on('loaded', () => this.setLoading(false));
+    page.on('load-stopped', () => this.setLoading(false));
+    page.on('loaded', () => this.loaded());
     page.on('load-failed', ({ code, description }) => this.loadFailed(code, description));
     page.on('window-refused', (url) => {
       if (this.mayNavigate(url)) this.navigate(url);
@@ -194,6 +212,12 @@ export class ActionBrowser {
     this.publish();
   }
 
+  private loaded(): void {
+    this.broken = false;
+    if (this.awaited) this.route(this.awaited);
+    this.setLoading(false);
+  }
+
   private loadFailed(code: string | undefined, description: string): void {
     this.loading = false;
     if (code === 'ERR_ABORTED' || this.closed) this.publish();
@@ -203,6 +227,8 @@ export class ActionBrowser {
   /** Nothing broken stays on the air. */
   private fail(error: string): void {
     this.error = error;
+    this.broken = true;
+    this.awaited = null;
     if (this.output !== 'none') this.route('none');
     this.publish();
   }

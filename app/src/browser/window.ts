@@ -40,7 +40,7 @@ export function register(shell: BrowserShell): void {
     if (open && (open.row.url === url || (!live && open.output !== 'none'))) {
       if (live) {
         Object.assign(open.row, { target, priority });
-        open.route(target);
+        open.take(target);
       } else open.show();
       return true;
     }
@@ -50,7 +50,7 @@ export function register(shell: BrowserShell): void {
       if (current === browser) current = null;
     });
     current = browser;
-    if (live) browser.route(target);
+    if (live) browser.take(target);
     else browser.show();
     return true;
   }

@@ -77,6 +77,8 @@ export interface KeyStore {
 export interface PageEvents {
   'load-started': [];
   loaded: [];
+  /** Nothing loads any more, whatever came of it: a page, a download, or a link for another program. */
+  'load-stopped': [];
   /** The page itself, never one of its frames. `load` fails with the same words. */
   'load-failed': [{ code: string; description: string; url: string }];
   /** One line that the page wrote to its console. */

@@ -99,6 +99,22 @@ test('a page goes and opens windows only where it may', { timeout: 60_000 }, asy
   window.destroy();
 });
 
+test('nothing leads back out of a page, and one that must not be left runs on', { timeout: 60_000 }, async () => {
+  const window = openWindow();
+  await window.load(`${origin}/sign-in`);
+  await window.load(`${origin}/controller`);
+  assert.equal(await window.run('navigation.canGoBack'), false);
+  await window.run(`asked = new Promise((done) => {
+    addEventListener('beforeunload', (event) => { event.preventDefault(); setTimeout(done); });
+  }); location.href = '/elsewhere'; 1`);
+  await window.run('asked');
+  assert.equal(window.url, `${origin}/controller`);
+  await window.load(`${origin}/next`); // the desktop itself may
+  const closed = once(window, 'closed');
+  await window.run('close(); 1');
+  await closed;
+});
+
 test('a page that dies can be loaded again, with its bridge and without what was forgotten', {
   timeout: 60_000,
 }, async () => {

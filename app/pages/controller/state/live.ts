@@ -1,5 +1,6 @@
 import { AIR, type AirReport, type GraphicCommand, type RenderTarget } from '../../../shared/protocol.ts';
 import { onDeskRequest } from '../../shared/deskChannel.ts';
+import { desktop } from '../../shared/desktop.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
@@ -82,8 +83,21 @@ function playNamed(key: string): void {
 /** Without a controller nobody takes a graphic out, and the desktop ends its outputs with its window. */
 window.addEventListener('beforeunload', (event) => {
   const { air, connected } = desk.get();
-  if (air.size && connected) event.preventDefault();
+  if (!air.size || !connected || leaving) return;
+  event.preventDefault();
+  if (desktop) setTimeout(askBeforeLeaving);
 });
+
+let leaving = false;
+
+/** The desktop refuses the browser's own question, which would stop this page while it stands there. */
+function askBeforeLeaving(): void {
+  const close = () => {
+    leaving = true;
+    window.close();
+  };
+  note('Something is on air. Closing this window ends the outputs.', { label: 'Close all the same', run: close });
+}
 
 // ---- a reloaded page still knows what is on air
 

@@ -88,6 +88,9 @@ export class PageContent {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (frameId === this.frameId) this.report('load-started');
     });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.frameId) this.report('load-stopped');
+    });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== this.frameId) return;
       this.url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');

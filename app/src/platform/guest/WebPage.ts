@@ -121,6 +121,10 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === targetId) this.lookUpHistory();
     });
+    // Links for other programs are no requests, and lead nowhere here; their page is told all the same.
+    session.on('Page.frameRequestedNavigation', ({ frameId, url }) => {
+      if (frameId === targetId && !/^https?:/.test(url)) this.options.onNavigate(url);
+    });
     session.on('Page.navigatedWithinDocument', () => this.lookUpHistory());
     session.on('Page.windowOpen', ({ url }) => this.emit('window-refused', url));
     browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {

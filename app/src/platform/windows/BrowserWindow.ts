@@ -65,6 +65,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       this.ownLoad = null;
     }
     const { browser, session } = this.page!;
+    // A mouse's back button would lead to the empty page that the window began with.
+    await session.send('Page.resetNavigationHistory').catch(() => {}); // it was closed meanwhile
     this.pid = await browser.findPagePid(session).catch(() => undefined);
   }
 
@@ -192,6 +194,10 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     });
     session.on('Page.windowOpen', ({ url }) => {
       this.asked = url;
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      // The browser's question would stop the page while it stands there; the page asks by itself and runs on.
+      if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: this.ownLoad !== null });
     });
     session.on('Fetch.requestPaused', (request) => this.decide(request));
     session.on('Runtime.executionContextCreated', ({ context }) => this.contexts.set(context.id, context));
