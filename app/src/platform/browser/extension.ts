@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser } from './Browser.ts';
 import type { DevToolsSession } from './DevTools.ts';
 
@@ -24,5 +25,13 @@ export async function openExtension(browser: Browser, permissions: string[]): Pr
   });
   await browser.session.send('Extensions.loadUnpacked', { path: folder });
   const { session } = await browser.attach(await started);
+  await untilItMayWork(session);
   return session;
+}
+
+/** On a busy computer the worker is there a moment before its rights. */
+async function untilItMayWork(session: DevToolsSession): Promise<void> {
+  const mayWork = async () =>
+    (await session.send('Runtime.evaluate', { expression: 'typeof chrome' })).result.value === 'object';
+  while (!(await mayWork())) await pause(20);
 }
