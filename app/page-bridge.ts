@@ -21,6 +21,7 @@ function shellMembers(link: BridgeLink): object {
     signIn: ({ email, password }: { email: string; password: string }) =>
       link.request('desktop:sign-in', { email, password }),
     signOut: question('desktop:sign-out'),
+    setPassword: (password: unknown) => link.request('desktop:set-password', String(password ?? '')),
     getAppVersion: question('get-app-version'),
     getSwitcherConnectionState: question('switcher:get-connection-state'),
     publishSwitcherConnectionState: request('switcher:publish-connection-state'),

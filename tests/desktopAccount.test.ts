@@ -107,6 +107,15 @@ test('a service that dies comes back at its address, with its accounts', async (
   assert.equal((await ask('get-team-broadcast-info')).success, true);
 });
 
+test('a password that nobody knows any more is set anew', async () => {
+  const { firstAccount } = await service.own!.ready();
+  const email = firstAccount?.email ?? readDesktopSession()!.email;
+  assert.deepEqual(await ask('desktop:set-password', 'fresh start'), { success: true });
+  assert.deepEqual(await ask('desktop:sign-in', { email, password: 'fresh start' }), { success: true });
+  steps.length = 0;
+  await assert.rejects(ask('desktop:set-password', 'short'), /at least 6 characters/);
+});
+
 test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
   assert.deepEqual(await ask('desktop:sign-out'), { success: true });
   assert.deepEqual(steps.splice(0), ['broadcast stopped', 'outputs stopped', 'storage cleared', 'sign-in page']);

@@ -23,9 +23,11 @@ export interface DesktopBridge {
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
-  getLocalNetworkInfo(): Promise<{ origin: string }>;
+  getLocalNetworkInfo(): Promise<LocalNetwork>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
   signOut(): Promise<unknown>;
+  /** For the account that is signed in on this desktop. */
+  setPassword(password: string): Promise<unknown>;
   getUpdateState(): Promise<DesktopUpdateState>;
   checkForUpdates(): Promise<DesktopUpdateState>;
   installUpdate(): Promise<DesktopUpdateState>;
@@ -35,6 +37,13 @@ export interface DesktopBridge {
   openDiagnosticWindow(): Promise<unknown>;
   onDiagnosticEntry(listener: (entry: DiagnosticEntry) => void): () => void;
   onDiagnosticEntriesCleared(listener: () => void): () => void;
+}
+
+export interface LocalNetwork {
+  /** Where other computers reach this desktop. */
+  origin: string;
+  /** It is in no network. */
+  isLoopback: boolean;
 }
 
 export type Relayed = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };

@@ -5,6 +5,7 @@ import { clearDesktopSession, readDesktopSession, writeDesktopSession } from './
 import { extractSessionCookie } from './hosted/cookies.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { Requester } from './hosted/jsonClient.ts';
+import { setNewPassword } from './newPassword.ts';
 import { setDesktopSignedOut } from './signedOut.ts';
 import { SIGN_IN_PAGE } from './Windows.ts';
 
@@ -41,6 +42,13 @@ export function registerSignIn(shell: SignInShell): void {
       console.error('[Desktop Session] Sign-in failed:', messageOf(error));
       return { success: false, error: messageOf(error) };
     }
+  });
+  shell.platform.handle('desktop:set-password', async (from, password) => {
+    shell.assertTrustedLocalControllerIpc(from);
+    const session = readDesktopSession(shell.platform.keyStore);
+    if (!session) throw new Error('Nobody is signed in.');
+    await setNewPassword(shell.hosted, session, asText(password));
+    return { success: true };
   });
   shell.platform.handle('desktop:sign-out', async (from) => {
     shell.assertTrustedLocalControllerIpc(from);

@@ -1,4 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { isDesktopRuntime } from '../../config/index.ts';
+import { getLocalNetworkInfo, isLoopbackHost } from '../../desktop/localNetwork.ts';
 import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 
@@ -13,9 +15,13 @@ export class StreamDeckController {
     private readonly boundPort: () => number | undefined,
   ) {}
 
-  /** Its keys open the address from which the profile was downloaded. */
-  readonly satelliteProfile = (request: Request, response: Response): Promise<void> =>
-    this.sendProfile(request, response, 'satellite', `${request.protocol}://${request.get('Host')}`);
+  /** Its keys open the address from which the profile was downloaded, or the one that other computers have for it. */
+  readonly satelliteProfile = (request: Request, response: Response): Promise<void> => {
+    const port = this.boundPort();
+    const isOwnName = isDesktopRuntime() && port !== undefined && isLoopbackHost(request.hostname);
+    const baseUrl = isOwnName ? getLocalNetworkInfo(port).origin : `${request.protocol}://${request.get('Host')}`;
+    return this.sendProfile(request, response, 'satellite', baseUrl);
+  };
 
   readonly localProfile = (request: Request, response: Response): Promise<void> => {
     const port = this.boundPort();

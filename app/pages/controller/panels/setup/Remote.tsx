@@ -1,10 +1,12 @@
-import { copyText, desktop } from '../../../shared/desktop.ts';
+import { useEffect, useState } from 'react';
+import { copyText, desktop, type LocalNetwork } from '../../../shared/desktop.ts';
 import { attempt, desk, note } from '../../state/desk.ts';
 import { StageAddresses } from './StageAddresses.tsx';
 
 /** Ways to reach this desk from elsewhere. */
 export function Remote() {
   const team = desk.use((state) => state.team);
+  const network = useNetwork();
   const copy = (text: string) => attempt('Nothing was copied', async () => [await copyText(text), note('Copied')]);
   return (
     <>
@@ -16,9 +18,13 @@ export function Remote() {
         <a className="button" href="/api/streamdeck/profile/local" download>
           For this computer
         </a>
-        <a className="button" href="/api/streamdeck/profile" download>
-          For another computer
-        </a>
+        {network?.isLoopback ? (
+          <small>For another computer: connect this one to a network first.</small>
+        ) : (
+          <a className="button" href="/api/streamdeck/profile" download>
+            For another computer
+          </a>
+        )}
       </div>
       <h3>Team outputs</h3>
       {team.on ? (
@@ -33,6 +39,9 @@ export function Remote() {
               Copy address of output {output}
             </button>
           ))}
+          {opensHereOnly(team.renderUrl) && (
+            <small>They open on this computer only, as the Torva service that it signs in to runs here.</small>
+          )}
         </div>
       ) : (
         <p>Switch on the team broadcast to get addresses that show the outputs in any browser.</p>
@@ -52,4 +61,13 @@ export function Remote() {
       )}
     </>
   );
+}
+
+const opensHereOnly = (address: string) => URL.parse(address)?.hostname === 'localhost';
+
+/** How other computers reach this desktop. */
+function useNetwork(): LocalNetwork | undefined {
+  const [network, setNetwork] = useState<LocalNetwork>();
+  useEffect(() => void desktop?.getLocalNetworkInfo().then(setNetwork), []);
+  return network;
 }

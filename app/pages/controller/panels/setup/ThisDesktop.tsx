@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { DesktopUpdateState } from '../../../../shared/updates.ts';
 import { desktop } from '../../../shared/desktop.ts';
 import { attempt, desk } from '../../state/desk.ts';
+import { Account } from './Account.tsx';
 
 const shell = desktop!;
 
@@ -10,20 +11,7 @@ export function ThisDesktop() {
   const onAir = desk.use((state) => state.air.size > 0);
   return (
     <>
-      <h3>Account</h3>
-      <div className="line">
-        <button
-          type="button"
-          className="button"
-          disabled={onAir}
-          onClick={() => attempt('You are still signed in', () => shell.signOut())}
-        >
-          Sign out
-        </button>
-        <small>
-          {onAir ? 'Take everything off air first: signing out ends the outputs.' : 'This ends the outputs.'}
-        </small>
-      </div>
+      <Account onAir={onAir} />
       <h3>Diagnostics</h3>
       <div className="line">
         <button
