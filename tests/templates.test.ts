@@ -150,3 +150,36 @@ test("a package can't take the list of templates away from its team", async () =
     assert.equal((await install(ann, 'broken.zip', rawZip(broken))).status, 400);
   }
 });
+
+test('an uploaded template runs for nobody who has an account and nothing to do with its team', async () => {
+  const [owner, stranger] = [
+    await registerAccount(server.url, 'owner@torva.test'),
+    await registerAccount(server.url, 'fay@torva.test'),
+  ];
+  assert.equal((await install(owner, 'mine.zip', rawZip(entriesOf(graphicFiles())))).status, 200);
+  assert.equal((await install(stranger, 'own.zip', rawZip(entriesOf(graphicFiles())))).status, 200);
+  const scopeOf = async (account: TestAccount) => (await templatesOf(account))[0]!.filename.split('/')[1]!;
+  const [scope, own] = [await scopeOf(owner), await scopeOf(stranger)];
+  const address = `/UserTemplates/${scope}/mine/wrapper.html`;
+  const read = async (path: string, Cookie?: string) =>
+    (await fetch(server.url + path, Cookie ? { headers: { Cookie } } : {})).status;
+
+  assert.equal(await read(address), 200, 'render pages have no account');
+  assert.equal(await read(address, owner.headers.Cookie), 200);
+  const detours = [
+    address,
+    address.replace('/UserTemplates/', '/usertemplates//'),
+    `/UserTemplates/${own}%2f..%2f${scope}/mine/wrapper.html`,
+    `/UserTemplates/${encodeURIComponent(scope).replace('t', '%74')}/mine/wrapper.html`,
+    `/render${address}`,
+  ];
+  for (const path of detours) assert.equal(await read(path, stranger.headers.Cookie), 404, path);
+  // A page on a neighbouring host can set a cookie for this one, and it comes before the visitor's own.
+  assert.equal(await read(address, `${owner.headers.Cookie}; ${stranger.headers.Cookie}`), 404);
+
+  const team = scope.replace('team_', '');
+  await ask(owner, `/api/teams/${team}/members/add`, { email: stranger.email });
+  assert.equal(await read(address, stranger.headers.Cookie), 404, 'put into a team unasked');
+  await ask(stranger, `/api/teams/switch/${team}`, {});
+  assert.equal(await read(address, stranger.headers.Cookie), 200);
+});

@@ -32,6 +32,12 @@ const additions: Addition[] = [
     after: 'broadcast_token column added',
   },
   {
+    table: 'team_members',
+    columns: { entered: 'INTEGER DEFAULT 1' },
+    before: 'Adding entered column to team_members table',
+    after: 'team_members.entered added',
+  },
+  {
     table: 'api_sources',
     columns: { auth: 'TEXT' },
     before: 'Adding auth column to api_sources table',

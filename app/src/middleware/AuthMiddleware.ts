@@ -2,6 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
+import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
 import { callerOf, findLocalOperator, isFromOtherOrigin, isFromOtherSite, isLocalOperator } from './localOperator.ts';
 
@@ -59,6 +60,12 @@ export class AuthMiddleware {
       if (request.user?.is_admin) next();
       else throw refusal('Admin access required', 403);
     };
+  }
+
+  /** All accounts that the caller's browser has a session of: another page may have slipped it a second cookie. */
+  everyAccountOf(request: Request): UserRecord[] {
+    const sessions = cookiesNamed('token', request.headers.cookie).map((token) => this.auth.getCurrentUser(token));
+    return [request.user, ...sessions].filter((account) => account !== undefined && account !== null);
   }
 
   /** The account's id; 0 for an anonymous request. */

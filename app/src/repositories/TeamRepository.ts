@@ -59,8 +59,9 @@ export interface InvitationWithInviter extends TeamInvitation {
 
 export type NewInvitation = Pick<TeamInvitation, 'team_id' | 'email' | 'role' | 'token' | 'invited_by' | 'expires_at'>;
 
+const MEMBERSHIP = 'team_members.id, team_id, user_id, role, joined_at';
 const MEMBER_ENTRIES = `
-  SELECT team_members.*, users.email, users.name
+  SELECT ${MEMBERSHIP}, users.email, users.name
   FROM team_members JOIN users ON users.id = team_members.user_id
   WHERE team_members.team_id = ?`;
 
@@ -100,8 +101,20 @@ export class TeamRepository {
     this.db.prepare('DELETE FROM teams WHERE id = ?').run(teamId);
   }
 
-  addMember(teamId: number, userId: number, role: TeamRole): void {
-    this.db.prepare('INSERT INTO team_members (team_id, user_id, role) VALUES (?, ?, ?)').run(teamId, userId, role);
+  /** Whoever was put in by others has not entered yet. */
+  addMember(teamId: number, userId: number, role: TeamRole, { entered = true } = {}): void {
+    this.db
+      .prepare('INSERT INTO team_members (team_id, user_id, role, entered) VALUES (?, ?, ?, ?)')
+      .run(teamId, userId, role, Number(entered));
+  }
+
+  enter(teamId: number, userId: number): void {
+    this.db.prepare('UPDATE team_members SET entered = 1 WHERE team_id = ? AND user_id = ?').run(teamId, userId);
+  }
+
+  hasEntered(teamId: number, userId: number): boolean {
+    const entered = 'SELECT 1 FROM team_members WHERE team_id = ? AND user_id = ? AND entered = 1';
+    return this.db.prepare(entered).get(teamId, userId) !== undefined;
   }
 
   removeMember(teamId: number, userId: number): void {
@@ -114,7 +127,9 @@ export class TeamRepository {
 
   findMember(teamId: number, userId: number): TeamMembership | undefined {
     return this.db
-      .prepare<[number, number], TeamMembership>('SELECT * FROM team_members WHERE team_id = ? AND user_id = ?')
+      .prepare<[number, number], TeamMembership>(
+        `SELECT ${MEMBERSHIP} FROM team_members WHERE team_id = ? AND user_id = ?`,
+      )
       .get(teamId, userId);
   }
 

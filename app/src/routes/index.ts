@@ -55,7 +55,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerStreamDeckRoutes,
   registerAccountAdminRoutes,
   ({ app }) => registerPageRoutes(app),
-  ({ app }) => registerStaticRoots(app),
+  registerStaticRoots,
   registerChatRoutes,
   registerGraphicsUpdate,
   ({ app }) => app.get('/api/action-browser/stream/:output', browserFrames.serve),

@@ -1,6 +1,9 @@
-import { join } from 'node:path';
-import express, { type Express } from 'express';
-import { config } from '../config/index.ts';
+import { join, relative, sep } from 'node:path';
+import express, { type Express, type RequestHandler } from 'express';
+import { config, isDesktopRuntime } from '../config/index.ts';
+import { percentDecoded } from '../utils/looseValues.ts';
+import { inside } from '../utils/paths.ts';
+import type { ServerContext } from './context.ts';
 
 const YEAR_SECONDS = 31_536_000;
 const { paths } = config;
@@ -11,11 +14,12 @@ export function registerExportFiles(app: Express): void {
 }
 
 /** The folders whose files anybody may read, after every API route. */
-export function registerStaticRoots(app: Express): void {
+export function registerStaticRoots(server: ServerContext): void {
+  const { app } = server;
   app.use('/templates', express.static(paths.templates));
   app.use('/functions', express.static(paths.functions));
   app.use('/Resources', express.static(paths.resources));
-  app.use('/UserTemplates', express.static(paths.userTemplates));
+  app.use('/UserTemplates', uploadedTemplates(server));
   app.use('/Logos', express.static(paths.logos));
   app.use('/fonts', express.static(paths.fonts));
   for (const folder of ['css', 'images', 'js', 'config']) app.use(`/${folder}`, express.static(site(folder)));
@@ -24,6 +28,27 @@ export function registerStaticRoots(app: Express): void {
   app.get('/favicon.ico', (_request, response) => {
     response.sendStatus(204);
   });
+}
+
+/**
+ * What somebody uploaded runs with the session of whoever opens it, and accounts of the hosted service are strangers to
+ * each other: they get only what they trust. Callers without an account, as render pages are, have nothing to lose.
+ */
+function uploadedTemplates({ auth, container }: ServerContext): RequestHandler {
+  const files = express.static(paths.userTemplates);
+  if (isDesktopRuntime()) return files;
+  const scopes = container.resolve('templateScopes');
+  return (request, response, next) => {
+    const scope = scopeOf(request.path);
+    if (auth.everyAccountOf(request).every(({ id }) => scopes.isTrustedBy(id, scope))) files(request, response, next);
+    else next();
+  };
+}
+
+/** The folder where a path ends up, whatever way it takes. */
+function scopeOf(path: string): string {
+  const file = inside(paths.userTemplates, `.${percentDecoded(path)}`);
+  return file ? relative(paths.userTemplates, file).split(sep)[0]! : '';
 }
 
 /** Built assets carry their content's hash in the name. */

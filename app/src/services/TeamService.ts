@@ -125,7 +125,7 @@ export class TeamService {
     const user = this.users.findByEmail(email.toLowerCase().trim());
     if (!user) throw refusal('User not found. They must have a Torva account first.');
     if (this.teams.findMember(teamId, user.id)) throw refusal(USER_ALREADY_MEMBER);
-    this.teams.addMember(teamId, user.id, 'member');
+    this.teams.addMember(teamId, user.id, 'member', { entered: false });
     return user;
   }
 
@@ -204,8 +204,14 @@ export class TeamService {
   switchTeam(userId: number, teamId: number): TeamRecord {
     const team = this.teams.findById(teamId);
     if (!team || !this.teams.findMember(teamId, userId)) throw refusal(NOT_A_MEMBER, 403);
+    this.teams.enter(teamId, userId);
     this.users.updateActiveTeam(userId, teamId);
     return team;
+  }
+
+  /** Whether an account is in a team by its own doing. Anybody may put others into a team of his, unasked. */
+  hasEntered(teamId: number, userId: number): boolean {
+    return this.teams.hasEntered(teamId, userId);
   }
 
   getActiveTeam(userId: number): TeamWithRole | null {

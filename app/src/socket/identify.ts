@@ -9,6 +9,7 @@ import {
   isLocalOperator,
 } from '../middleware/localOperator.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
+import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/ownAddress.ts';
@@ -69,7 +70,7 @@ function ownerOfController(handshake: Handshake, caller: Caller, container: AppC
 
 function signedInUser(handshake: Handshake, caller: Caller, container: AppContainer): UserRecord | null {
   const cookies = isFromOtherOrigin(caller) ? undefined : handshake.headers.cookie;
-  const token = handshake.auth.token || cookieNamed('token', cookies);
+  const token = handshake.auth.token || cookiesNamed('token', cookies)[0];
   const account = token ? container.resolve('authService').verifyToken(asText(token)) : null;
   if (account) return account;
   try {
@@ -79,20 +80,6 @@ function signedInUser(handshake: Handshake, caller: Caller, container: AppContai
   } catch (error) {
     console.warn(`[Socket] Desktop account not found: ${messageOf(error)}`);
     return null;
-  }
-}
-
-function cookieNamed(name: string, header = ''): string | undefined {
-  const value = header
-    .split(';')
-    .map((cookie) => cookie.trim())
-    .find((cookie) => cookie.startsWith(`${name}=`))
-    ?.slice(name.length + 1);
-  if (!value) return undefined;
-  try {
-    return decodeURIComponent(value);
-  } catch {
-    return value;
   }
 }
 

@@ -8,6 +8,15 @@ export function asText(value: unknown): string {
   return value === undefined || typeof value === 'object' ? '' : String(value);
 }
 
+/** What an address or a header has encoded; what isn't encoded well is taken as it stands. */
+export function percentDecoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}
+
 /** The whole number at the start of a text ("24h" is 24), or NaN. */
 export function leadingInteger(value: unknown): number {
   return Number.parseInt(asText(value), 10);

@@ -7,7 +7,7 @@ import type { PlaylistService } from '../../services/rundown/PlaylistService.ts'
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { leadingNumber } from '../../utils/looseValues.ts';
+import { leadingNumber, percentDecoded } from '../../utils/looseValues.ts';
 import { answering, type Body, bodyOf, refusing } from '../answers.ts';
 import { groupOf, needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
 
@@ -142,12 +142,7 @@ function itemOr404<Result>(work: () => Result): Result {
 
 /** The saved rundown that a controller keeps up to date while its operator edits rows. */
 function openFileOf(request: Request): string {
-  const name = (request.get('X-Torva-Rundown-Filename') ?? '').trim();
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return name;
-  }
+  return percentDecoded((request.get('X-Torva-Rundown-Filename') ?? '').trim());
 }
 
 function callerOf(request: Request): string {

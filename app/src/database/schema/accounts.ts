@@ -58,6 +58,7 @@ CREATE TABLE IF NOT EXISTS team_members (
   user_id INTEGER NOT NULL REFERENCES users(id) ON DELETE CASCADE,
   role TEXT NOT NULL CHECK(role IN ('owner', 'admin', 'member')),
   joined_at DATETIME DEFAULT CURRENT_TIMESTAMP,
+  entered INTEGER DEFAULT 1,
   UNIQUE(team_id, user_id)
 );
 

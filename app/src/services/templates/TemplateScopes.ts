@@ -21,7 +21,7 @@ export class TemplateScopes {
   private readonly migrations = new SerialQueue();
 
   constructor(
-    private readonly teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams'>,
+    private readonly teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams' | 'hasEntered'>,
     private readonly userTemplates = config.paths.userTemplates,
   ) {}
 
@@ -32,6 +32,12 @@ export class TemplateScopes {
     const scopeId = `team_${team.id}`;
     await this.migrateLegacyTemplatesToTeam(userId, scopeId);
     return { userId, teamId: team.id, scopeId };
+  }
+
+  /** Whether a user trusts the people whose templates lie in a scope: a template runs as whoever opens it. */
+  isTrustedBy(userId: number, scopeId: string): boolean {
+    const team = /^team_(\d+)$/.exec(scopeId)?.[1];
+    return team ? this.teams.hasEntered(Number(team), userId) : scopeId === String(userId);
   }
 
   /** The active team, else the one joined last. */
