@@ -6,8 +6,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { HiddenPage } from '../app/src/platform/painter/HiddenPage.ts';
 import { PainterBrowser } from '../app/src/platform/painter/PainterBrowser.ts';
 import { percentile, type Row } from './report.ts';
+import { measureGraphics } from './support/onAir.ts';
 
-export const name = 'Two hidden 1920x1080 pages with a moving lower third, painted with their transparency';
+export const name = 'Two hidden 1920x1080 pages, painted with their transparency';
 
 const SIZE = { width: 1920, height: 1080 };
 const FPS = 25;
@@ -28,7 +29,12 @@ interface Measured {
   translucent: boolean;
 }
 
-export async function run(): Promise<Row[]> {
+/** A plain lower third that moves all the time, or the graphics that are named. */
+export async function run(graphics: string[]): Promise<Row[]> {
+  return graphics.length > 0 ? measureGraphics(graphics) : measureLowerThird();
+}
+
+async function measureLowerThird(): Promise<Row[]> {
   const server = createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end(PAGE));
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
