@@ -45,8 +45,10 @@ describe('every graphic comes, changes and goes, keeps its texts on its plate an
 
       assert.equal((await inPage<{ currentStep: number }>(page, 'return graphic.playAction()')).currentStep, 1);
       assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
-      for (const next of [change, long, { placement: { x: 70, y: 70, origin: 'bottom-right' } }]) {
-        await inPage(page, `await graphic.updateAction({ data: ${JSON.stringify(next)} }); await settled()`);
+      const moved = { placement: { x: 70, y: 70, origin: 'bottom-right' } };
+      for (const next of [change, long, { ...long, ...moved }]) {
+        const whole = JSON.stringify({ ...data, ...next });
+        await inPage(page, `await graphic.updateAction({ data: ${whole} }); await settled()`);
         assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
       }
 

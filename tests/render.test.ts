@@ -33,7 +33,7 @@ async function openOutput(path: string): Promise<Page> {
 }
 
 /** What the only graphic on the output reads as. */
-const shown = (page: Page) => page.frameLocator('#graphics iframe').locator('body');
+const shown = (page: Page) => page.frameLocator('#graphics iframe:not(.waiting)').locator('body');
 const count = (page: Page, graphics: number) =>
   page.waitForFunction(`document.querySelectorAll('#graphics iframe').length === ${graphics}`);
 /** Calls a hook of the page as the engine and the exporter do. */

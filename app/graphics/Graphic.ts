@@ -40,6 +40,7 @@ export interface Manifest {
  */
 export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   protected data: GraphicData;
+  private readonly defaults: GraphicData;
   private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly fields: string[];
   private readonly shown = new Map<string, string>();
@@ -56,7 +57,8 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   ) {
     super();
     const fields = Object.entries(manifest.schema.properties);
-    this.data = Object.fromEntries(fields.map(([name, field]) => [name, field.default]));
+    this.defaults = Object.fromEntries(fields.map(([name, field]) => [name, field.default]));
+    this.data = this.defaults;
     this.fields = fields.filter(([, field]) => field.type === 'string').map(([name]) => name);
   }
 
@@ -73,17 +75,19 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
   }
 
   async updateAction({ data, skipAnimation }: ActionOptions & { data: GraphicData }): Promise<ActionResult> {
-    Object.assign(this.data, data);
+    this.data = { ...this.defaults, ...data };
     this.ready = inTime(this.fetch(), () => this.show(false)).then(() => this.show(this.onAir && !skipAnimation));
     await this.ready;
     return { statusCode: 200 };
   }
 
+  /** There is one step: the next one is the end. */
   async playAction({ skipAnimation }: ActionOptions = {}): Promise<ActionResult> {
+    if (this.onAir) return this.stopAction({ skipAnimation });
     const turn = ++this.turn;
     await this.ready;
     if (turn !== this.turn) return { statusCode: 200, currentStep: 0 };
-    if (!this.onAir) this.begin(skipAnimation);
+    this.begin(skipAnimation);
     await ended(this.moves);
     return { statusCode: 200, currentStep: turn === this.turn ? 1 : 0 };
   }

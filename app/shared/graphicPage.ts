@@ -2,30 +2,33 @@ import type { GraphicColours } from './graphicColours.ts';
 
 /**
  * How a render page drives the graphic in a frame. Every template page (ours, generated and imported ones) is of
- * the server's own origin and offers two window globals:
+ * the server's own origin and offers window globals, which are there at the frame's load event:
  *
  *     const page = frame.contentWindow as GraphicPage;
- *     await page.ografReady;                                  // there at the frame's load event
- *     await page.ografComponent.updateAction({ data });       // before play: sets up without a move; on air: changes in place
- *     await page.ografComponent.playAction();                 // settles when the graphic stands
- *     await page.ografComponent.stopAction();                 // settles when it is gone: the frame may go too
+ *     await page.initializeOgraf({ data });                     // loads the graphic, where the page offers this;
+ *     await page.ografReady;                                    // else the page loads it by itself, and it is told after
+ *     await page.ografComponent.updateAction({ data });
+ *     await page.ografComponent.playAction({});                 // the next step: the first time it comes in
+ *     await page.ografComponent.stopAction({});                 // settles when it is gone
+ *     await page.ografComponent.dispose({});
  *
- * The newest of play and stop wins; the one it overtakes settles as well, so remove a frame only if nothing was
- * played since. Playing a graphic that is on air changes nothing on the picture.
+ * This is what OGraf asks of every host, so graphics from anywhere work: each call has its parameters, `load` and every
+ * `updateAction` have the whole data, and an answer with a status of 400 or more is a failure.
  */
 export interface GraphicPage {
+  initializeOgraf?(options: LoadOptions): Promise<ActionResult | undefined>;
+  ografReady?: Promise<ActionResult | undefined>;
   ografComponent?: OgrafGraphic;
-  ografReady?: Promise<ActionResult>;
 }
 
-/** The graphic element: the six methods of OGraf. */
+/** The graphic element: the six methods of OGraf. One that has nothing to say answers nothing. */
 export interface OgrafGraphic {
-  load(options: LoadOptions): Promise<ActionResult>;
-  dispose(): Promise<ActionResult>;
-  playAction(options?: ActionOptions): Promise<ActionResult>;
-  stopAction(options?: ActionOptions): Promise<ActionResult>;
-  updateAction(options: ActionOptions & { data: GraphicData }): Promise<ActionResult>;
-  customAction(options: { id: string; payload?: unknown }): Promise<ActionResult>;
+  load(options: LoadOptions): Promise<ActionResult | undefined>;
+  dispose(options: object): Promise<ActionResult | undefined>;
+  playAction(options: ActionOptions): Promise<ActionResult | undefined>;
+  stopAction(options: ActionOptions): Promise<ActionResult | undefined>;
+  updateAction(options: ActionOptions & { data: GraphicData }): Promise<ActionResult | undefined>;
+  customAction(options: { id: string; payload?: unknown }): Promise<ActionResult | undefined>;
 }
 
 export interface ActionOptions {
@@ -44,9 +47,15 @@ export interface ActionResult {
   currentStep?: number;
 }
 
+/** Fails when a graphic's answer does. */
+export function succeeded(result: ActionResult | undefined): void {
+  const { statusCode = 200, statusMessage } = result ?? {};
+  if (statusCode >= 400) throw new Error(statusMessage || `it answers ${statusCode}`);
+}
+
 /**
- * What a graphic is given: the row's field values (`f0`, `f1`, ...) and, beside them, the settings below. A graphic
- * keeps what an update doesn't name; null takes a setting back.
+ * What a graphic is given, always as a whole: the row's field values (`f0`, `f1`, ...), what its manifest gives for
+ * fields that no form shows, and the settings below.
  */
 export interface GraphicData {
   [field: string]: unknown;

@@ -50,3 +50,11 @@ export interface AirReport {
   loadedAt: number;
   graphics: { command: GraphicCommand; since: number }[];
 }
+
+/** What a render page says when a graphic fails, in words that follow the graphic's name. */
+export interface AirTrouble {
+  itemId: typeof AIR;
+  /** The `itemId` of the graphic. */
+  row: string;
+  trouble: string;
+}

@@ -72,7 +72,7 @@ const kinds: Record<string, () => Promise<void>> = {
         await act(page, '', 9000);
       };
       await film('playAction()', MOTION_IN);
-      await film(`updateAction(${JSON.stringify({ data: change })})`, MOTION_UPDATE);
+      await film(`updateAction(${JSON.stringify({ data: { ...data, ...change } })})`, MOTION_UPDATE);
       await film('stopAction()', MOTION_OUT);
       await page.close();
       await sheet(`${name}-motion`, await cropped(pictures, name), 4);
@@ -124,7 +124,7 @@ async function film(name: string, graphic: string) {
     await act(page, '', 9000);
   };
   await run('playAction()', 1000, 1600);
-  await run(`updateAction(${JSON.stringify({ data: change })})`, 960, 1600);
+  await run(`updateAction(${JSON.stringify({ data: { ...data, ...change } })})`, 960, 1600);
   await run('stopAction()', 600, 600);
   await page.close();
   const frames = await Promise.all(pictures.map((picture) => sharp(picture).resize(780).png().toBuffer()));

@@ -1,9 +1,12 @@
-import type { ActionResult, GraphicPage, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
+import {
+  type ActionResult,
+  type GraphicData,
+  type GraphicPage,
+  type LoadOptions,
+  type OgrafGraphic,
+  succeeded,
+} from '../../shared/graphicPage.ts';
 import { getSchemaDefaults } from '../../shared/schemaDefaults.ts';
-
-interface RuntimePage extends GraphicPage {
-  initializeOgraf(options: LoadOptions): Promise<ActionResult>;
-}
 
 const RESOLUTION = { width: 1920, height: 1080 };
 const TEMPLATE_FOLDERS = ['/templates/', '/UserTemplates/'];
@@ -17,7 +20,7 @@ function installed(address: string, base: string | URL): URL {
 }
 
 /** Shows the OGraf graphic whose manifest the address names, with the same window globals as a page of its own. */
-async function createGraphic(): Promise<{ graphic: OgrafGraphic & HTMLElement; defaults: object }> {
+async function createGraphic(): Promise<OgrafGraphic> {
   const manifestUrl = installed(new URLSearchParams(location.search).get('manifest') ?? '', location.origin);
   const answer = await fetch(manifestUrl);
   if (!answer.ok) throw new Error(`The manifest answers ${answer.status}.`);
@@ -26,31 +29,36 @@ async function createGraphic(): Promise<{ graphic: OgrafGraphic & HTMLElement; d
   if (!customElements.getName(Graphic)) customElements.define('ograf-graphic', Graphic);
   const graphic = document.createElement(customElements.getName(Graphic)!) as OgrafGraphic & HTMLElement;
   document.body.append(graphic);
-  return { graphic, defaults: Object(getSchemaDefaults(manifest.schema)) };
+  return withDefaults(graphic, Object(getSchemaDefaults(manifest.schema)));
 }
 
+/** Whatever it is told, the graphic gets its whole data: nobody else knows what the manifest gives. */
+function withDefaults(graphic: OgrafGraphic, defaults: GraphicData): OgrafGraphic {
+  const [load, update] = [graphic.load.bind(graphic), graphic.updateAction.bind(graphic)];
+  graphic.load = (options) => load({ ...options, data: { ...defaults, ...options.data } });
+  graphic.updateAction = (options) => update({ ...options, data: { ...defaults, ...options.data } });
+  return graphic;
+}
+
+const page = window as GraphicPage;
 const created = createGraphic();
-let loading: Promise<ActionResult> | undefined;
+let loading: Promise<ActionResult | undefined> | undefined;
 
-/** Loads the graphic once; a page that frames this one may do it with its own data. */
-async function load({ data, ...options }: LoadOptions): Promise<ActionResult> {
-  const { graphic, defaults } = await created;
-  const all = { ...defaults, ...data };
-  if (loading) {
-    await loading;
-    return graphic.updateAction({ data: all });
-  }
-  loading = graphic.load({
-    renderType: 'realtime',
-    renderCharacteristics: { resolution: RESOLUTION },
-    ...options,
-    data: all,
+/** Loads the graphic once, with what the first who asks for it gives. */
+function load(options: LoadOptions): Promise<ActionResult | undefined> {
+  loading ??= created.then(async (graphic) => {
+    const characteristics = { resolution: RESOLUTION };
+    const result = await graphic.load({ renderType: 'realtime', renderCharacteristics: characteristics, ...options });
+    succeeded(result);
+    page.ografComponent = graphic;
+    return result;
   });
-  const result = await loading;
-  page.ografComponent = graphic;
-  return result;
+  return loading;
 }
 
-const page = window as unknown as RuntimePage;
-page.initializeOgraf = load;
-page.ografReady = load({});
+page.initializeOgraf = async (options) => {
+  const isFirst = !loading;
+  const result = await load(options);
+  return isFirst ? result : (await created).updateAction({ data: options.data ?? {} });
+};
+Object.defineProperty(page, 'ografReady', { get: () => load({}) });

@@ -1,43 +1,91 @@
-import type { GraphicData, GraphicPage, OgrafGraphic, Placement } from '../../shared/graphicPage.ts';
+import {
+  type GraphicData,
+  type GraphicPage,
+  type OgrafGraphic,
+  type Placement,
+  succeeded,
+} from '../../shared/graphicPage.ts';
+import { Patience } from './Patience.ts';
 
-/** One graphic on the output: its own page in a frame that covers the whole picture. */
+const DISPOSE_MS = 1000;
+
+/**
+ * One appearance of a graphic: its own page in a frame that covers the whole picture. It is loaded, played and taken
+ * out once each, because to play it again would be its next step, or its end.
+ */
 export class GraphicFrame {
   private readonly frame = document.createElement('iframe');
-  private readonly graphic: Promise<OgrafGraphic>;
-  /** Counts play and stop; a stop that was overtaken must not take the frame away. */
-  private turn = 0;
+  private readonly loaded: Promise<OgrafGraphic>;
+  /** Settles when the graphic has what it was told last. */
+  private ready: Promise<unknown>;
+  private told: string;
+  private readonly patience: Patience;
+  isSeen = false;
 
-  /** The first of the addresses whose page offers a graphic shows it. */
-  constructor(
-    private readonly layer: HTMLElement,
-    readonly template: string,
-    addresses: string[],
-  ) {
+  /**
+   * The first of the addresses whose page offers a graphic shows it. Nothing is seen of it before it is played.
+   * The patience, in milliseconds, is for getting ready and for leaving; null has no end.
+   */
+  constructor(layer: HTMLElement, addresses: string[], data: GraphicData, patience: number | null) {
+    this.patience = new Patience(patience);
     this.frame.allow = 'autoplay';
-    this.graphic = this.open(addresses);
+    this.frame.className = 'waiting';
+    this.told = JSON.stringify(data);
+    this.loaded = this.patience.waitFor(this.open(addresses, data), 'it was not ready in time');
+    this.ready = this.loaded;
     layer.append(this.frame);
   }
 
+  whenReady(): Promise<unknown> {
+    return this.ready;
+  }
+
+  /** Gives the graphic its whole data, unless it has just these. */
   async update(data: GraphicData): Promise<void> {
-    await (await this.graphic).updateAction({ data });
+    const text = JSON.stringify(data);
+    if (text === this.told) return;
+    this.told = text;
+    const taken = this.loaded.then((graphic) => graphic.updateAction({ data }));
+    this.ready = this.patience.waitFor(taken, 'it did not take its data in time').then(succeeded);
+    await this.ready;
   }
 
-  async play(): Promise<void> {
-    this.turn += 1;
-    await (await this.graphic).playAction();
+  /** Plays the graphic once it is ready and what stood in its place before is gone. */
+  async play(before: Promise<unknown> | undefined): Promise<void> {
+    const graphic = await this.loaded;
+    await before;
+    await this.ready;
+    if (!this.frame.isConnected) return;
+    this.isSeen = true;
+    this.frame.className = '';
+    try {
+      succeeded(await graphic.playAction({}));
+    } catch (error) {
+      // The graphic stands: only its way in was cut short, by a change.
+      if ((error as Error).name !== 'AbortError') throw error;
+    }
   }
 
-  /** Takes the graphic out and then the frame away; false when it was played again meanwhile. */
-  async stop(): Promise<boolean> {
-    this.turn += 1;
-    const { turn } = this;
-    await (await this.graphic).stopAction();
-    if (turn !== this.turn) return false;
-    this.remove();
-    return true;
+  /** Takes the graphic out in its own way, and then the frame. One that was never seen goes at once. */
+  async leave(): Promise<void> {
+    try {
+      if (!this.isSeen) return;
+      const stopped = this.loaded.then((graphic) => graphic.stopAction({}));
+      succeeded(await this.patience.waitFor(stopped, 'it did not end by itself'));
+    } finally {
+      await this.remove();
+    }
   }
 
-  remove(): void {
+  async remove(): Promise<void> {
+    this.patience.end();
+    this.frame.className = 'waiting';
+    const graphic = (this.frame.contentWindow as GraphicPage | null)?.ografComponent;
+    try {
+      if (graphic) succeeded(await new Patience(DISPOSE_MS).waitFor(graphic.dispose({}), 'it did not clean up'));
+    } catch (error) {
+      console.warn('[Render] A graphic that is gone:', error);
+    }
     this.frame.remove();
   }
 
@@ -48,19 +96,24 @@ export class GraphicFrame {
     this.frame.style.translate = `${across}px ${down}px`;
   }
 
-  get isShown(): boolean {
-    return this.frame.parentElement === this.layer;
-  }
-
-  private async open(addresses: string[]): Promise<OgrafGraphic> {
+  private async open(addresses: string[], data: GraphicData): Promise<OgrafGraphic> {
     for (const address of addresses) {
-      const loaded = new Promise((done) => this.frame.addEventListener('load', done, { once: true }));
+      const opened = new Promise((done) => this.frame.addEventListener('load', done, { once: true }));
       this.frame.src = address;
-      await loaded;
-      const page = this.frame.contentWindow as GraphicPage | null;
-      await page?.ografReady;
-      if (page?.ografComponent) return page.ografComponent;
+      await opened;
+      const graphic = await load(this.frame.contentWindow as GraphicPage, data);
+      if (graphic) return graphic;
     }
     throw new Error('its page offers no graphic');
   }
+}
+
+async function load(page: GraphicPage, data: GraphicData): Promise<OgrafGraphic | undefined> {
+  if (page.initializeOgraf) {
+    succeeded(await page.initializeOgraf({ data }));
+    return page.ografComponent;
+  }
+  succeeded(await page.ografReady);
+  succeeded(await page.ografComponent?.updateAction({ data }));
+  return page.ografComponent;
 }

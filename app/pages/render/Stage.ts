@@ -9,25 +9,33 @@ import { pagesOf } from './templatePages.ts';
 const ENVELOPE = ['itemId', 'template', 'animation', 'templateDescriptor', 'instanceTransform', 'hold', 'ndiVideo'];
 
 interface Entry {
+  template: string;
   frame: GraphicFrame;
-  /** What put it on air and when; nothing while it is only loaded or on its way out. */
+  /** The newest of everything that it was told. */
+  data: GraphicData;
+  /** What put it on air and when; nothing while it is only loaded. */
   played?: { command: GraphicCommand; since: number };
-  /** The rundown whose palette the graphic wears; null is the default one. */
-  palette: unknown;
-  /** Settles when everything asked of it so far is done. */
-  settled: Promise<unknown>;
+}
+
+interface Options {
+  layer: HTMLElement;
+  /** How many milliseconds a graphic may take to get ready, and to leave; null: as many as it needs. */
+  patience: number | null;
+  /** It went off the picture without being told. */
+  onEnded(itemId: string): void;
+  /** In words that follow the graphic's name. */
+  onTrouble(itemId: string, trouble: string): void;
 }
 
 /** The graphics on this output, one a rundown row, the newest in front. */
 export class Stage {
   private readonly entries = new Map<string, Entry>();
+  /** Settles when what stood for a row before is off the picture. */
+  private readonly leaving = new Map<string, Promise<unknown>>();
   /** Settings that every graphic wears, also those that come later. */
   private look: GraphicData = {};
 
-  constructor(
-    private readonly layer: HTMLElement,
-    private readonly onFailed: (itemId: string) => void,
-  ) {}
+  constructor(private readonly options: Options) {}
 
   /** Commands may arrive twice: the second changes nothing on the picture. */
   handle(command: GraphicCommand): void {
@@ -37,12 +45,12 @@ export class Stage {
       return;
     }
     const entry = this.entryFor(itemId, command);
-    if ('newsSuitePlaylistId' in command) entry.palette = command.newsSuitePlaylistId;
     if (command.instanceTransform) entry.frame.moveTo(command.instanceTransform);
-    this.follow(itemId, entry, entry.frame.update({ ...this.look, ...dataOf(command) }));
+    this.tell(itemId, entry, dataOf(command));
     if (command.animation !== 'animate-in') return;
-    entry.played = { command, since: entry.played?.since ?? Date.now() };
-    this.follow(itemId, entry, entry.frame.play());
+    const { played } = entry;
+    entry.played = { command, since: played?.since ?? Date.now() };
+    if (!played) entry.frame.play(this.leaving.get(itemId)).catch((error) => this.fail(itemId, entry, error));
   }
 
   /** What is on air, for controllers that come later. */
@@ -56,60 +64,72 @@ export class Stage {
 
   wear(look: GraphicData): void {
     this.look = { ...this.look, ...look };
-    for (const [itemId, entry] of this.entries) this.follow(itemId, entry, entry.frame.update(look));
+    for (const [itemId, entry] of this.entries) this.tell(itemId, entry, look);
   }
 
   wearPalette(playlistId: unknown, newsSuitePalette: GraphicColours): void {
     for (const [itemId, entry] of this.entries) {
-      if (entry.palette === playlistId) this.follow(itemId, entry, entry.frame.update({ newsSuitePalette }));
+      if (entry.data.newsSuitePlaylistId === playlistId) this.tell(itemId, entry, { newsSuitePalette });
     }
   }
 
   async whenStable(itemId: string): Promise<void> {
-    await this.entries.get(itemId)?.settled;
+    await this.entries.get(itemId)?.frame.whenReady();
     await document.fonts.ready;
   }
 
   private entryFor(itemId: string, command: GraphicCommand): Entry {
+    const { template } = command;
     const before = this.entries.get(itemId);
-    if (before?.frame.template === command.template) return before;
+    if (before?.template === template) return before;
     if (before) this.takeOut(itemId);
-    const entry: Entry = {
-      frame: new GraphicFrame(this.layer, command.template, pagesOf(command)),
-      palette: undefined,
-      settled: Promise.resolve(),
-    };
+    const { layer, patience } = this.options;
+    const data = { ...this.look, ...dataOf(command) };
+    const entry = { template, data, frame: new GraphicFrame(layer, pagesOf(command), data, patience) };
     this.entries.set(itemId, entry);
+    entry.frame.whenReady().catch((error) => this.fail(itemId, entry, error));
     return entry;
+  }
+
+  /** A graphic takes every update as its whole data, so it is told what is new together with all the rest. */
+  private tell(itemId: string, entry: Entry, news: GraphicData): void {
+    entry.data = { ...entry.data, ...news };
+    entry.frame.update(entry.data).catch((error) => {
+      if (entry.frame.isSeen) this.complain('did not take a change', itemId, entry, error);
+      else this.fail(itemId, entry, error);
+    });
   }
 
   private takeOut(itemId: string): void {
     const entry = this.entries.get(itemId);
     if (!entry) return;
-    entry.played = undefined;
-    const stopped = entry.frame.stop().then((gone) => {
-      if (gone && this.entries.get(itemId) === entry) this.entries.delete(itemId);
+    this.entries.delete(itemId);
+    const left = entry.frame.leave().catch((error) => this.complain('did not leave by itself', itemId, entry, error));
+    const gone = Promise.all([this.leaving.get(itemId), left]).then(() => {
+      if (this.leaving.get(itemId) === gone) this.leaving.delete(itemId);
     });
-    this.follow(itemId, entry, stopped);
+    this.leaving.set(itemId, gone);
   }
 
-  /** A graphic that fails leaves the picture and says so; the others go on. */
-  private follow(itemId: string, entry: Entry, action: Promise<unknown>): void {
-    const done = action.catch((error: Error) => {
-      if (!entry.frame.isShown) return;
-      entry.frame.remove();
-      if (this.entries.get(itemId) === entry) this.entries.delete(itemId);
-      this.onFailed(itemId);
-      report({
-        level: 'error',
-        code: 'GRAPHIC_FAILED',
-        title: 'A graphic could not be shown',
-        message: `${entry.frame.template} failed: ${error.message}`,
-        suggestion: 'Check the template, or install it again.',
-        details: { itemId },
-      });
+  /** A graphic that can't be shown leaves the picture; the others go on. */
+  private fail(itemId: string, entry: Entry, error: Error): void {
+    if (this.entries.get(itemId) !== entry) return;
+    this.entries.delete(itemId);
+    void entry.frame.remove();
+    this.options.onEnded(itemId);
+    this.complain('could not be shown', itemId, entry, error);
+  }
+
+  private complain(trouble: string, itemId: string, { template }: Entry, { message }: Error): void {
+    this.options.onTrouble(itemId, `${trouble}: ${message}`);
+    report({
+      level: 'error',
+      code: 'GRAPHIC_FAILED',
+      title: `A graphic ${trouble}`,
+      message: `${template}: ${message}`,
+      suggestion: 'Check the template, or install it again.',
+      details: { itemId },
     });
-    entry.settled = Promise.all([entry.settled, done]);
   }
 }
 

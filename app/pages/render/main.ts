@@ -1,6 +1,6 @@
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
-import { AIR, type AirQuestion, type AirReport, type GraphicCommand } from '../../shared/protocol.ts';
+import { AIR, type AirQuestion, type AirReport, type AirTrouble, type GraphicCommand } from '../../shared/protocol.ts';
 import { openSocket } from '../shared/socket.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
@@ -11,10 +11,19 @@ import { Stage } from './Stage.ts';
 import { showTestPattern } from './testPattern.ts';
 import { showWebPage } from './webPage.ts';
 
+/** A graphic that gets ready any later comes when nobody expects it; and no way out takes as long. */
+const PATIENCE_MS = 10_000;
+
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
 const tellEnded = (itemId: string) => socket?.emit('item:auto-stop', { itemId });
-const stage = new Stage(plane('graphics'), tellEnded);
+const stage = new Stage({
+  layer: plane('graphics'),
+  // The exporter stops the time in which graphics move.
+  patience: address.headless ? null : PATIENCE_MS,
+  onEnded: tellEnded,
+  onTrouble: (row, trouble) => socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble),
+});
 const clips = new Clips(plane('media'), address, tellEnded);
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.

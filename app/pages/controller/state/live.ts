@@ -1,4 +1,10 @@
-import { AIR, type AirReport, type GraphicCommand, type RenderTarget } from '../../../shared/protocol.ts';
+import {
+  AIR,
+  type AirReport,
+  type AirTrouble,
+  type GraphicCommand,
+  type RenderTarget,
+} from '../../../shared/protocol.ts';
 import { onDeskRequest } from '../../shared/deskChannel.ts';
 import { desktop } from '../../shared/desktop.ts';
 import type { OnAir } from '../model/air.ts';
@@ -11,7 +17,17 @@ import { loadOpenFile, openFile, showRows } from './files.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { followOutputs } from './outputs.ts';
-import { onCleared, onCommand, onConnected, onEndedItself, onReport, perform, press, putIn } from './playout.ts';
+import {
+  onCleared,
+  onCommand,
+  onConnected,
+  onEndedItself,
+  onReport,
+  onTrouble,
+  perform,
+  press,
+  putIn,
+} from './playout.ts';
 import { loadRundown, moveSelected, receive } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { followStage } from './stage.ts';
@@ -42,6 +58,7 @@ export function goLive(): void {
   for (const [event, target] of relayed) socket.on(event, (command: GraphicCommand) => onCommand(command, target));
   socket.on('clear:all', onCleared);
   socket.on('template:size', (report: AirReport) => report.itemId === AIR && report.graphics && onReport(report));
+  socket.on('template:size', (told: AirTrouble) => told.itemId === AIR && told.trouble && onTrouble(told));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
   onRemote('control:play', toggle);

@@ -1,4 +1,4 @@
-import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import type { AirReport, AirTrouble, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { request } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
@@ -189,6 +189,10 @@ export function onEndedItself(itemId: string): void {
   const text = `${titleIn(desk.get(), itemId)} went off the screen by itself`;
   changeAir(without(desk.get().air, itemId));
   desk.set({ notice: { text, problem: onAir.command.template !== CLIP } });
+}
+
+export function onTrouble({ row, trouble }: AirTrouble): void {
+  desk.set({ notice: { text: `${titleIn(desk.get(), row)} ${trouble}`, problem: true } });
 }
 
 function changeAir(air: Air): void {
