@@ -1,7 +1,8 @@
 import { directionOf } from './direction.ts';
 import { discard } from './endless.ts';
+import { replace } from './motion.ts';
 
-/** A crawling line of items. Every item makes the same endless pass, only its delay differs. */
+/** A crawling line of items. Every item makes the same endless pass, only its delay differs; a single one stands. */
 
 /** 3 pixels a frame at 50 frames a second. */
 const SPEED = 150;
@@ -10,25 +11,41 @@ const MARGIN = 60;
 
 /** Starts the line, or lets new items queue behind what is being read. */
 export function crawl(list: HTMLElement, items: string[]) {
-  const starts = !list.children.length;
-  const end = list.clientWidth + MARGIN;
-  const begin = starts ? 0 : finishPasses(list, end);
-  if (items.length) queue(list, items, end, begin);
-  if (starts) gatherSpeed(list);
+  const old = [...list.children] as HTMLElement[];
+  const stands = old.every((item) => !item.getAnimations().length);
+  if (!old.length) list.style.translate = '';
+
+  const single = items.length === 1 && addItem(list, items[0]!);
+  if (single && single.offsetWidth + 40 <= list.clientWidth) {
+    single.classList.add('alone');
+    comeToRest(list, single, stands ? undefined : finishPasses(list, old));
+    if (stands && old[0]) replace(single, old[0]);
+    return;
+  }
+  if (single) single.remove();
+  const begin = old.length ? finishPasses(list, old) : 0;
+  if (items.length) queue(list, items, begin);
+  if (stands) gatherSpeed(list);
 }
 
+/** Where the line's own beginning is, as its items count: it moved on while they gathered speed. */
+const shiftOf = (list: HTMLElement) => Number.parseFloat(list.style.translate) || 0;
+const placeOf = (item: HTMLElement) => new DOMMatrix(getComputedStyle(item).transform).e;
+const at = (x: number) => `translateX(${x}px)`;
+
 /** What can be seen finishes its pass; gives the place behind it. */
-function finishPasses(list: HTMLElement, end: number): number {
+function finishPasses(list: HTMLElement, items: HTMLElement[]): number {
   const shift = Number.parseFloat(getComputedStyle(list).translate) || 0;
+  const end = list.clientWidth + MARGIN;
   let behind = end - shift;
-  for (const item of [...list.children] as HTMLElement[]) {
-    const left = new DOMMatrix(getComputedStyle(item).transform).e;
+  for (const item of items) {
+    const left = placeOf(item);
     const right = left + item.offsetWidth;
-    const pass = item.getAnimations()[0];
-    if (!pass || left + shift >= end || right + shift <= -MARGIN) {
+    if (left + shift >= end || right + shift <= -MARGIN) {
       discard(item);
       continue;
     }
+    const pass = item.classList.contains('alone') ? setOff(item, left) : item.getAnimations()[0]!;
     const { currentIteration } = pass.effect!.getComputedTiming();
     pass.effect!.updateTiming({ iterations: (currentIteration ?? 0) + 1 });
     pass.onfinish = () => item.remove();
@@ -37,7 +54,33 @@ function finishPasses(list: HTMLElement, end: number): number {
   return behind;
 }
 
-function queue(list: HTMLElement, items: string[], end: number, begin: number) {
+/** A single item that stood, or was about to, makes room for others. */
+function setOff(item: HTMLElement, from: number): Animation {
+  for (const move of item.getAnimations()) move.cancel();
+  const way = from + item.offsetWidth + 1000;
+  return item.animate({ transform: [at(from), at(from - way)] }, (way / SPEED) * 1000);
+}
+
+const BRAKING = 240;
+
+function comeToRest(list: HTMLElement, item: HTMLElement, from?: number) {
+  const rest = -shiftOf(list);
+  item.style.transform = at(rest);
+  if (from === undefined) return;
+  const steady = (from - rest - BRAKING) / SPEED;
+  const braking = (2 * BRAKING) / SPEED;
+  item.animate(
+    [
+      { transform: at(from) },
+      { transform: at(rest + BRAKING), offset: steady / (steady + braking), easing: 'cubic-bezier(.33,.67,.67,1)' },
+      { transform: at(rest) },
+    ],
+    (steady + braking) * 1000,
+  );
+}
+
+function queue(list: HTMLElement, items: string[], begin: number) {
+  const end = list.clientWidth + MARGIN;
   const run: HTMLElement[] = [];
   // A gap once a round, so that nothing peeks out in front of the first item.
   let length = MARGIN;
@@ -52,20 +95,19 @@ function queue(list: HTMLElement, items: string[], end: number, begin: number) {
   } while (length < end + longest + 400);
 
   const round = (length / SPEED) * 1000;
-  let at = begin;
-  const pass = [end, end - length].map((x) => `translateX(${x}px)`);
+  let place = begin;
   for (const item of run) {
     item.animate(
-      { transform: pass },
+      { transform: [at(end), at(end - length)] },
       {
         duration: round,
         // The first run doesn't wait, it is in the middle of its round: so a video export takes just one round of it.
-        delay: ((at - end) / SPEED) * 1000 - (begin ? 0 : round),
+        delay: ((place - end) / SPEED) * 1000 - (begin ? 0 : round),
         iterations: Infinity,
         fill: 'backwards',
       },
     );
-    at += item.offsetWidth;
+    place += item.offsetWidth;
   }
 }
 
@@ -78,15 +120,17 @@ function addItem(list: HTMLElement, text: string): HTMLElement {
   return item;
 }
 
-/** The first items stand to be read, then the line gathers speed. */
+/** What stands can be read, then the line gathers speed. */
 function gatherSpeed(list: HTMLElement) {
-  const ahead = (seconds: number) => `${SPEED * seconds}px`;
+  const shift = shiftOf(list);
+  const after = (seconds: number) => `${shift + SPEED * seconds}px`;
+  list.style.translate = after(2.2);
   list.animate(
     [
-      { translate: '0px' },
-      { translate: ahead(1.6), offset: 1.6 / 2.8, easing: 'cubic-bezier(.33,.67,.67,1)' },
-      { translate: ahead(2.2) },
+      { translate: after(0) },
+      { translate: after(1.6), offset: 1.6 / 2.8, easing: 'cubic-bezier(.33,.67,.67,1)' },
+      { translate: after(2.2) },
     ],
-    { duration: 2800, fill: 'forwards' },
+    2800,
   );
 }

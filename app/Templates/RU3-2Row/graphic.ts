@@ -11,10 +11,10 @@ export default class LowerThirdTwoRows extends Graphic {
       `<div class="stand">
         <div class="plate upper">
           <div class="key"><i class="spark"></i></div>
-          <div class="name move" data-field="f0" data-fit="1200"></div>
+          <div class="name move" data-field="f0" data-fit="1100 2 44"></div>
         </div>
         <div class="plate lower" data-after="110">
-          <div class="title move" data-field="f1" data-fit="1200"></div>
+          <div class="title move" data-field="f1" data-fit="1100 2"></div>
           <i class="spark"></i>
         </div>
       </div>`,

@@ -12,7 +12,7 @@ export default class LowerThird extends Graphic {
         <div class="plate">
           <div class="key"><i class="spark"></i></div>
           <div class="words">
-            <div class="name move" data-field="f0" data-fit="1100 2"></div>
+            <div class="name move" data-field="f0" data-fit="1100 2 44"></div>
             <div class="title move" data-field="f1" data-fit="1100 2"></div>
           </div>
         </div>

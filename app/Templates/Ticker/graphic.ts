@@ -13,7 +13,7 @@ export default class Ticker extends Graphic {
       `<div class="stand wide">
         <div class="plate">
           <div class="key"><span data-field="f1" data-fit="230"></span><i class="spark"></i></div>
-          <div class="line"><ul class="move" data-run="f0"></ul></div>
+          <div class="crawl"><ul class="move" data-run="f0"></ul></div>
         </div>
       </div>`,
     );
