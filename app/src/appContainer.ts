@@ -18,6 +18,7 @@ import type { PassportAuthService } from './services/PassportAuthService.ts';
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
 import type { LookSettings } from './services/settings/LookSettings.ts';
+import type { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import type { TeamService } from './services/TeamService.ts';
 import type { BucketService } from './services/templates/BucketService.ts';
 import type { FileUploadService } from './services/templates/FileUploadService.ts';
@@ -47,6 +48,7 @@ export interface Services {
   teamService: TeamService;
   friendService: FriendService;
   apiSourceService: ApiSourceService;
+  tricasterConnectionService: TricasterConnectionService;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
   ografCatalogService: OgrafCatalogService;

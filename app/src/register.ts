@@ -19,6 +19,7 @@ import { PassportAuthService } from './services/PassportAuthService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
 import { LookSettings } from './services/settings/LookSettings.ts';
+import { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import { TeamService } from './services/TeamService.ts';
 import { BucketService } from './services/templates/BucketService.ts';
 import { FileUploadService } from './services/templates/FileUploadService.ts';
@@ -54,6 +55,10 @@ export function registerServices(container: AppContainer): void {
   container.register(
     'apiSourceService',
     (c) => new ApiSourceService(c.resolve('database').getDb(), c.resolve('credentialVault')),
+  );
+  container.register(
+    'tricasterConnectionService',
+    (c) => new TricasterConnectionService(c.resolve('database').getDb(), c.resolve('credentialVault')),
   );
   registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));

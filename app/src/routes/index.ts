@@ -25,6 +25,7 @@ import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
 import { registerTemplatePackages } from './templatePackages.ts';
 import { registerTemplateList } from './templates.ts';
+import { registerTricasterRoutes } from './tricaster.ts';
 
 /** Every area in the order in which requests try them: what stands earlier hides what comes later. */
 const AREAS: ((server: ServerContext) => void)[] = [
@@ -37,7 +38,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerTeamRoutes,
   registerFriendRoutes,
   registerDataSourceRoutes,
-  ({ app }) => app.use('/api/tricaster-connections', requireDesktopMediaConnections),
+  registerTricasterRoutes,
   ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
   registerSchedulerRoutes,
   registerRundownRoutes,

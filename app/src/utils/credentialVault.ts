@@ -1,12 +1,18 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { codeOf } from './errors.ts';
+import { codeOf, messageOf } from './errors.ts';
 
 const PREFIX = 'torva-sealed:1:';
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
+
+/** A table with credentials. */
+interface StoredSecrets {
+  withSecret(): { id: number; secret: string }[];
+  replaceSecret(id: number, sealed: string): void;
+}
 
 /**
  * Encrypts the credentials that the server has to use again (AES-256-GCM). The key lies in a file of its own that
@@ -37,6 +43,17 @@ export class CredentialVault {
     });
     decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
     return decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES), undefined, 'utf8') + decipher.final('utf8');
+  }
+
+  /** Encrypts what an older version stored in the clear. */
+  sealOlder(stored: StoredSecrets, what: string): void {
+    try {
+      for (const { id, secret } of stored.withSecret()) {
+        if (secret && !this.isSealed(secret)) stored.replaceSecret(id, this.seal(secret));
+      }
+    } catch (error) {
+      console.warn(`[CredentialVault] Older credentials of ${what} stay unencrypted: ${messageOf(error)}`);
+    }
   }
 
   private readKey(): Buffer {

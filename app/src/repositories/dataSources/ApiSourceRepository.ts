@@ -51,13 +51,15 @@ export class ApiSourceRepository {
     this.db.prepare('UPDATE api_sources SET last_fetched = CURRENT_TIMESTAMP WHERE id = ?').run(id);
   }
 
-  withKey(): Pick<ApiSource, 'id' | 'auth'>[] {
+  withSecret(): { id: number; secret: string }[] {
     return this.db
-      .prepare<unknown[], Pick<ApiSource, 'id' | 'auth'>>('SELECT id, auth FROM api_sources WHERE auth IS NOT NULL')
+      .prepare<unknown[], { id: number; secret: string }>(
+        'SELECT id, auth AS secret FROM api_sources WHERE auth IS NOT NULL',
+      )
       .all();
   }
 
-  replaceKey(id: number, auth: string): void {
+  replaceSecret(id: number, auth: string): void {
     this.db.prepare('UPDATE api_sources SET auth = ? WHERE id = ?').run(auth, id);
   }
 }

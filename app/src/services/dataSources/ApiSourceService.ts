@@ -1,7 +1,7 @@
 import type { Connection } from '../../database/connection.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { CredentialVault } from '../../utils/credentialVault.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
 
 export type ListedSource = Omit<ApiSource, 'team_id' | 'user_id' | 'auth' | 'config'> & { config: unknown };
@@ -15,7 +15,7 @@ export class ApiSourceService {
     private readonly vault: CredentialVault,
   ) {
     this.sources = new ApiSourceRepository(db);
-    this.sealOlderKeys();
+    vault.sealOlder(this.sources, 'data sources');
   }
 
   getApiSources(userId: number): ListedSource[] {
@@ -68,15 +68,5 @@ export class ApiSourceService {
   private sealed(key: unknown): string | null {
     const secret = asText(key).trim();
     return secret ? this.vault.seal(secret) : null;
-  }
-
-  private sealOlderKeys(): void {
-    try {
-      for (const { id, auth } of this.sources.withKey()) {
-        if (auth && !this.vault.isSealed(auth)) this.sources.replaceKey(id, this.vault.seal(auth));
-      }
-    } catch (error) {
-      console.warn(`[ApiSourceService] Older keys stay unencrypted: ${messageOf(error)}`);
-    }
   }
 }

@@ -1,5 +1,6 @@
-import { Agent, type Dispatcher, fetch, type Response } from 'undici';
+import { Agent, type Dispatcher, type Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
+import { followRedirects } from '../../utils/followRedirects.ts';
 import { formatDateKeyFromDate } from '../scheduler/calendarDays.ts';
 import { LocalHostError, publicLookup, refuseLocalHost } from './publicNetwork.ts';
 
@@ -27,8 +28,6 @@ const PUBLIC_NETWORK: Network = {
   dispatcher: new Agent({ connect: { lookup: publicLookup() } }),
   refuse: (url) => refuseLocalHost(url),
 };
-const MOST_REDIRECTS = 20;
-const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
 /** Asks a data source for its current data. Whatever it answers, the wait, the memory and the reach are limited. */
 export async function fetchSource(
@@ -38,7 +37,7 @@ export async function fetchSource(
 ): Promise<SourceAnswer> {
   const url = checkedUrl(source.url, network);
   applySvtTablatjanstenDefaults(url);
-  const headers: Record<string, string> = { 'User-Agent': limits.userAgent };
+  const secrets: Record<string, string> = {};
   const key = source.key
     ?.trim()
     .replace(/^bearer /i, '')
@@ -46,39 +45,21 @@ export async function fetchSource(
   if (key) {
     // The platform's own complaints about both of these quote the secret, and end in the log.
     if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new Error('No header can carry the key of this source');
-    headers.Authorization = `Bearer ${key}`;
+    secrets.Authorization = `Bearer ${key}`;
     if (!url.searchParams.has('auth')) url.searchParams.set('auth', key);
   }
   const signal = AbortSignal.timeout(limits.milliseconds);
   try {
-    const response = await follow(url, headers, signal, network);
+    const headers = { 'User-Agent': limits.userAgent };
+    // The key belongs to the source, not to whom it points at.
+    const request = { headers, secrets, signal, dispatcher: network.dispatcher };
+    const response = await followRedirects(url, request, (location, from) => checkedUrl(location, network, from));
     const contentType = response.headers.get('content-type') ?? '';
     return { status: response.status, ok: response.ok, contentType, ...(await readBody(response, limits.bytes)) };
   } catch (error) {
     if (signal.aborted) throw refusal('Request timed out', 504);
     throw refersToLocalHost(error) ? hostNotAllowed() : error;
   }
-}
-
-async function follow(
-  start: URL,
-  headers: Record<string, string>,
-  signal: AbortSignal,
-  network: Network,
-): Promise<Response> {
-  let url = start;
-  let sent = headers;
-  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
-    const response = await fetch(url, { headers: sent, signal, redirect: 'manual', dispatcher: network.dispatcher });
-    const location = REDIRECTS.has(response.status) && response.headers.get('location');
-    if (!location) return response;
-    await response.body?.cancel();
-    const next = checkedUrl(location, network, url);
-    // The key belongs to the source, not to whom it points at.
-    if (next.origin !== url.origin) sent = { 'User-Agent': headers['User-Agent']! };
-    url = next;
-  }
-  throw new Error('Too many redirects');
 }
 
 function checkedUrl(text: string, network: Network, base?: URL): URL {

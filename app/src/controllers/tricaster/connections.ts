@@ -1,0 +1,85 @@
+import type { Request } from 'express';
+import { callerOf, isLocalOperator } from '../../middleware/localOperator.ts';
+import { normalizeBaseUrl } from '../../services/switchers/locations.ts';
+import { publicConnection } from '../../services/switchers/publicConnection.ts';
+import { normalizeSourceType, type SourceType, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import { refusal } from '../../utils/errors.ts';
+import { isFalseLike } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
+import { proxying } from './failures.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+/** The account's media sources and switchers: list, add, change, delete. */
+export function connectionRoutes(sources: TricasterConnectionController) {
+  const { service } = sources;
+  return {
+    list: proxying(
+      'Failed to fetch media sources',
+      (request, response) => {
+        const connections = service.getConnections(request.user!.id).map(publicConnection);
+        response.json({ success: true, connections });
+      },
+      'List',
+    ),
+
+    create: proxying(
+      'Failed to create media source',
+      (request, response) => {
+        const { name, url, ...settings } = enteredIn(request);
+        const sourceType = normalizeSourceType(settings.sourceType);
+        const location = locationFor(request, sourceType, url);
+        const connection = service.addConnection(request.user!.id, null, name, location, settings);
+        response.status(201).json({ success: true, connection: publicConnection(connection) });
+      },
+      'Create',
+    ),
+
+    update: proxying(
+      'Failed to update media source',
+      async (request, response) => {
+        const stored = sources.getOwnedConnection(request);
+        const { name, url, ...settings } = enteredIn(request);
+        const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
+        const keepsFolder = sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType && url === stored.url;
+        const location = keepsFolder ? stored.url : locationFor(request, sourceType, url);
+        const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
+          settings;
+        const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
+        if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
+        await sources.forgetConnection(stored.id);
+        response.json({ success: true, connection: publicConnection(service.getConnection(stored.id)!) });
+      },
+      'Update',
+    ),
+
+    delete: proxying(
+      'Failed to delete media source',
+      async (request, response) => {
+        const { id } = sources.getOwnedConnection(request);
+        const success = service.deleteConnection(id);
+        await sources.forgetConnection(id);
+        response.json({ success });
+      },
+      'Delete',
+    ),
+  };
+}
+
+function enteredIn(request: Request) {
+  const { name, url, ...settings } = bodyOf(request);
+  if (isFalseLike(name) || isFalseLike(url)) throw refusal('Name and media location required');
+  return {
+    name,
+    url,
+    ...(settings as { sourceType?: unknown; useTricasterMediaPlayer?: unknown; useNdiVideo?: unknown }),
+  };
+}
+
+/** A folder source reads, writes and deletes files here: only somebody at this computer chooses one. */
+function locationFor(request: Request, sourceType: SourceType, url: unknown): string {
+  if (sourceType === 'record_library') throw refusal('Record libraries are not supported yet');
+  if (sourceType === 'local_folder' && !isLocalOperator(callerOf(request))) {
+    throw refusal('Only somebody at this computer can choose one of its folders', 403);
+  }
+  return normalizeBaseUrl(url, sourceType);
+}

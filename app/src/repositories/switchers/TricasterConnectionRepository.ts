@@ -1,0 +1,98 @@
+import type { Connection } from '../../database/connection.ts';
+
+/** A media source or switcher as it is stored. */
+export interface StoredConnection {
+  id: number;
+  team_id: number | null;
+  user_id: number;
+  name: string;
+  url: string;
+  auth: string | null;
+  source_type: string | null;
+  target_ddr: string | null;
+  show_on_switcher: number;
+  use_tricaster_media_player: number;
+  use_ndi_video: number;
+  last_connected: string | null;
+  created_at: string;
+  updated_at: string;
+}
+
+export type ListedConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team_id'>;
+
+/** What somebody enters of a connection. */
+export type EnteredConnection = Pick<
+  StoredConnection,
+  | 'name'
+  | 'url'
+  | 'auth'
+  | 'source_type'
+  | 'target_ddr'
+  | 'show_on_switcher'
+  | 'use_tricaster_media_player'
+  | 'use_ndi_video'
+>;
+
+const LISTED = `id, name, url, source_type, target_ddr, show_on_switcher, use_tricaster_media_player, use_ndi_video,
+  last_connected, created_at, updated_at`;
+
+export class TricasterConnectionRepository {
+  constructor(private readonly db: Connection) {}
+
+  list(userId: number, teamId: number | null): ListedConnection[] {
+    const inTeam = teamId === null ? '' : 'AND team_id = @teamId';
+    return this.db
+      .prepare<unknown[], ListedConnection>(
+        `SELECT ${LISTED} FROM tricaster_connections WHERE user_id = @userId ${inTeam} ORDER BY name`,
+      )
+      .all(teamId === null ? { userId } : { userId, teamId });
+  }
+
+  find(id: number): StoredConnection | undefined {
+    return this.db.prepare<unknown[], StoredConnection>('SELECT * FROM tricaster_connections WHERE id = ?').get(id);
+  }
+
+  /** The id of the account's source with this name, in the same team or likewise in none. */
+  idOf(name: string, { user_id, team_id }: Pick<StoredConnection, 'user_id' | 'team_id'>): number | undefined {
+    return this.db
+      .prepare<unknown[], number>(
+        'SELECT id FROM tricaster_connections WHERE user_id = ? AND team_id IS ? AND name = ?',
+      )
+      .pluck()
+      .get(user_id, team_id, name);
+  }
+
+  create(connection: EnteredConnection & Pick<StoredConnection, 'user_id' | 'team_id'>): number {
+    const columns = Object.keys(connection);
+    const sql = `INSERT INTO tricaster_connections (${columns.join(', ')})
+      VALUES (${columns.map((column) => `@${column}`).join(', ')})`;
+    return Number(this.db.prepare(sql).run(connection).lastInsertRowid);
+  }
+
+  /** Changes the given columns; true when there is such a connection. */
+  update(id: number, change: Partial<EnteredConnection>): boolean {
+    const columns = Object.keys(change).map((column) => `${column} = ?`);
+    const sql = `UPDATE tricaster_connections SET ${columns.join(', ')}, updated_at = CURRENT_TIMESTAMP WHERE id = ?`;
+    return this.db.prepare(sql).run(...Object.values(change), id).changes > 0;
+  }
+
+  delete(id: number): boolean {
+    return this.db.prepare('DELETE FROM tricaster_connections WHERE id = ?').run(id).changes > 0;
+  }
+
+  markConnected(id: number): void {
+    this.db.prepare('UPDATE tricaster_connections SET last_connected = CURRENT_TIMESTAMP WHERE id = ?').run(id);
+  }
+
+  withSecret(): { id: number; secret: string }[] {
+    return this.db
+      .prepare<unknown[], { id: number; secret: string }>(
+        'SELECT id, auth AS secret FROM tricaster_connections WHERE auth IS NOT NULL',
+      )
+      .all();
+  }
+
+  replaceSecret(id: number, auth: string): void {
+    this.db.prepare('UPDATE tricaster_connections SET auth = ? WHERE id = ?').run(auth, id);
+  }
+}

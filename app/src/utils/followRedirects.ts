@@ -1,0 +1,36 @@
+import { type Dispatcher, fetch, type Response } from 'undici';
+
+export interface OutgoingRequest {
+  method?: string;
+  headers: Record<string, string>;
+  /** Headers that only the first address may see. */
+  secrets?: Record<string, string>;
+  body?: string | Buffer;
+  signal: AbortSignal;
+  dispatcher?: Dispatcher;
+}
+
+const MOST_REDIRECTS = 20;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+/** Sends a request and goes where it is sent on to; `check` judges every address before anything reaches it. */
+export async function followRedirects(
+  start: URL,
+  { method = 'GET', headers, secrets = {}, body, signal, dispatcher }: OutgoingRequest,
+  check: (location: string, from: URL) => URL,
+): Promise<Response> {
+  let url = start;
+  let request = { method, headers: { ...headers, ...secrets }, ...(body !== undefined && { body }) };
+  for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
+    const response = await fetch(url, { ...request, signal, redirect: 'manual', ...(dispatcher && { dispatcher }) });
+    const location = REDIRECTS.has(response.status) && response.headers.get('location');
+    if (!location) return response;
+    await response.body?.cancel();
+    const next = check(location, url);
+    const sent = next.origin === url.origin ? request.headers : headers;
+    // Only these two repeat what was asked with its body.
+    request = [307, 308].includes(response.status) ? { ...request, headers: sent } : { method: 'GET', headers: sent };
+    url = next;
+  }
+  throw new Error('Too many redirects');
+}
