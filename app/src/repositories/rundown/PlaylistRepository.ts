@@ -127,9 +127,8 @@ export class PlaylistRepository {
     this.db.prepare(sql).run(playlistId, position);
   }
 
-  setPosition(playlistId: number, itemId: unknown, position: number): void {
-    const sql = 'UPDATE playlist_items SET position = ? WHERE playlist_id = ? AND item_id = ?';
-    this.db.prepare(sql).run(position, playlistId, asId(itemId));
+  setPosition(rowKey: number, position: number): void {
+    this.db.prepare('UPDATE playlist_items SET position = ? WHERE id = ?').run(position, rowKey);
   }
 
   /** Numbers the rows 0, 1, 2, … in rundown order and writes only those that change. */

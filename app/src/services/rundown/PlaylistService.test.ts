@@ -29,6 +29,7 @@ const stored = (itemId: number) =>
 
 describe('rows', () => {
   test('placements are stored in one form and shown as x,y,origin', () => {
+    const quotes = '"'.repeat(500_000);
     const cases: [unknown, string, string][] = [
       [' 100,200,top-left ', '100,200,top-left', '100,200,top-left'],
       [{ x: 10, y: 20 }, '{"x":10,"y":20}', '10,20,bottom-left'],
@@ -40,6 +41,8 @@ describe('rows', () => {
       ['70,70,top-left"', '70,70,top-left"', '70,70,top-left'],
       [{ x: 10 }, '{"x":10}', '70,70,bottom-left'],
       [{ x: 1, y: 2, origin: { toString: 1 } }, '{"x":1,"y":2,"origin":{"toString":1}}', '1,2,bottom-left'],
+      // Takes minutes where each of its quotes is a place to begin from.
+      [`1,2,${quotes}x`, `1,2,${quotes}x`, `1,2,${quotes}x`],
     ];
     for (const [placement, kept, expected] of cases) {
       const { item } = rundowns.addItem(user, { placement });
@@ -290,8 +293,9 @@ describe('whole rundowns', () => {
   });
 
   test('a partial order is merged with the rows it leaves out', () => {
-    const [, , c, d] = addNamed('a', 'b', 'c', 'd');
+    const [a, b, c, d] = addNamed('a', 'b', 'c', 'd');
     assert.deepEqual(shown('f0', rundowns.reorderPlaylist(user, [d, 'unknown', c])), ['a', 'd', 'b', 'c']);
+    assert.deepEqual(shown('f0', rundowns.reorderPlaylist(user, [a, c, b, String(d), a])), ['c', 'b', 'd', 'a']);
   });
 
   test('pools grow from the row that was dropped onto', () => {

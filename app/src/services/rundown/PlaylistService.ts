@@ -12,7 +12,7 @@ import { readRundown } from './readRundown.ts';
 import { copyOf } from './rowCopy.ts';
 import { changeOf, columnsOf, dataOfGivenRow, dataOfNewRow, type RowRequest, rowsWithIds } from './rowRequest.ts';
 import { getStandardLogoPresetFromRows, isStandardLogoTemplate } from './standardLogos.ts';
-import { changeGroupData, coupleRows, releaseRows } from './timelineGroups.ts';
+import { changeGroupData, coupleRows, placesIn, releaseRows } from './timelineGroups.ts';
 
 const LARGEST_REFERENCE_GROUP = 101;
 
@@ -191,7 +191,12 @@ export class PlaylistService {
 
   reorderPlaylist(userId: number, order: ItemId[], playlistId?: RundownId): PlaylistItem[] {
     return this.change(userId, playlistId, (rundown) => {
-      for (const [position, itemId] of order.entries()) this.rows.setPosition(rundown, itemId, position);
+      const rows = this.rows.rows(rundown);
+      const places = placesIn(order, rows);
+      for (const row of rows) {
+        const place = places.get(String(row.item_id));
+        if (place !== undefined) this.rows.setPosition(row.id, place);
+      }
       this.rows.normalizePlaylistPositions(rundown);
     });
   }

@@ -2,6 +2,8 @@ import { asText, isNothing, isRecord, numericReading, parseForeignJson } from '.
 
 const DEFAULT = { left: 70, bottom: 70 };
 const DEFAULT_TEXT = '70,70,bottom-left';
+/** Looks at a run of quotes from its beginning only: from each of its signs, a long one would take minutes. */
+const QUOTES_AT_END = /(?<!["'\s])["'\s]+$/;
 
 /** What a placement says, however it was sent or stored: text "x,y,origin" or an object. */
 export function parsePlacementValue(value: unknown): unknown {
@@ -32,9 +34,9 @@ export function placementToString(value: unknown): string {
 }
 
 function fromText(text: string): string {
-  const [x, y, origin] = text.split(',');
+  const [x, y, origin] = text.split(',', 3);
   if (y === undefined) return DEFAULT_TEXT;
-  return written(x, y, (origin || 'bottom-left').trim().replace(/["'\s]+$/, ''));
+  return written(x, y, (origin || 'bottom-left').trim().replace(QUOTES_AT_END, ''));
 }
 
 function written(x: unknown, y: unknown, origin: string): string {

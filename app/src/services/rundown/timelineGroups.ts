@@ -18,8 +18,9 @@ export function coupleRows(
   bucketId: string,
   minimumStart: number,
 ): void {
-  const group = groupBefore(rows.groupRows(rundown, bucketId));
-  const named = itemIds.map((itemId) => rows.row(rundown, itemId)).filter((row) => row !== undefined);
+  const all = rows.rows(rundown);
+  const group = groupBefore(all.filter((row) => row.bucket_id === bucketId));
+  const named = rowsNamed(itemIds, all);
   const joining = new Set(named.filter((row) => row.bucket_id !== bucketId).map((row) => row.id));
   for (const rowKey of joining) rows.assign(rowKey, 'bucket_id', bucketId);
 
@@ -30,7 +31,7 @@ export function coupleRows(
   });
   const changed = isVideoGroup(members)
     ? coupleClips(members, itemIds, minimumStart)
-    : coupleGraphics(members, itemIds, group, Math.max(...named.map(estimatedSeconds)));
+    : coupleGraphics(members, itemIds, group, longestOf(named));
   for (const member of changed) rows.update(member.id, { data: JSON.stringify(member.data) });
 }
 
@@ -72,9 +73,33 @@ function coupleGraphics(members: Member[], itemIds: unknown[], group: GroupBefor
   return members;
 }
 
-/** The members that are named, in the order they are named; an id named twice takes its last place. */
+const longestOf = (rows: RundownRow[]) =>
+  rows.reduce((longest, row) => Math.max(longest, estimatedSeconds(row)), Number.NEGATIVE_INFINITY);
+
+/** Where item ids stand in a list, as far as rows have them; an id named twice takes its last place. */
+export function placesIn(itemIds: unknown[], rows: Pick<RundownRow, 'item_id'>[]): Map<string, number> {
+  const known = new Set(rows.map((row) => String(row.item_id)));
+  const places = new Map<string, number>();
+  for (const [place, itemId] of itemIds.entries()) {
+    if (known.has(asText(itemId))) places.set(asText(itemId), place);
+  }
+  return places;
+}
+
+/** An imported rundown may hold an item id twice: then the older row answers to it. */
+function rowsNamed(itemIds: unknown[], rows: RundownRow[]): RundownRow[] {
+  const places = placesIn(itemIds, rows);
+  const byId = new Map<number, RundownRow>();
+  for (const row of rows) {
+    const other = byId.get(row.item_id);
+    if (places.has(String(row.item_id)) && !(other && other.id < row.id)) byId.set(row.item_id, row);
+  }
+  return [...byId.values()];
+}
+
+/** The members that are named, in the order they are named. */
 function byGivenOrder(members: Member[], itemIds: unknown[]): Member[] {
-  const places = new Map(itemIds.map((itemId, place) => [asText(itemId), place]));
+  const places = placesIn(itemIds, members);
   const placeOf = (member: Member) => places.get(String(member.item_id));
   return members.filter((member) => placeOf(member) !== undefined).sort((a, b) => placeOf(a)! - placeOf(b)!);
 }
@@ -97,14 +122,16 @@ export function releaseRows(rows: PlaylistRepository, rundown: number, bucketId:
   rows.normalizePlaylistPositions(rundown);
   const all = rows.rows(rundown);
   const members = all.filter((row) => row.bucket_id === bucketId);
-  const asked = new Set(itemIds?.map(numericReading) ?? members.map((row) => row.item_id));
-  const released = [...asked].flatMap((itemId) => members.filter((row) => row.item_id === itemId));
+  const asked = [...new Set(itemIds?.map(numericReading) ?? members.map((row) => row.item_id))];
+  const places = new Map(asked.map((itemId, place) => [itemId, place]));
+  const placeOf = (row: RundownRow) => places.get(row.item_id);
+  const released = members.filter((row) => placeOf(row) !== undefined).sort((a, b) => placeOf(a)! - placeOf(b)!);
   if (released.length === 0) return;
 
-  const remaining = members.filter((row) => !released.includes(row));
+  const remaining = members.filter((row) => placeOf(row) === undefined);
   const order = all.flatMap((row) => {
     if (row === members[0]) return [...remaining, ...released];
-    return members.includes(row) ? [] : [row];
+    return row.bucket_id === bucketId ? [] : [row];
   });
   for (const row of released) rows.update(row.id, { bucket_id: null });
   rows.writeOrder(order.map((row) => row.id));
