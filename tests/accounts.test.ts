@@ -131,6 +131,7 @@ test('signs nobody in for a page of another site, or for one of another server h
     assert.equal((await ask(hosted, 'POST /api/auth/recovery-login', { headers: signs, body })).status, recovery, what);
     const registered = await ask(hosted, 'POST /api/auth/register', { headers: signs, body });
     assert.equal(registered.status, login === 403 ? 403 : 400, what);
+    assert.equal((await ask(hosted, 'POST /api/auth/logout', { headers: signs })).status, login, what);
     // Browsers send the cookie to every server of the same host, whichever page asks.
     const invited = await ask(hosted, 'GET /api/auth/me', { headers: { ...signs, ...headers } });
     assert.equal(invited.status, signs.Origin && login === 403 ? 401 : 200, what);

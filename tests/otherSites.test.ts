@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Frame, Page } from 'playwright-core';
+import { connectPage } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -88,4 +89,19 @@ test('what an operator works with is in no frame of another site, what others wa
     assert.equal(framed.url().startsWith('chrome-error:'), tools.includes(address), `${address} is ${framed.url()}`);
     await page.close();
   }
+});
+
+test('a display in a frame of another site shows what it should, and steers nothing', async () => {
+  const own = await browser.newPage();
+  await own.goto(`${desktop.url}/prompter`);
+  const display = await connectPage(desktop.url, { localDisplay: true });
+  const steered = new Promise<{ speed: number }>((done) => display.once('prompter:update', done));
+  const { page, framed } = await frame('/prompter');
+  await framed.locator('#text').hover();
+  await page.mouse.wheel(0, 300);
+  await framed.locator('body').press('ArrowLeft');
+  await own.keyboard.press('ArrowRight');
+  assert.equal((await steered).speed, 55);
+  await Promise.all([page.close(), own.close()]);
+  display.disconnect();
 });

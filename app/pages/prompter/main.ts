@@ -45,15 +45,13 @@ const keys: Record<string, () => void> = {
   m: mirror,
 };
 
-addEventListener('keydown', (event) => {
+function press(event: KeyboardEvent): void {
   const act = keys[event.key.length === 1 ? event.key.toLowerCase() : event.key];
   if (!act || event.ctrlKey || event.metaKey || event.altKey) return;
   event.preventDefault();
   act();
-});
-addEventListener('wheel', ({ deltaY, deltaMode }) => prompter.moveBy(deltaMode ? deltaY * LINE : deltaY), {
-  passive: true,
-});
+}
+const turn = ({ deltaY, deltaMode }: WheelEvent) => prompter.moveBy(deltaMode ? deltaY * LINE : deltaY);
 
 /** Only this display stands behind a glass; its address keeps that. */
 function mirror(): void {
@@ -72,9 +70,24 @@ function help(shown: boolean): void {
   element('help').hidden = !shown;
   document.body.classList.toggle('helped', shown);
 }
-addEventListener('pointermove', () => {
+function helpForAWhile(): void {
   help(true);
   clearTimeout(helping);
   helping = setTimeout(help, HELP_MS, false);
-});
+}
 help(false);
+
+/** There a page could catch the keys and the wheel of somebody who doesn't see what he moves. */
+function isFramedByAnotherSite(): boolean {
+  try {
+    return top?.location.origin !== location.origin;
+  } catch {
+    return true;
+  }
+}
+
+if (!isFramedByAnotherSite()) {
+  addEventListener('keydown', press);
+  addEventListener('wheel', turn, { passive: true });
+  addEventListener('pointermove', helpForAWhile);
+}

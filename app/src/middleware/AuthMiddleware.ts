@@ -101,9 +101,9 @@ function sessionTokenOf(request: Request): string | null {
   return cookie || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
 }
 
-/** A plain form of any other site could sign its visitor in, into a stranger's account. */
+/** A plain form of any other site could sign its visitor out, or into a stranger's account. */
 export const refuseOtherSites: RequestHandler = (request, _response, next) => {
-  if (isFromOtherSite(callerOf(request))) throw refusal('Only pages of this server may sign in here', 403);
+  if (isFromOtherSite(callerOf(request))) throw refusal('Only pages of this server may sign in and out here', 403);
   next();
 };
 

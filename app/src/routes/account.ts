@@ -10,7 +10,7 @@ export function registerAccountRoutes(server: ServerContext): void {
   const account = controllerOf(server);
   app.post('/api/auth/register', refuseOtherSites, requireOwnComputer, account.register);
   app.post('/api/auth/login', refuseOtherSites, account.login);
-  app.post('/api/auth/logout', account.logout);
+  app.post('/api/auth/logout', refuseOtherSites, account.logout);
   app.get('/api/auth/me', auth.requireAuth(), account.me);
   app.get('/api/auth/kalvo-session', account.kalvoSession);
   app.post('/api/auth/change-password', auth.requireAuth(), account.changePassword);
