@@ -1,6 +1,6 @@
 import { directionOf } from './direction.ts';
 import { discard } from './endless.ts';
-import { replace } from './motion.ts';
+import { leaveBehind, replace } from './motion.ts';
 
 /** A crawling line of items. Every item makes the same endless pass, only its delay differs; a single one stands. */
 
@@ -19,7 +19,9 @@ export function crawl(list: HTMLElement, items: string[]) {
   if (single && single.offsetWidth + 40 <= list.clientWidth) {
     single.classList.add('alone');
     comeToRest(list, single, stands ? undefined : finishPasses(list, old));
-    if (stands && old[0]) replace(single, old[0]);
+    if (!stands || !old[0]) return;
+    replace(single, leaveBehind(old[0]));
+    discard(old[0]);
     return;
   }
   if (single) single.remove();

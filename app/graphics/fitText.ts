@@ -3,8 +3,9 @@ import { leaveRoom } from './marks.ts';
 
 /**
  * Writes a text so that it never leaves its room. `data-fit="width lines smallest"`: a width of 0 or below counts from
- * the end of the plate. In this order: full size; narrower letters; a little smaller; more lines, where allowed, down to
- * the smallest size in pixels; cut after a whole word. Texts that are made to be large (`data-wrap`) take more lines first.
+ * the end of the plate, and the lines are those of the full size: smaller ones may be more. In this order: full size;
+ * narrower letters; a little smaller; more lines, where allowed, down to the smallest size in pixels; cut after a whole
+ * word. Texts that are made to be large (`data-wrap`) take more lines first.
  */
 export function fitText(element: HTMLElement, text: string) {
   const [room = 0, lines = 1, smallest = 0] = (element.dataset.fit ?? '').split(' ').map(Number);
@@ -37,26 +38,31 @@ const ONE_LINE = [
 
 function wrap(element: HTMLElement, width: number, lines: number, full: number, smallest: number, stretch: number) {
   const plate = element.closest('.plate');
+  const room = heightOf(element, lines, full);
   const tooHigh = () => {
-    const { lineHeight, paddingTop, paddingBottom } = getComputedStyle(element);
-    const [line, above, below] = [lineHeight, paddingTop, paddingBottom].map(Number.parseFloat) as [
-      number,
-      number,
-      number,
-    ];
+    const { paddingTop, paddingBottom } = getComputedStyle(element);
     const height = element.offsetHeight;
-    return height - above - below > lines * line + 2 || (plate !== null && height + 0.4 * line > plate.clientHeight);
+    const words = height - Number.parseFloat(paddingTop) - Number.parseFloat(paddingBottom);
+    return words > room || (plate !== null && height + 20 > plate.clientHeight);
   };
+  // A word is only broken where it is too long by itself at the smallest size.
+  element.style.overflowWrap = 'normal';
   for (let size = full; ; size *= 0.92) {
     setType(element, Math.max(size, smallest), stretch, width);
-    if (size <= smallest || !tooHigh()) break;
+    if (size <= smallest || (!tooHigh() && element.scrollWidth <= width)) break;
   }
+  element.style.overflowWrap = '';
   cut(element, tooHigh);
   // The box closes around the longest line.
   const words = document.createRange();
   words.selectNodeContents(element);
   const zoom = element.offsetWidth / element.getBoundingClientRect().width || 1;
   element.style.width = `${Math.ceil(words.getBoundingClientRect().width * zoom) + 1}px`;
+}
+
+/** From the capitals of the first line to the feet of the last. */
+function heightOf(element: HTMLElement, lines: number, size: number): number {
+  return ((lines - 1) * Number.parseFloat(element.style.lineHeight) + 0.75) * size + 1;
 }
 
 /** Whole words go first, letters only where a single word is too long. */

@@ -114,36 +114,45 @@ export function announce(plate: HTMLElement) {
 }
 
 /** A copy of a line that stays where the line is now. */
-export function leaveBehind(line: HTMLElement): HTMLElement {
+export interface Copy {
+  copy: HTMLElement;
+  place: DOMPoint;
+}
+
+export function leaveBehind(line: HTMLElement): Copy {
   const copy = line.cloneNode(true) as HTMLElement;
   delete copy.dataset.field;
-  const [left, top] = [`${line.offsetLeft}px`, `${line.offsetTop}px`];
-  Object.assign(copy.style, { position: 'absolute', margin: 0, left, top });
-  return copy;
+  return { copy, place: positionOn(groundOf(line), line) };
 }
 
 /** The old line lifts off and the new one lands behind it. */
-export function replace(line: HTMLElement, old: HTMLElement) {
-  line.after(old);
-  const lift = old.animate(
+export function replace(line: HTMLElement, { copy, place }: Copy) {
+  Object.assign(copy.style, { position: 'absolute', margin: 0, left: 0, top: 0 });
+  line.after(copy);
+  // What is around the line may have moved for the new text.
+  const origin = positionOn(groundOf(line), copy);
+  Object.assign(copy.style, { left: `${place.x - origin.x}px`, top: `${place.y - origin.y}px` });
+  const lift = copy.animate(
     { opacity: 0, translate: '0 -.3em' },
     { duration: 180, easing: 'ease-in', fill: 'forwards' },
   );
-  lift.onfinish = lift.oncancel = () => old.remove();
+  lift.onfinish = lift.oncancel = () => copy.remove();
   line.animate(
     { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
     { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },
   );
 }
 
+const groundOf = (line: HTMLElement) => line.closest<HTMLElement>('.plate, .full')!;
+
 /** Where the texts stand on their plate. */
 export function positionsOn(plate: HTMLElement): Map<HTMLElement, DOMPoint> {
   return new Map(texts(plate).map((text) => [text, positionOn(plate, text)]));
 }
 
-function positionOn(plate: HTMLElement, text: HTMLElement): DOMPoint {
+function positionOn(ground: HTMLElement, text: HTMLElement): DOMPoint {
   const at = new DOMPoint();
-  for (let part: Element | null = text; part instanceof HTMLElement && part !== plate; part = part.offsetParent) {
+  for (let part: Element | null = text; part instanceof HTMLElement && part !== ground; part = part.offsetParent) {
     at.x += part.offsetLeft;
     at.y += part.offsetTop;
   }

@@ -11,8 +11,8 @@ export default class NewsSpotlight extends NewsGraphic {
       `<div class="stand">
         <div class="plate">
           <i class="spark"></i>
-          <div class="figure move" data-field="f0" data-fit="590 2 72"></div>
-          <div class="text move" data-field="f1" data-wrap data-fit="430 4 30"></div>
+          <div class="figure move" data-field="f0" data-fit="590 1.2 72"></div>
+          <div class="text move" data-field="f1" data-wrap data-fit="420 3 30"></div>
           <div class="source move" data-field="f2" data-fit="300"></div>
         </div>
       </div>`,

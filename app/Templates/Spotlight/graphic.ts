@@ -14,8 +14,8 @@ export default class Spotlight extends Graphic {
           <div class="words">
             <div class="quotation move" data-field="f0" data-wrap data-fit="1160 5 46"></div>
             <div class="speaker">
-              <span class="name move" data-field="f1" data-fit="560"></span>
-              <span class="title move" data-field="f2" data-fit="560"></span>
+              <span class="name move" data-field="f1" data-fit="1160 2"></span>
+              <span class="title move" data-field="f2" data-fit="1160"></span>
             </div>
           </div>
         </div>
