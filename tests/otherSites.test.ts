@@ -86,7 +86,9 @@ test('what an operator works with is in no frame of another site, what others wa
   const displays = ['/1', '/render2', '/prompter', '/StageTimer.html', '/templates/RU3/RU3.html'];
   for (const address of [...tools, ...displays]) {
     const { page, framed } = await frame(address);
-    assert.equal(framed.url().startsWith('chrome-error:'), tools.includes(address), `${address} is ${framed.url()}`);
+    // Until something has loaded, or was refused, the frame is still the other site's.
+    await framed.waitForFunction(`location.origin !== '${siteUrl}'`);
+    assert.equal(await framed.evaluate('location.origin'), tools.includes(address) ? 'null' : desktop.url, address);
     await page.close();
   }
 });
@@ -104,4 +106,36 @@ test('a display in a frame of another site shows what it should, and steers noth
   assert.equal((await steered).speed, 55);
   await Promise.all([page.close(), own.close()]);
   display.disconnect();
+});
+
+/** As many imported ones do, it takes its fields for HTML. */
+const CARELESS = `<!doctype html><script>
+  const done = async () => ({ statusCode: 200 });
+  ografComponent = { dispose: done, playAction: done, stopAction: done, async updateAction({ data }) {
+    document.body.innerHTML = data.f0;
+    return done();
+  } };
+</script>`;
+
+test('a stranger plays nothing on an uploaded template in the browser of its owner', async () => {
+  const folder = join(desktop.folder, '.torva/UserTemplates/team_1/careless');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'page.html'), CARELESS);
+  const { page, framed } = await frame('/1/unknown');
+  await framed.waitForFunction('window.__torvaReady');
+  const play = (itemId: string, template: string) => {
+    const body = { itemId, template, animation: 'animate-in', f0: '<img src=x onerror="document.title = 1">' };
+    return page.evaluate(
+      `fetch('${desktop.url}/api/update', { method: 'POST', mode: 'no-cors', body: new URLSearchParams(${JSON.stringify(body)}) })`,
+    );
+  };
+  await play('1', 'UserTemplates/team_1/careless/page.html');
+  await play('2', 'x/../../User\tTemplates/team_1/careless/page.html');
+  await play('3', 'RU3/RU3.html');
+  await framed.frameLocator('#graphics iframe').getByText('<img').first().waitFor();
+  assert.deepEqual(
+    framed.childFrames().map((graphic) => new URL(graphic.url()).pathname),
+    ['/templates/RU3/RU3.html'],
+  );
+  await page.close();
 });

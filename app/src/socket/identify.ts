@@ -14,7 +14,7 @@ import { messageOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/ownAddress.ts';
 import type { HubSocket, HubSocketState } from './hubState.ts';
-import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom } from './rooms.ts';
+import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom, VISITORS } from './rooms.ts';
 
 type Handshake = HubSocket['handshake'];
 type Identified = HubSocketState & { rooms: string[] };
@@ -26,7 +26,7 @@ export function identify(handshake: Handshake, container: AppContainer): Identif
   const caller = callerOf({ socket: { remoteAddress: handshake.address }, headers: handshake.headers });
   const isRenderClient = renderToken !== undefined && renderToken !== null && renderToken !== '';
   const belonging = isRenderClient
-    ? ownerOfRenderPage(asText(renderToken), container)
+    ? visited(ownerOfRenderPage(asText(renderToken), container), signedInUser(handshake, caller, container), container)
     : ownerOfController(handshake, caller, container);
   const isLocalDisplay = Boolean(localDisplay) && isOfThisStudio(caller);
   const rooms = isLocalDisplay ? [...belonging.rooms, LOCAL_DISPLAY_ROOM] : belonging.rooms;
@@ -54,6 +54,14 @@ function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
   }
   console.warn(`[Socket] Invalid or unknown render token ${token.slice(0, 8)}…`);
   return { ...page, userId: GUEST, roomName: GUEST, rooms: [GUEST] };
+}
+
+/** Marks a page that somebody opened in his own browser although it isn't his, nor one of his teams'. */
+function visited(page: Belonging, visitor: UserRecord | null, container: AppContainer): Belonging {
+  if (!visitor || visitor.id === page.userIdNum) return page;
+  const team = page.broadcastToken && container.resolve('teamRepository').findByBroadcastToken(page.broadcastToken);
+  if (team && container.resolve('teamService').hasEntered(team.id, visitor.id)) return page;
+  return { ...page, rooms: [...page.rooms, VISITORS] };
 }
 
 function ownerOfController(handshake: Handshake, caller: Caller, container: AppContainer): Belonging {

@@ -1,5 +1,7 @@
 /** Callers and pages that nobody signed in. */
 export const GUEST = 'guest';
+/** Render pages of one person in the browser of another, who has templates of his own. */
+export const VISITORS = 'visitors';
 /** Stage timers and prompters of this studio, shown without a team. */
 export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 

@@ -1,8 +1,8 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
-import { GUEST, loggedRoom, teamRoom, userRoom } from '../../socket/rooms.ts';
-import { numericReading } from '../../utils/looseValues.ts';
+import { GUEST, loggedRoom, teamRoom, userRoom, VISITORS } from '../../socket/rooms.ts';
+import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
 
 export type GraphicUpdateCommand = Record<string, unknown>;
@@ -50,7 +50,9 @@ export class GraphicsRelay {
     const rooms = this.roomsOf(body, sender);
     console.log(`[UpdateAPI] Final target rooms: ${rooms.map(loggedRoom).join(', ')}`);
     const event = eventOf(body.renderTarget || 'both');
-    if (event) this.io.to(rooms).emit(event, command);
+    if (!event) return;
+    const pages = this.io.to(rooms);
+    (namesUploadedTemplate(command) ? pages.except(VISITORS) : pages).emit(event, command);
   }
 
   private roomsOf(body: Record<string, unknown>, sender: Sender | undefined): string[] {
@@ -76,6 +78,15 @@ export class GraphicsRelay {
       return undefined;
     }
   }
+}
+
+/**
+ * Many templates write their fields as HTML. Whoever could play a visitor's own ones to him would run scripts with his
+ * session. The letters alone are compared, so no spelling of the address gets around it.
+ */
+function namesUploadedTemplate({ template, templateDescriptor }: GraphicUpdateCommand): boolean {
+  const manifest = isRecord(templateDescriptor) ? templateDescriptor.manifestUrl : undefined;
+  return /usertemplates/i.test(JSON.stringify([template, manifest]).replace(/\\.|[^a-z]/gi, ''));
 }
 
 function requestedToken(body: Record<string, unknown>): string | undefined {
