@@ -26,3 +26,20 @@ export interface PlaylistItem {
 export const INFO_TEMPLATE = '__info__';
 /** A media clip that a switcher plays. */
 export const CLIP_TEMPLATE = '__tricaster__';
+
+/** What an account has on its desk: the working rundown, and the saved one that it is. */
+export interface OpenRundown {
+  /** The saved rundown that follows every change; null while the working one has no name. */
+  file: string | null;
+  titles: Titles;
+  /** Counts the rundowns that were opened. */
+  turn: number;
+}
+
+/** What people call their saved rundowns: the server keeps file names in plain letters. */
+export type Titles = Readonly<Record<string, string>>;
+
+export const titleOf = (file: string, titles: Titles) => titles[file] ?? file.replace(/\.json$/i, '');
+
+/** Carries the turn in which a change was made: one that comes late still reaches the rundown it was made in. */
+export const TURN_HEADER = 'X-Torva-Rundown-Turn';

@@ -15,6 +15,7 @@ import type { ApiSourceService } from './services/dataSources/ApiSourceService.t
 import type { FriendService } from './services/FriendService.ts';
 import type { MessageService } from './services/MessageService.ts';
 import type { PassportAuthService } from './services/PassportAuthService.ts';
+import type { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
 import type { LookSettings } from './services/settings/LookSettings.ts';
@@ -45,6 +46,7 @@ export interface Services {
   messageService: MessageService;
   playlistService: PlaylistService;
   projectService: ProjectService;
+  openRundownService: OpenRundownService;
   teamService: TeamService;
   friendService: FriendService;
   apiSourceService: ApiSourceService;

@@ -16,6 +16,7 @@ import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { FriendService } from './services/FriendService.ts';
 import { MessageService } from './services/MessageService.ts';
 import { PassportAuthService } from './services/PassportAuthService.ts';
+import { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
 import { LookSettings } from './services/settings/LookSettings.ts';
@@ -47,6 +48,11 @@ export function registerServices(container: AppContainer): void {
   container.register('messageService', (c) => new MessageService(c.resolve('userRepository')));
   container.register('playlistService', (c) => new PlaylistService(c.resolve('database').getDb()));
   container.register('projectService', (c) => new ProjectService(c.resolve('database').getDb(), config.paths.projects));
+  container.register(
+    'openRundownService',
+    (c) =>
+      new OpenRundownService(c.resolve('database').getDb(), c.resolve('playlistService'), c.resolve('projectService')),
+  );
   container.register('teamService', (c) => new TeamService(c.resolve('teamRepository'), c.resolve('userRepository')));
   container.register(
     'friendService',

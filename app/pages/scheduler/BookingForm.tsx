@@ -1,6 +1,7 @@
-import { type FormEvent, type ReactNode, useState } from 'react';
+import { type FormEvent, type ReactNode, useEffect, useState } from 'react';
 import { addDays, type Block, minutesOf, STATUSES, type Status } from './model.ts';
 import { RundownChoice } from './RundownChoice.tsx';
+import { findOpenedBefore, openAsBooked, openEdited } from './savedRundowns.ts';
 
 export type Draft = Omit<Block, 'id'> & { id?: number };
 
@@ -9,8 +10,8 @@ interface Props {
   save: (block: Draft) => void;
   remove: () => void;
   close: () => void;
-  /** Puts the booked rundown among the saved ones, and opens it in the controller. */
-  use: (block: Draft) => void;
+  /** Opens a rundown in the controller. */
+  open: (run: () => Promise<unknown>) => void;
 }
 
 const MARKS = ['#6366f1', '#0ea5b7', '#3f9e6b', '#b98a2f', '#8b5cf6', '#64748b'];
@@ -25,7 +26,7 @@ const STATUS_NAMES: Record<Status, string> = {
   cancelled: 'Cancelled',
 };
 
-export function BookingForm({ draft, save, remove, close, use }: Props) {
+export function BookingForm({ draft, save, remove, close, open }: Props) {
   const [block, setBlock] = useState(draft);
   const [people, setPeople] = useState(linesOf(draft.teamRoles));
   const set = (patch: Partial<Draft>) => setBlock({ ...block, ...patch });
@@ -121,9 +122,7 @@ export function BookingForm({ draft, save, remove, close, use }: Props) {
         <button type="submit" className="button go">
           {block.id ? 'Store' : 'Book'}
         </button>
-        <button type="button" className="button" disabled={!block.playlist.length} onClick={() => use(block)}>
-          Open in controller
-        </button>
+        {isStored(block) && <OpenKeys block={block} open={open} />}
         <button type="button" className="link" onClick={close}>
           Close
         </button>
@@ -134,6 +133,28 @@ export function BookingForm({ draft, save, remove, close, use }: Props) {
         )}
       </div>
     </form>
+  );
+}
+
+const isStored = (block: Draft): block is Block => block.id !== undefined;
+
+/** A booking that was opened before has been edited since, perhaps: both can be had. */
+function OpenKeys({ block, open }: { block: Block; open: Props['open'] }) {
+  const [before, setBefore] = useState<string | null>(null);
+  const { id } = block;
+  useEffect(() => void findOpenedBefore({ id }).then(setBefore, () => setBefore(null)), [id]);
+  const asBooked = () => open(async () => setBefore(await openAsBooked(block)));
+  return (
+    <>
+      {before && (
+        <button type="button" className="button" onClick={() => open(() => openEdited(before))}>
+          Open as edited
+        </button>
+      )}
+      <button type="button" className="button" disabled={!block.playlist.length} onClick={asBooked}>
+        {before ? 'Open as booked' : 'Open in controller'}
+      </button>
+    </>
   );
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { get } from '../shared/api.ts';
+import { listRundowns, type SavedRundown } from './savedRundowns.ts';
 
 type Rows = Record<string, unknown>[];
 
@@ -10,8 +11,8 @@ interface Props {
 
 /** The rundown of a booking: a copy of the one on the desk, or of a saved one, as it is now. */
 export function RundownChoice({ rows, choose }: Props) {
-  const [files, setFiles] = useState<string[]>([]);
-  useEffect(() => void get<string[]>('/api/playlist/files').then(setFiles, () => setFiles([])), []);
+  const [rundowns, setRundowns] = useState<SavedRundown[]>([]);
+  useEffect(() => void listRundowns().then(setRundowns, () => setRundowns([])), []);
   const load = async (file: string) => {
     if (!file) return;
     const { playlist } = await get<{ playlist: Rows }>(`/api/playlist/load?file=${encodeURIComponent(file)}`);
@@ -21,9 +22,9 @@ export function RundownChoice({ rows, choose }: Props) {
   return (
     <select className="input" value="" onChange={(event) => load(event.target.value)}>
       <option value="">{rows.length ? `${has}; choose another…` : 'Choose a rundown…'}</option>
-      {files.map((file) => (
+      {rundowns.map(({ file, title }) => (
         <option key={file} value={file}>
-          {file === 'Default.json' ? 'On the desk now' : file.replace(/\.json$/i, '')}
+          {title}
         </option>
       ))}
     </select>

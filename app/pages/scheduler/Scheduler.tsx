@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { post, wordsOf } from '../shared/api.ts';
-import { askDesk } from '../shared/deskChannel.ts';
+import { wordsOf } from '../shared/api.ts';
 import { openSocket } from '../shared/socket.ts';
 import { BookingForm, type Draft } from './BookingForm.tsx';
 import { deleteBlock, readCalendar, type Scope, saveBlock, saveFallback } from './calendar.ts';
@@ -47,14 +46,7 @@ export function Scheduler() {
       setDraft(null);
       setCalendar(await readCalendar(scope, first, DAYS));
     }, done);
-  const use = (block: Draft) =>
-    attempt(async () => {
-      const { file } = await post<{ file: string }>('/api/playlist/save', {
-        filename: `${block.name || 'Booking'} ${block.dateKey}`,
-        playlist: block.playlist,
-      });
-      askDesk({ open: file });
-    }, 'It is among the saved rundowns, and open in the controller');
+  const open = (run: () => Promise<unknown>) => attempt(run, 'It is open in the controller');
 
   if (!calendar) return <p className="foot">{message || 'Reading the calendar…'}</p>;
   const { teamName, availableScopes, calendarScope, blocks, fallback } = calendar;
@@ -111,7 +103,7 @@ export function Scheduler() {
             save={(block) => change(() => saveBlock(scope, block), 'Stored')}
             remove={() => change(() => deleteBlock(scope, draft as Block), 'Deleted')}
             close={() => setDraft(null)}
-            use={use}
+            open={open}
           />
         ) : (
           <p>Choose a booking, or an empty half-hour to book it.</p>

@@ -11,16 +11,23 @@ export class ApiError extends Error {
 interface Request {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   body?: unknown;
+  headers?: Record<string, string>;
   timeout?: number;
+  /** It arrives also when the page closes meanwhile; for small bodies. */
+  keepalive?: boolean;
 }
 
 /** One request to the own server: JSON in, JSON out. A form goes as it is. */
-export async function request<T>(path: string, { method, body, timeout = 15_000 }: Request = {}): Promise<T> {
+export async function request<T>(
+  path: string,
+  { method, body, headers = {}, timeout = 15_000, keepalive = false }: Request = {},
+): Promise<T> {
   const form = body instanceof FormData;
   const response = await fetch(path, {
     method: method ?? (body === undefined ? 'GET' : 'POST'),
-    headers: body === undefined || form ? {} : { 'Content-Type': 'application/json' },
+    headers: body === undefined || form ? headers : { 'Content-Type': 'application/json', ...headers },
     body: form ? body : body === undefined ? null : JSON.stringify(body),
+    keepalive,
     signal: AbortSignal.timeout(timeout),
   }).catch((cause) => {
     throw new ApiError(cause?.name === 'TimeoutError' ? 'The server did not answer' : 'The server is away', 0);

@@ -8,6 +8,7 @@ import { resolveFontUserIdFromToken } from './renderTokens.ts';
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
   /** Tells the account's pages and the outputs of the teams it owns. */
   function publish(colours: NewsSuitePalette, userId: number, playlistId: number | null = null): void {
+    if (playlistId === null) container.resolve('openRundownService').changed(userId);
     const change = { colours, playlistId };
     hub.emitToUser('news-suite-package:change', change, userId);
     for (const team of container.resolve('teamService').getUserTeams(userId)) {

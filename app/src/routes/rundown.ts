@@ -9,6 +9,7 @@ export function registerRundownRoutes(server: ServerContext): void {
     auth,
     hub,
     container.resolve('projectService'),
+    container.resolve('openRundownService'),
     newsPaletteController(server).publish,
   );
   const signedIn = auth.requireAuth();

@@ -4,7 +4,6 @@ import type { AirReport } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf } from './air.ts';
 import { changesOf, commandFor, type Look } from './command.ts';
 import { deckOf } from './deck.ts';
-import { fileFor } from './fileNames.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { judge, type Knowledge, type Verdict } from './report.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
@@ -213,10 +212,4 @@ it('times are read and written as an operator does', () => {
   }
   for (const text of ['', 'soon', '1:x', '-3']) assert.equal(readClock(text), null);
   assert.deepEqual([0, 5.2, 72, 3725].map(clock), ['0:00', '0:06', '1:12', '1:02:05']);
-});
-
-it('two titles never share a file', () => {
-  const titles = { 'Caf_.json': 'Café' };
-  assert.equal(fileFor('Café', ['Caf_.json'], titles), 'Caf_.json');
-  assert.equal(fileFor('Cafè', ['Caf_.json'], titles), 'Caf_ 2.json');
 });

@@ -4,7 +4,7 @@ import { linesIn, rowIn } from '../model/scene.ts';
 import { presenterText } from '../model/script.ts';
 import { Segments } from '../parts/FieldLine.tsx';
 import { desk } from '../state/desk.ts';
-import { edit } from '../state/rundown.ts';
+import { edit } from '../state/edits.ts';
 import { prompter, prompterPicture, stage } from '../state/stage.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import './stage.css';

@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
-import { titleOf } from '../model/fileNames.ts';
+import { titleOf } from '../../../shared/rundown.ts';
 import { desk } from '../state/desk.ts';
 import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
 
@@ -38,7 +38,11 @@ export function Files() {
       </ul>
       <hr />
       {naming ? (
-        <Naming title={open ? titleOf(open, titles) : ''} save={(title) => run(() => saveAs(title))} />
+        <Naming
+          title={open ? titleOf(open, titles) : ''}
+          taken={(files ?? []).filter((file) => file !== open).map((file) => titleOf(file, titles))}
+          save={(title, replace) => run(() => saveAs(title, replace))}
+        />
       ) : (
         <button type="button" onClick={() => setNaming(true)}>
           Save as…
@@ -54,11 +58,19 @@ export function Files() {
   );
 }
 
-function Naming({ title, save }: { title: string; save: (title: string) => void }) {
+interface NamingProps {
+  title: string;
+  /** What other rundowns are called. */
+  taken: string[];
+  save: (title: string, replace: boolean) => void;
+}
+
+function Naming({ title, taken, save }: NamingProps) {
   const [text, setText] = useState(title);
+  const isTaken = taken.includes(text.trim());
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim()) save(text);
+    if (text.trim() && !isTaken) save(text.trim(), false);
   };
   return (
     <form onSubmit={submit}>
@@ -72,9 +84,15 @@ function Naming({ title, save }: { title: string; save: (title: string) => void 
         onChange={(event) => setText(event.target.value)}
         onFocus={(event) => event.target.select()}
       />
-      <button type="submit" className="button go" disabled={!text.trim()}>
-        Save
-      </button>
+      {isTaken ? (
+        <button type="button" className="button go" onClick={() => save(text.trim(), true)}>
+          Replace
+        </button>
+      ) : (
+        <button type="submit" className="button go" disabled={!text.trim()}>
+          Save
+        </button>
+      )}
     </form>
   );
 }

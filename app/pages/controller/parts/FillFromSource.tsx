@@ -5,7 +5,7 @@ import { rowIn, titleIn } from '../model/scene.ts';
 import { filled, type Mapping, type Pairs, type Source, withPreset } from '../model/sources.ts';
 import { fieldsOf, type Template } from '../model/templates.ts';
 import { attempt, desk } from '../state/desk.ts';
-import { edit } from '../state/rundown.ts';
+import { edit } from '../state/edits.ts';
 import { useLoaded } from '../state/useLoaded.ts';
 
 /** Fills the fields of the selected graphic from a data source; nothing goes on air by it. */

@@ -5,7 +5,8 @@ import { type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '.
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, initialValues, nameOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
-import { edit, nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
+import { edit } from '../state/edits.ts';
+import { nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import { FieldLine } from './FieldLine.tsx';
 import { PlaceField } from './PlaceField.tsx';

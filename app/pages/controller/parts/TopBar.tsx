@@ -1,9 +1,10 @@
 import { Copy, Group, StickyNote, Trash2 } from 'lucide-react';
+import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
-import { titleOf } from '../model/fileNames.ts';
 import { timeOfDay } from '../model/time.ts';
+import { removeSelected } from '../state/deletion.ts';
 import { desk } from '../state/desk.ts';
-import { addNote, duplicate, groupSelected, removeSelected } from '../state/rundown.ts';
+import { addNote, duplicate, groupSelected } from '../state/rundown.ts';
 import { setBroadcast } from '../state/team.ts';
 
 export function TopBar() {
@@ -16,7 +17,7 @@ export function TopBar() {
         <button type="button" className="menu" aria-expanded={sheet === 'files'} onClick={() => toggle('files')}>
           <span dir="auto">{file ? titleOf(file, titles) : 'New rundown'}</span>
         </button>
-        <small>{savedAt ? `Saved ${timeOfDay(savedAt)}` : file ? '' : 'Not named yet'}</small>
+        <small>{file ? savedAt && `Saved ${timeOfDay(savedAt)}` : 'Not named yet'}</small>
         <div className="tools">
           <Tool icon={StickyNote} label="Note" hint="Add a line for yourself; it never goes on air" run={addNote} />
           <Tool icon={Copy} label="Copy" hint="Copy the selected row (Ctrl+D)" run={duplicate} off={!row} />

@@ -1,5 +1,6 @@
+import type { Titles } from '../../../shared/rundown.ts';
 import { createStore } from '../../shared/store.ts';
-import type { Titles } from '../model/fileNames.ts';
+import type { Row } from '../model/rundown.ts';
 import type { Scene } from '../model/scene.ts';
 
 export interface Notice {
@@ -7,6 +8,13 @@ export interface Notice {
   /** Something failed, as against something that was done. */
   problem?: boolean;
   action?: { label: string; run: () => void };
+}
+
+/** Rows that were deleted together, and the rundown as it was. */
+export interface Deletion {
+  text: string;
+  rows: readonly Row[];
+  before: readonly Row[];
 }
 
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | null;
@@ -21,10 +29,14 @@ export interface Desk extends Scene {
   fresh: number | null;
   /** When a row last went out. */
   played: Readonly<Record<string, number>>;
-  /** The saved rundown that the working one belongs to. */
+  /** What can be taken back, the last deletion at the end. */
+  deleted: readonly Deletion[];
+  /** The saved rundown that this one is. */
   file: string | null;
   /** What the operator called the saved rundowns. */
   titles: Titles;
+  /** Which of all rundowns that were opened; null until the server has said it. */
+  turn: number | null;
   savedAt: number | null;
   notice: Notice | null;
   sheet: Sheet;
@@ -53,8 +65,10 @@ export const desk = createStore<Desk>({
   fresh: null,
   played: {},
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },
+  deleted: [],
   file: null,
   titles: {},
+  turn: null,
   savedAt: null,
   notice: null,
   sheet: null,

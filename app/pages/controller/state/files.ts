@@ -1,98 +1,25 @@
+import type { OpenRundown } from '../../../shared/rundown.ts';
 import { get, post } from '../../shared/api.ts';
-import { fileFor, type Titles } from '../model/fileNames.ts';
-import type { Row } from '../model/rundown.ts';
 import { attempt, desk } from './desk.ts';
-import { flushEdits, receive } from './rundown.ts';
+import { flushEdits, send } from './edits.ts';
+import { openRundown } from './rows.ts';
 
-/** The working rundown is the one that plays; a saved one is opened into it, and follows its changes from then on. */
+/** The rundown on the desk is listed as well. */
 const WORKING = 'Default.json';
-
-interface OpenRundown {
-  file: string | null;
-  titles: Titles;
-}
 
 export async function listFiles(): Promise<string[]> {
   const files = await attempt('The saved rundowns could not be read', () => get<string[]>('/api/playlist/files'));
   return (files ?? []).filter((file) => file !== WORKING);
 }
 
-export async function loadOpenFile(): Promise<void> {
-  const stored = await attempt('The name of the rundown could not be read', () =>
-    get<{ value: OpenRundown | null }>('/api/settings/open_rundown'),
-  );
-  if (stored) desk.set({ file: stored.value?.file ?? null, titles: stored.value?.titles ?? {} });
-}
+export const openFile = (file: string) => openRundown('The rundown was not opened', { file });
+export const newRundown = () => openRundown('The rundown was not made', { file: null });
 
-function remember(file: string | null, titles: Titles = desk.get().titles): Promise<unknown> {
-  desk.set({ file, titles });
-  return post('/api/settings/open_rundown', { value: { file, titles } satisfies OpenRundown });
-}
-
-let saveTimer: ReturnType<typeof setTimeout> | undefined;
-
-export function saveSoon(): void {
-  clearTimeout(saveTimer);
-  if (desk.get().file) saveTimer = setTimeout(save, 800);
-}
-
-async function save(): Promise<boolean> {
-  clearTimeout(saveTimer);
-  const { file, rows } = desk.get();
-  if (!file) return true;
-  const saved = await attempt('The rundown is not saved', () =>
-    post('/api/playlist/save', { filename: file, playlist: rows.map(toStore) }),
-  );
-  if (saved) desk.set({ savedAt: Date.now() });
-  return Boolean(saved);
-}
-
-/** Where a row stood is not part of what it is. */
-const toStore = ({ itemId: _, position: __, ...row }: Row) => row;
-
-export async function saveAs(title: string): Promise<void> {
+/** The rundown goes on under this name; one that has it already is replaced only if the operator said so. */
+export async function saveAs(title: string, replace: boolean): Promise<void> {
   await flushEdits();
-  const { titles } = desk.get();
-  const file = fileFor(title, await listFiles(), titles);
-  await attempt('The rundown is not saved', () => remember(file, { ...titles, [file]: title.trim() }));
-  await save();
-}
-
-/** Nothing is lost when another rundown is opened: one without a name gets the day and time as its name. */
-async function keepCurrent(): Promise<boolean> {
-  await flushEdits();
-  const { file, rows } = desk.get();
-  if (!file && rows.length) await saveAs(`Rundown ${new Date().toLocaleString('sv').slice(0, 16).replace(':', '.')}`);
-  return save();
-}
-
-export async function openFile(file: string): Promise<void> {
-  if (!(await keepCurrent())) return;
-  await attempt('The rundown was not opened', async () => {
-    const saved = await get<{ playlist: Row[]; newsSuitePalette: unknown }>(
-      `/api/playlist/load?file=${encodeURIComponent(file)}`,
-    );
-    await replaceRows(saved.playlist, file, saved.newsSuitePalette);
-  });
-}
-
-export async function newRundown(): Promise<void> {
-  if (await keepCurrent()) await attempt('The rundown was not made', () => replaceRows([], null));
-}
-
-/** Rows that somebody else chose, such as an outside control system. */
-export async function showRows(rows: Row[]): Promise<void> {
-  if (await keepCurrent()) await attempt('The rundown was not shown', () => replaceRows(rows, null));
-}
-
-async function replaceRows(rows: Row[], file: string | null, newsSuitePalette?: unknown): Promise<void> {
-  await remember(file);
-  const { playlist } = await post<{ playlist: Row[] }>('/api/playlist/import', {
-    playlist: rows.map(toStore),
-    ...(newsSuitePalette ? { newsSuitePalette } : {}),
-  });
-  receive(playlist);
-  desk.set({ selected: playlist[0] ? String(playlist[0].id) : null, marked: [], played: {}, savedAt: null });
+  const open = await attempt('The rundown is not saved', () => send<OpenRundown>('save-as', { title, replace }));
+  if (open) desk.set({ file: open.file, titles: open.titles, savedAt: Date.now() });
 }
 
 export const deleteFile = (file: string) =>

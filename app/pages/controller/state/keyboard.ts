@@ -1,8 +1,9 @@
 import { commandOf, type KeyCommand } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
+import { removeSelected, undo } from './deletion.ts';
 import { desk } from './desk.ts';
 import { press } from './playout.ts';
-import { duplicate, groupSelected, moveSelected, removeSelected } from './rundown.ts';
+import { duplicate, groupSelected, moveSelected } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 
 const CLEAR_HOLD_MS = 1000;
@@ -72,7 +73,7 @@ export const isTyping = (target: EventTarget | null) =>
 const isButton = (target: EventTarget | null) => target instanceof Element && target.closest('button') !== null;
 
 function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
-  const { sheet, notice } = desk.get();
+  const { sheet } = desk.get();
   if (command.do === 'select') selectBy(command.by, command.extend);
   else if (command.do === 'move') moveSelected(command.by);
   else if (command.do === 'digit') typeNumber(command.digit);
@@ -83,7 +84,7 @@ function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   else if (command.do === 'delete') void removeSelected();
   else if (command.do === 'duplicate') void duplicate();
   else if (command.do === 'group') void groupSelected();
-  else if (command.do === 'undo') notice?.action?.run();
+  else if (command.do === 'undo') undo();
   else if (command.do !== 'nothing') press(command.do);
 }
 

@@ -5,15 +5,13 @@ import {
   type GraphicCommand,
   type RenderTarget,
 } from '../../../shared/protocol.ts';
-import { onDeskRequest } from '../../shared/deskChannel.ts';
 import { desktop } from '../../shared/desktop.ts';
 import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
-import { keyOf, type Row } from '../model/rundown.ts';
+import { keyOf } from '../model/rundown.ts';
 import { linesIn, rowIn } from '../model/scene.ts';
 import { type Desk, desk, note } from './desk.ts';
 import { socket } from './events.ts';
-import { loadOpenFile, openFile, showRows } from './files.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { followOutputs } from './outputs.ts';
@@ -28,7 +26,8 @@ import {
   press,
   putIn,
 } from './playout.ts';
-import { loadRundown, moveSelected, receive } from './rundown.ts';
+import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
+import { moveSelected } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
 import { followStage } from './stage.ts';
 import { keepTeamStage } from './teamStage.ts';
@@ -37,7 +36,6 @@ import { loadTemplates } from './templates.ts';
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
   restoreAir();
-  onDeskRequest(({ open }) => openFile(open));
   socket.on('connect', () => {
     desk.set({ connected: true });
     onConnected();
@@ -45,10 +43,10 @@ export function goLive(): void {
   });
   socket.on('disconnect', () => desk.set({ connected: false }));
 
-  socket.on('playlist:update', receive);
+  socket.on('playlist:open', onOpened);
+  socket.on('playlist:update', onRows);
   socket.on('templates:updated', loadTemplates);
   socket.on('colors:change', loadLook);
-  socket.on('news-suite-package:change', loadOpenFile);
 
   const relayed: [string, RenderTarget][] = [
     ['update', 'both'],
@@ -68,7 +66,9 @@ export function goLive(): void {
   onRemote('control:previous', () => selectBy(-1, false));
   onRemote('control:move-up', () => moveSelected(-1));
   onRemote('control:move-down', () => moveSelected(1));
-  onRemote('torvaconnect:load-playlist', ({ items }: { items: Row[] }) => showRows(items));
+  onRemote('torvaconnect:load-playlist', ({ playlistId }: { playlistId: number }) =>
+    openRundown('The rundown was not opened', { playlistId }),
+  );
   onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
   followHand();
   followOutputs();
@@ -77,7 +77,7 @@ export function goLive(): void {
 }
 
 async function readEverything(): Promise<void> {
-  await Promise.all([loadTemplates(), loadOpenFile(), loadLook(), loadRundown()]);
+  await Promise.all([loadTemplates(), loadLook(), loadRundown()]);
   const { rows, selected, air } = desk.get();
   const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
   if (rows[0] && !isThere) select(keyOf(rows[0]));

@@ -1,8 +1,9 @@
 import type { Request, RequestHandler } from 'express';
 import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
-import type { PlaylistItem } from '../../../shared/rundown.ts';
+import { type PlaylistItem, TURN_HEADER } from '../../../shared/rundown.ts';
 import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
 import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
+import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
@@ -20,6 +21,7 @@ export class PlaylistController {
     private readonly authMiddleware: AuthMiddleware,
     private readonly socketHandler: SocketHandler,
     private readonly projectService: ProjectService,
+    private readonly openRundowns: OpenRundownService,
     private readonly publishNewsSuitePalette: (colours: NewsSuitePalette, userId: number) => void,
   ) {}
 
@@ -47,9 +49,10 @@ export class PlaylistController {
     const userId = this.authMiddleware.getUserId(request);
     const body = bodyOf(request);
     needPresent('missing id', body.id);
-    const rundown = rundownIdOf(body.playlistId);
+    const rundown = this.rundownOfLate(request, userId) ?? rundownIdOf(body.playlistId);
     const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
-    const filename = openFileOf(request);
+    if (!rundown) this.openRundowns.changed(userId);
+    const filename = savedRundownOf(request);
     if (filename && !rundown) this.projectService.savePlaylist(userId, filename, playlist);
     response.json({ status: 'ok', playlist });
   });
@@ -115,7 +118,10 @@ export class PlaylistController {
     console.log(`[PlaylistImport] userId=${userId} ${callerOf(request)}`);
     const { playlist: rows, newsSuitePalette } = bodyOf(request);
     needFilled('missing playlist array', rows);
-    const playlist = this.playlistService.importPlaylist(userId, rows, newsSuitePalette);
+    const { turn } = this.openRundowns.get(userId);
+    const playlist = this.openRundowns.import(userId, rows, newsSuitePalette, savedRundownOf(request));
+    const open = this.openRundowns.get(userId);
+    if (open.turn !== turn) this.socketHandler.emitToUser('playlist:open', open, userId);
     this.socketHandler.emitToUser('playlist:update', playlist, userId);
     this.publishNewsSuitePalette(this.playlistService.getWorkingPalette(userId), userId);
     response.json({ status: 'ok', playlist });
@@ -125,10 +131,20 @@ export class PlaylistController {
   private pushed(change: Change): RequestHandler {
     return refusing('message', (request, response) => {
       const userId = this.authMiddleware.getUserId(request);
-      const result = itemOr404(() => change(userId, bodyOf(request)));
-      this.socketHandler.emitToUser('playlist:update', result.playlist, userId);
+      const late = this.rundownOfLate(request, userId);
+      const body = bodyOf(request);
+      const result = itemOr404(() => change(userId, late ? { ...body, playlistId: late } : body));
+      if (!late) {
+        this.socketHandler.emitToUser('playlist:update', result.playlist, userId);
+        if (!rundownIdOf(body.playlistId)) this.openRundowns.changed(userId);
+      }
       response.json({ status: 'ok', ...result });
     });
+  }
+
+  /** The rundown that a page still showed while another one was opened: what was done there belongs there. */
+  private rundownOfLate(request: Request, userId: number): number | undefined {
+    return this.openRundowns.rundownOfTurn(userId, request.get(TURN_HEADER));
   }
 }
 
@@ -140,8 +156,8 @@ function itemOr404<Result>(work: () => Result): Result {
   }
 }
 
-/** The saved rundown that a controller keeps up to date while its operator edits rows. */
-function openFileOf(request: Request): string {
+/** The saved rundown that the rows of a request belong to, by its name. */
+function savedRundownOf(request: Request): string {
   return percentDecoded((request.get('X-Torva-Rundown-Filename') ?? '').trim());
 }
 

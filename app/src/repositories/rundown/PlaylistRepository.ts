@@ -19,7 +19,9 @@ export type NewRundownRow = Omit<RundownRow, 'id' | 'item_id'> & { playlist_id: 
 type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
 export type RowChange = Partial<Record<RowColumn, unknown>>;
 
-const COLUMNS = 'id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
+const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
+const COLUMNS = `id, ${CONTENT}`;
+const COPIED = `${CONTENT}, created_at, updated_at`;
 const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
 /** Rundowns and their rows. Every statement about a row names its rundown or its own key. */
@@ -60,6 +62,27 @@ export class PlaylistRepository {
     const empty = 'AND NOT EXISTS (SELECT 1 FROM playlist_items WHERE playlist_id = playlists.id)';
     const sql = `DELETE FROM playlists WHERE user_id = ? AND name = ? ${onlyIfEmpty ? empty : ''}`;
     return this.db.prepare(sql).run(userId, name).changes;
+  }
+
+  isEmpty(playlistId: number): boolean {
+    return this.value('SELECT 1 FROM playlist_items WHERE playlist_id = ? LIMIT 1', playlistId) === undefined;
+  }
+
+  /** Gives a rundown the rows and the palette of another. */
+  copy(from: number, to: number): void {
+    this.deleteRows(to);
+    this.db
+      .prepare(
+        `INSERT INTO playlist_items (playlist_id, ${COPIED})
+       SELECT ?, ${COPIED} FROM playlist_items WHERE playlist_id = ? ORDER BY id`,
+      )
+      .run(to, from);
+    this.db
+      .prepare(
+        `UPDATE playlists SET updated_at = CURRENT_TIMESTAMP,
+       news_suite_palette = (SELECT news_suite_palette FROM playlists WHERE id = ?) WHERE id = ?`,
+      )
+      .run(from, to);
   }
 
   /** Read as lists: a thousand records take the driver twice as long. */

@@ -5,7 +5,7 @@ import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
-import { rundownNameOf, savedFileName } from './names.ts';
+import { fileOf, rundownNameOf, savedFileName } from './names.ts';
 import { parsePlacementValue } from './placement.ts';
 import { storedItem } from './playlistItem.ts';
 import { columnsOf, dataOfGivenRow, type RowRequest, rowsWithIds } from './rowRequest.ts';
@@ -33,7 +33,8 @@ export class ProjectService {
   }
 
   private replace(userId: number, name: string, rows: RowRequest[], colours: NewsSuitePalette): void {
-    const rundown = this.emptied(userId, name);
+    const rundown = this.ensureRundown(userId, name);
+    this.rundowns.deleteRows(rundown);
     this.palettes.save(userId, rundown, colours);
     for (const [position, row] of rows.entries()) {
       this.rundowns.insert({
@@ -47,17 +48,13 @@ export class ProjectService {
     }
   }
 
-  private emptied(userId: number, name: string): number {
-    const existing = this.rundowns.findByName(userId, name);
-    if (existing === undefined) {
-      return this.rundowns.create(userId, name, `Saved playlist from ${new Date().toLocaleString()}`);
-    }
-    this.rundowns.deleteRows(existing);
-    return existing;
+  ensureRundown(userId: number, name: string): number {
+    const description = `Saved playlist from ${new Date().toLocaleString()}`;
+    return this.rundowns.findByName(userId, name) ?? this.rundowns.create(userId, name, description);
   }
 
   listPlaylists(userId: number): string[] {
-    return this.rundowns.namesByLastChange(userId).map((name) => `${name}.json`);
+    return this.rundowns.namesByLastChange(userId).map(fileOf);
   }
 
   loadPlaylist(userId: number, filename: string): Record<string, unknown>[] {

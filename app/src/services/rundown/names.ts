@@ -18,7 +18,20 @@ export function rundownNameOf(filename: string): string {
   return plainName(filename).replace(/\.json$/i, '');
 }
 
+/** How a rundown is listed. */
+export const fileOf = (name: string) => `${name}.json`;
+
+export const plainLetters = (text: string) => text.replace(/[^A-Za-z0-9._ -]/g, '_');
+
+/** The name itself, or else with the first number that nobody has. */
+export function firstFree(name: string, isTaken: (name: string) => boolean): string {
+  for (let number = 1; ; number += 1) {
+    const numbered = number === 1 ? name : `${name} ${number}`;
+    if (!isTaken(numbered)) return numbered;
+  }
+}
+
 function plainName(filename: unknown): string {
   if (typeof filename !== 'string') throw refusal('The file name must be a string');
-  return basename(filename).replace(/[^A-Za-z0-9._ -]/g, '_');
+  return plainLetters(basename(filename));
 }

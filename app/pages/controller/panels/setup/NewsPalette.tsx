@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { GraphicColours } from '../../../../shared/graphicColours.ts';
 import { readColours } from '../../../../shared/graphicColours.ts';
 import { post } from '../../../shared/api.ts';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { attempt, note } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 import { FiveColours } from './FiveColours.tsx';
 
@@ -13,9 +13,8 @@ export function NewsPalette() {
   if (!stored) return null;
   const colours = draft ?? readColours(stored.colours);
   const save = async () => {
-    const { file } = desk.get();
-    const body = { colours, ...(file ? { filename: file } : {}) };
-    if (!(await attempt('The palette was not stored', () => post('/api/settings/news-suite-package', body)))) return;
+    const stored = () => post('/api/settings/news-suite-package', { colours });
+    if (!(await attempt('The palette was not stored', stored))) return;
     setDraft(null);
     await reload();
     note('The News graphics of this rundown use this palette');

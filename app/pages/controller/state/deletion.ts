@@ -1,0 +1,69 @@
+import { inOrder } from '../../shared/inOrder.ts';
+import { keyOf, type Row } from '../model/rundown.ts';
+import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
+import { type Deletion, desk, note } from './desk.ts';
+import { change } from './rows.ts';
+import { select, selectedRows } from './selection.ts';
+
+/** Rows on air stay: a graphic must not lose its row while it is on the screen. */
+export async function removeSelected(): Promise<void> {
+  const { air, turn, rows: before } = desk.get();
+  const rows = selectedRows();
+  const leaving = rows.filter((row) => !air.has(keyOf(row)));
+  if (!leaving.length) {
+    if (rows.length) note(`${titleIn(desk.get(), keyOf(rows[0]!))} is on air: take it out first`);
+    return;
+  }
+  const title = titleIn(desk.get(), keyOf(leaving[0]!));
+  const order = rowsInOrder(before);
+  const neighbour = order.slice(order.indexOf(leaving.at(-1)!) + 1)[0] ?? order[order.indexOf(leaving[0]!) - 1];
+  const deleted: Row[] = [];
+  for (const row of leaving) if (await change('The row was not deleted', 'delete', { id: row.id })) deleted.push(row);
+  if (!deleted.length || desk.get().turn !== turn) return;
+  select(neighbour ? keyOf(neighbour) : null);
+  const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
+  offer([...desk.get().deleted, { text, rows: deleted, before }]);
+}
+
+/** The last deletion can be taken back, then the one before it. */
+function offer(deletions: readonly Deletion[]): void {
+  desk.set({ deleted: deletions, notice: null });
+  const last = deletions.at(-1);
+  if (last) note(last.text, { label: 'Undo', run: undo });
+}
+
+const road = inOrder();
+export const undo = () => road(takeBack);
+
+async function takeBack(): Promise<void> {
+  const deletions = desk.get().deleted;
+  const last = deletions.at(-1);
+  if (!last) return;
+  const others = deletions.slice(0, -1);
+  for (const [index, row] of last.rows.entries()) {
+    if (await bringBack(row, last.before)) continue;
+    desk.set({ deleted: [...others, { ...last, rows: last.rows.slice(index) }] });
+    return;
+  }
+  offer(others);
+}
+
+/** Rows that came back have new ids. */
+const newIds = new Map<number, number>();
+const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
+
+async function bringBack(row: Row, before: readonly Row[]): Promise<boolean> {
+  const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));
+  const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
+  const { id: _, itemId: __, position: ___, bucketId, ...content } = row;
+  const insertAt = targetId && { targetId, position: 'before' };
+  const answer = await change('The row did not come back', 'add', { ...content, insertAt });
+  if (!answer) return false;
+  const { id } = answer.item as Row;
+  newIds.set(row.id, id);
+  // Joining a group lays the row out anew; it takes its old place on the timeline.
+  if (bucketId)
+    await change('The row did not rejoin its group', 'update', { id, bucketId, startOffset: row.startOffset ?? 0 });
+  select(String(id));
+  return true;
+}

@@ -1,0 +1,180 @@
+import { type OpenRundown, type PlaylistItem, titleOf } from '../../../shared/rundown.ts';
+import type { Connection } from '../../database/connection.ts';
+import { OpenRundownRepository, type StoredDesk } from '../../repositories/rundown/OpenRundownRepository.ts';
+import { PlaylistRepository } from '../../repositories/rundown/PlaylistRepository.ts';
+import { refusal } from '../../utils/errors.ts';
+import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from './names.ts';
+import type { PlaylistService } from './PlaylistService.ts';
+import type { ProjectService } from './ProjectService.ts';
+
+/** How long changes gather until the saved rundown gets them. */
+const SAVE_AFTER_MS = 500;
+const REMEMBERED_TURNS = 20;
+const NO_SUCH_RUNDOWN = 'There is no such rundown';
+const WORKING_FILE = fileOf(WORKING_RUNDOWN);
+
+/**
+ * What stands on an account's desk is the working rundown and, once it has a name, a saved one too, which follows its
+ * changes. Each operation runs to its end before the next, so no change falls between the rows and their name.
+ */
+export class OpenRundownService {
+  private readonly desks: OpenRundownRepository;
+  private readonly rundowns: PlaylistRepository;
+  /** Accounts whose saved rundown has every change; after a start nobody knows. */
+  private readonly upToDate = new Set<number>();
+  private readonly waiting = new Set<number>();
+
+  constructor(
+    db: Connection,
+    private readonly working: PlaylistService,
+    private readonly saved: ProjectService,
+  ) {
+    this.desks = new OpenRundownRepository(db);
+    this.rundowns = new PlaylistRepository(db);
+  }
+
+  get(userId: number): OpenRundown {
+    const { earlier, ...open } = this.desks.read(userId);
+    return open;
+  }
+
+  /** The file of a rundown that an outside control names by its id. */
+  fileOfRundown(userId: number, rundown: number): string {
+    const found = this.rundowns.listByName(userId).find(({ id }) => id === rundown);
+    if (!found) throw refusal(NO_SUCH_RUNDOWN, 404);
+    return fileOf(found.name);
+  }
+
+  /** Opens a saved rundown, or a new one. What stood on the desk is kept: without a name it gets the day and time. */
+  open(userId: number, filename: string | null): void {
+    const file = filename === null ? null : fileOf(rundownNameOf(filename));
+    this.save(userId);
+    const desk = this.desks.read(userId);
+    if (file !== null && [desk.file, WORKING_FILE].includes(file)) return;
+    const chosen = file === null ? null : this.find(userId, file);
+    this.rundowns.inTransaction(() => {
+      const working = this.working.ensureDefaultPlaylist(userId);
+      const kept = desk.file || this.rundowns.isEmpty(working) ? desk : this.saveNew(userId, desk, dayAndTime());
+      if (chosen === null) this.working.importPlaylist(userId, []);
+      else this.rundowns.copy(chosen, working);
+      this.turn(userId, kept, file);
+    });
+  }
+
+  /** Saves rows from elsewhere, such as a booking's, as a rundown of their own; answers its file. */
+  add(userId: number, title: string, rows: unknown): string {
+    return this.rundowns.inTransaction(() => {
+      const desk = this.desks.read(userId);
+      const { file, titles } = this.named(userId, desk, title);
+      this.desks.write(userId, { ...desk, titles });
+      return this.saved.savePlaylist(userId, file, rows);
+    });
+  }
+
+  /** Names the working rundown. Another one of that title is replaced only when somebody said so. */
+  saveAs(userId: number, title: string, replace: boolean): void {
+    this.save(userId);
+    this.rundowns.inTransaction(() => {
+      const desk = this.desks.read(userId);
+      const taken = this.files(userId).find((file) => file !== WORKING_FILE && titleOf(file, desk.titles) === title);
+      if (!taken || !(replace || taken === desk.file)) {
+        this.desks.write(userId, this.saveNew(userId, desk, title));
+        return;
+      }
+      this.copyTo(userId, taken);
+      this.desks.write(userId, { ...desk, file: taken });
+    });
+  }
+
+  /** Replaces the working rundown by rows from elsewhere. They are the saved rundown that they name, or none. */
+  import(userId: number, rows: unknown, palette: unknown, filename: string): PlaylistItem[] {
+    this.working.ensureDefaultPlaylist(userId);
+    this.save(userId);
+    const named = filename ? fileOf(rundownNameOf(filename)) : null;
+    const file = named === WORKING_FILE ? null : named;
+    return this.rundowns.inTransaction(() => {
+      const desk = this.desks.read(userId);
+      const playlist = this.working.importPlaylist(userId, rows, palette);
+      if (file) this.copyTo(userId, file);
+      if (file || desk.file) this.turn(userId, desk, file);
+      return playlist;
+    });
+  }
+
+  /** The saved rundown follows soon. */
+  changed(userId: number): void {
+    this.upToDate.delete(userId);
+    if (this.waiting.has(userId)) return;
+    this.waiting.add(userId);
+    setTimeout(() => {
+      this.waiting.delete(userId);
+      try {
+        this.save(userId);
+      } catch (error) {
+        console.error('[OpenRundown] Saving failed; the next change tries again:', error);
+      }
+    }, SAVE_AFTER_MS).unref();
+  }
+
+  /** Gives the saved rundown what it lacks, before anybody reads or replaces it. */
+  save(userId: number): void {
+    if (this.upToDate.has(userId)) return;
+    const { file } = this.desks.read(userId);
+    if (file) this.rundowns.inTransaction(() => this.copyTo(userId, file));
+    this.upToDate.add(userId);
+  }
+
+  /** Somebody else wrote or deleted a saved rundown. True if what stands on the desk was that one, and no longer is. */
+  letGo(userId: number, filename: string): boolean {
+    const desk = this.desks.read(userId);
+    if (!desk.file || ![desk.file, WORKING_FILE].includes(fileOf(rundownNameOf(filename)))) return false;
+    this.desks.write(userId, { ...desk, file: null });
+    return true;
+  }
+
+  /** The saved rundown that a change of an earlier turn belongs to; nothing while that one stands on the desk. */
+  rundownOfTurn(userId: number, turn: string | undefined): number | undefined {
+    if (turn === undefined) return undefined;
+    const desk = this.desks.read(userId);
+    const file = desk.earlier[turn];
+    if (file === undefined || file === desk.file) return undefined;
+    if (file === null) throw refusal('Another rundown was opened', 409);
+    return this.find(userId, file);
+  }
+
+  private find(userId: number, file: string): number {
+    const rundown = this.rundowns.findByName(userId, rundownNameOf(file));
+    if (rundown === undefined) throw refusal(NO_SUCH_RUNDOWN, 404);
+    return rundown;
+  }
+
+  private files(userId: number): string[] {
+    return this.rundowns.listByName(userId).map(({ name }) => fileOf(name));
+  }
+
+  private copyTo(userId: number, file: string): void {
+    const saved = this.saved.ensureRundown(userId, rundownNameOf(file));
+    this.rundowns.copy(this.working.ensureDefaultPlaylist(userId), saved);
+  }
+
+  private saveNew(userId: number, desk: StoredDesk, title: string): StoredDesk {
+    const named = this.named(userId, desk, title);
+    this.copyTo(userId, named.file);
+    return named;
+  }
+
+  /** A title and a file that no other rundown has: "Café" and "Cafè" are two. */
+  private named(userId: number, desk: StoredDesk, wanted: string): StoredDesk & { file: string } {
+    const files = this.files(userId);
+    const title = firstFree(wanted, (each) => files.some((file) => titleOf(file, desk.titles) === each));
+    const file = fileOf(firstFree(plainLetters(title), (each) => files.includes(fileOf(each))));
+    return { ...desk, file, titles: { ...desk.titles, [file]: title } };
+  }
+
+  private turn(userId: number, desk: StoredDesk, file: string | null): void {
+    const earlier = [...Object.entries(desk.earlier), [desk.turn, desk.file] as const].slice(-REMEMBERED_TURNS);
+    this.desks.write(userId, { ...desk, file, turn: desk.turn + 1, earlier: Object.fromEntries(earlier) });
+  }
+}
+
+const dayAndTime = () => `Rundown ${new Date().toLocaleString('sv').slice(0, 16).replace(':', '.')}`;
