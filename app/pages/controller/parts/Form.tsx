@@ -15,18 +15,28 @@ import { TimeField } from './TimeField.tsx';
 
 /** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
 export function Form() {
-  const { about, isTyped, watch } = useTypedInto(desk.use((state) => state.selected));
+  const selected = desk.use((state) => state.selected);
+  const turn = desk.use((state) => state.turn);
+  const { about: typed, isTyped, watch } = useTypedInto({ selected, turn });
+  const about = typed.selected;
   return (
     <section className="form" aria-label={about?.startsWith('group:') ? 'Group' : 'Fields'} {...watch}>
-      <Content about={about} isTyped={isTyped} />
+      <Content about={about} isTyped={isTyped} isLeft={typed.turn !== turn} />
     </section>
   );
 }
 
-function Content({ about, isTyped }: { about: string | null; isTyped: boolean }) {
+interface ContentProps {
+  about: string | null;
+  isTyped: boolean;
+  /** Another rundown was opened meanwhile. */
+  isLeft: boolean;
+}
+
+function Content({ about, isTyped, isLeft }: ContentProps) {
   const state = desk.use((all) => all);
   const { air, templates } = state;
-  const present = rowIn(state, about);
+  const present = isLeft ? undefined : rowIn(state, about);
   // Another controller may delete the row under a word: the field stays, so that the rest of the word is no command.
   const last = useRef(present);
   if (present || !last.current || keyOf(last.current) !== about) last.current = present;
@@ -62,7 +72,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   useFreshRowFocus(row, fields);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
-  const set = (patch: Record<string, unknown>) => edit(row.id, patch);
+  const set = (patch: Record<string, unknown>) => !isGone && edit(row.id, patch);
   const note = row.template === NOTE;
   const initial = template ? initialValues(template) : {};
   return (
@@ -124,7 +134,7 @@ function useFreshRowFocus(row: Row, fields: RefObject<HTMLDivElement | null>) {
 interface PlayingProps {
   row: Row;
   changeOf: (name: string) => Change | undefined;
-  set: (patch: Record<string, unknown>) => void;
+  set: (patch: Record<string, unknown>) => unknown;
 }
 
 /** Where and how long: always on the same line, whatever the template. */

@@ -4,6 +4,7 @@ import { keyOf, type Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
 import { flushEdits, leaveEdits, send, withEdits } from './edits.ts';
 import { setAlarm } from './playout.ts';
+import { select } from './selection.ts';
 
 interface Answer {
   playlist: Row[];
@@ -40,7 +41,10 @@ export async function openRundown(what: string, chosen: { file: string | null } 
   await flushEdits();
   const before = sent;
   const answer = await attempt(what, () => send<OpenAnswer>('open', chosen));
-  if (answer && sent === before) putOnDesk(answer, answer.playlist);
+  if (!answer) return;
+  if (sent === before) putOnDesk(answer, answer.playlist);
+  const [first] = desk.get().rows;
+  if (first) select(keyOf(first));
 }
 
 export async function change(what: string, path: string, body: object): Promise<Answer | undefined> {
@@ -59,15 +63,11 @@ function putOnDesk({ file, titles, turn }: OpenRundown, rows: Row[]): void {
     return;
   }
   leaveEdits(turn);
-  show(rows, { file, titles, turn, ...(before === null ? {} : freshDesk(rows)) });
+  show(rows, { file, titles, turn, ...(before === null ? {} : FRESH) });
 }
 
-function freshDesk(rows: Row[]): Partial<Desk> {
-  const desk = { savedAt: null, marked: [], played: {}, deleted: [], notice: null };
-  // Who types goes on in his field: the rest of the word must not become commands.
-  if (document.activeElement?.closest('.form')) return desk;
-  return { ...desk, selected: rows[0] ? keyOf(rows[0]) : null };
-}
+/** Nothing is selected under the hands of somebody who didn't open it: a key would put it on air. */
+const FRESH = { savedAt: null, selected: null, marked: [], played: {}, deleted: [], notice: null };
 
 /** Rows that did not change stay the same objects, so only changed ones are drawn. */
 function show(rows: Row[], also: Partial<Desk> = {}): void {
