@@ -29,7 +29,7 @@ const STATUS_NAMES: Record<Status, string> = {
 export function BookingForm({ draft, save, remove, close, open }: Props) {
   const [block, setBlock] = useState(draft);
   const [people, setPeople] = useState(linesOf(draft.teamRoles));
-  const set = (patch: Partial<Draft>) => setBlock({ ...block, ...patch });
+  const set = (patch: Partial<Draft>) => setBlock((now) => ({ ...now, ...patch }));
   const submit = (event: FormEvent) => {
     event.preventDefault();
     const { startTime, endTime, dateKey } = block;

@@ -18,7 +18,9 @@ export async function removeSelected(): Promise<void> {
   const order = rowsInOrder(before);
   const neighbour = order.slice(order.indexOf(leaving.at(-1)!) + 1)[0] ?? order[order.indexOf(leaving[0]!) - 1];
   const deleted: Row[] = [];
-  for (const row of leaving) if (await change('The row was not deleted', 'delete', { id: row.id })) deleted.push(row);
+  for (const row of leaving) {
+    if (await change('The row was not deleted', 'delete', { id: row.id }, turn)) deleted.push(row);
+  }
   if (!deleted.length || desk.get().turn !== turn) return;
   select(neighbour ? keyOf(neighbour) : null);
   const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
@@ -36,34 +38,33 @@ const road = inOrder();
 export const undo = () => road(takeBack);
 
 async function takeBack(): Promise<void> {
-  const deletions = desk.get().deleted;
-  const last = deletions.at(-1);
+  const { deleted, turn } = desk.get();
+  const last = deleted.at(-1);
   if (!last) return;
-  const others = deletions.slice(0, -1);
-  for (const [index, row] of last.rows.entries()) {
-    if (await bringBack(row, last.before)) continue;
-    desk.set({ deleted: [...others, { ...last, rows: last.rows.slice(index) }] });
-    return;
-  }
-  offer(others);
+  const left = [...last.rows];
+  while (left[0] && (await bringBack(left[0], last.before, turn))) left.shift();
+  if (desk.get().turn !== turn) return;
+  const others = desk.get().deleted.filter((each) => each !== last);
+  if (left.length) desk.set({ deleted: [...others, { ...last, rows: left }] });
+  else offer(others);
 }
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();
 const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
 
-async function bringBack(row: Row, before: readonly Row[]): Promise<boolean> {
+async function bringBack(row: Row, before: readonly Row[], turn: number | null): Promise<boolean> {
   const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));
   const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
   const { id: _, itemId: __, position: ___, bucketId, ...content } = row;
   const insertAt = targetId && { targetId, position: 'before' };
-  const answer = await change('The row did not come back', 'add', { ...content, insertAt });
+  const answer = await change('The row did not come back', 'add', { ...content, insertAt }, turn);
   if (!answer) return false;
   const { id } = answer.item as Row;
   newIds.set(row.id, id);
   // Joining a group lays the row out anew; it takes its old place on the timeline.
-  if (bucketId)
-    await change('The row did not rejoin its group', 'update', { id, bucketId, startOffset: row.startOffset ?? 0 });
+  const place = { id, bucketId, startOffset: row.startOffset ?? 0 };
+  if (bucketId) await change('The row did not rejoin its group', 'update', place, turn);
   select(String(id));
   return true;
 }

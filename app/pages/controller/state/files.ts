@@ -17,8 +17,11 @@ export const newRundown = () => openRundown('The rundown was not made', { file: 
 
 /** The rundown goes on under this name; one that has it already is replaced only if the operator said so. */
 export async function saveAs(title: string, replace: boolean): Promise<void> {
+  const { turn } = desk.get();
   await flushEdits();
-  const open = await attempt('The rundown is not saved', () => send<OpenRundown>('save-as', { title, replace }));
+  const open = await attempt('The rundown is not saved', () =>
+    send<OpenRundown>('save-as', { title, replace }, { turn }),
+  );
   if (open) desk.set({ file: open.file, titles: open.titles, savedAt: Date.now() });
 }
 

@@ -47,11 +47,17 @@ export async function openRundown(what: string, chosen: { file: string | null } 
   if (first) select(keyOf(first));
 }
 
-export async function change(what: string, path: string, body: object): Promise<Answer | undefined> {
+/** One that follows another names the turn of that one: it is meant for the same rundown. */
+export async function change(
+  what: string,
+  path: string,
+  body: object,
+  turn = desk.get().turn,
+): Promise<Answer | undefined> {
   await flushEdits();
   const before = sent;
-  const answer = await attempt(what, () => send<Answer>(path, body));
-  if (answer && sent === before) show(answer.playlist);
+  const answer = await attempt(what, () => send<Answer>(path, body, { turn }));
+  if (answer && sent === before && turn === desk.get().turn) show(answer.playlist);
   return answer;
 }
 

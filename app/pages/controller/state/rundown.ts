@@ -40,11 +40,6 @@ export async function duplicate(): Promise<void> {
   if (answer) select(String((answer.item as Row).id));
 }
 
-export const moveBefore = (rows: readonly Row[], target: number | null) =>
-  change('The rows were not moved', 'reorder', {
-    order: orderAfterMove(rowsInOrder(desk.get().rows), new Set(rows.map(({ id }) => id)), target),
-  });
-
 export function moveSelected(by: -1 | 1): void {
   const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
   if (order) void change('The rows were not moved', 'reorder', { order });
@@ -52,7 +47,7 @@ export function moveSelected(by: -1 | 1): void {
 
 /** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */
 export async function dropRow(draggedKey: string, targetKey: string, side: 'before' | 'after'): Promise<void> {
-  const { rows, marked } = desk.get();
+  const { rows, marked, turn } = desk.get();
   const dragged = marked.includes(draggedKey) ? selectedRows() : rows.filter((row) => keyOf(row) === draggedKey);
   const order = rowsInOrder(rows);
   const target = order.find(
@@ -61,13 +56,14 @@ export async function dropRow(draggedKey: string, targetKey: string, side: 'befo
   if (!target || !dragged.length || dragged.includes(target)) return;
   const joins = target.bucketId && !(targetKey.startsWith('group:') && side === 'before') ? target.bucketId : null;
   for (const row of dragged) {
-    if (row.bucketId && row.bucketId !== joins) await ungroup(row.bucketId, [row]);
+    if (row.bucketId && row.bucketId !== joins) await ungroup(row.bucketId, [row], turn);
   }
   const strangers = dragged.filter((row) => row.bucketId !== joins);
-  if (joins && strangers.length)
-    await change('The rows did not join', 'couple', { itemIds: strangers.map(({ id }) => id), bucketId: joins });
+  const joining = { itemIds: strangers.map(({ id }) => id), bucketId: joins };
+  if (joins && strangers.length) await change('The rows did not join', 'couple', joining, turn);
   const follower = side === 'before' || targetKey.startsWith('group:') ? target : order[order.indexOf(target) + 1];
-  await moveBefore(dragged, follower?.id ?? null);
+  const moved = orderAfterMove(order, new Set(dragged.map(({ id }) => id)), follower?.id ?? null);
+  await change('The rows were not moved', 'reorder', { order: moved }, turn);
 }
 
 export async function groupSelected(): Promise<void> {
@@ -78,8 +74,10 @@ export async function groupSelected(): Promise<void> {
   if (answer) select(groupKey(bucketId));
 }
 
-export const ungroup = (bucketId: string, rows?: Row[]) =>
-  change('The group was not released', 'uncouple', { bucketId, ...(rows && { itemIds: rows.map(({ id }) => id) }) });
+export function ungroup(bucketId: string, rows?: Row[], turn?: number | null): Promise<unknown> {
+  const body = { bucketId, ...(rows && { itemIds: rows.map(({ id }) => id) }) };
+  return change('The group was not released', 'uncouple', body, turn);
+}
 
 export const nameGroup = (bucketId: string, name: string) =>
   change('The group was not named', 'bucket/meta', { bucketId, name });

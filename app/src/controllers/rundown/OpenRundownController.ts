@@ -1,9 +1,11 @@
 import type { Request } from 'express';
 import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
+import { TURN_HEADER } from '../../../shared/rundown.ts';
 import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
-import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
+import { ANOTHER_OPENED, type OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
+import { refusal } from '../../utils/errors.ts';
 import { answering, bodyOf, typedIn } from '../answers.ts';
 import { needFilled, needPresent, rundownIdOf } from './requests.ts';
 
@@ -35,6 +37,8 @@ export class OpenRundownController {
 
   readonly saveAs = answering('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
+    // Whoever still shows an earlier one means that one, and it is saved.
+    if (this.openRundowns.rundownOfTurn(userId, request.get(TURN_HEADER))) throw refusal(ANOTHER_OPENED, 409);
     this.openRundowns.saveAs(userId, titleOf(request), bodyOf(request).replace === true);
     const open = this.openRundowns.get(userId);
     this.socketHandler.emitToUser('playlist:open', open, userId);

@@ -10,6 +10,7 @@ import type { ProjectService } from './ProjectService.ts';
 /** How long changes gather until the saved rundown gets them. */
 const SAVE_AFTER_MS = 500;
 const REMEMBERED_TURNS = 20;
+export const ANOTHER_OPENED = 'Another rundown was opened meanwhile';
 const NO_SUCH_RUNDOWN = 'There is no such rundown';
 const WORKING_FILE = fileOf(WORKING_RUNDOWN);
 
@@ -138,7 +139,7 @@ export class OpenRundownService {
     const desk = this.desks.read(userId);
     const file = desk.earlier[turn];
     if (file === undefined || file === desk.file) return undefined;
-    if (file === null) throw refusal('Another rundown was opened', 409);
+    if (file === null) throw refusal(ANOTHER_OPENED, 409);
     return this.find(userId, file);
   }
 

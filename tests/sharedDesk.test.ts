@@ -1,0 +1,305 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { type Browser, errors, type Page } from 'playwright-core';
+import { colourSchemes } from '../app/shared/graphicColours.ts';
+import { type OpenRundown, type PlaylistItem, titleOf } from '../app/shared/rundown.ts';
+import { postJson, registerAccount } from './support/accounts.ts';
+import { Diary, type SavedRundown } from './support/Diary.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+/** What each of three people does; ROUNDS=1500 keeps them busy for ten minutes. */
+const ROUNDS = Number(process.env.ROUNDS ?? 12);
+const TITLES = ['News', 'Sport', 'Café', 'Cafè', 'Måndag kväll'];
+
+let server: TestServer;
+let browser: Browser;
+let renderToken: string;
+
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
+  mkdirSync(join(server.folder, '.torva'), { recursive: true });
+  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
+  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  renderToken = render_token;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+async function open(path: string, diary?: Diary): Promise<Page> {
+  const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
+  page.setDefaultTimeout(3000);
+  await diary?.follow(page);
+  await page.goto(server.url + path);
+  await page.locator('.run :is(li, .empty), .week').first().waitFor();
+  return page;
+}
+
+const get = async <T>(path: string) => (await (await fetch(`${server.url}/api/${path}`)).json()) as T;
+
+async function savedRundowns(): Promise<SavedRundown[]> {
+  const files = await get<string[]>('playlist/files');
+  const { titles } = await get<OpenRundown>('playlist/open');
+  return Promise.all(
+    files.map(async (file) => {
+      const { playlist } = await get<{ playlist: SavedRundown['rows'] }>(
+        `playlist/load?file=${encodeURIComponent(file)}`,
+      );
+      return { title: titleOf(file, titles), rows: playlist };
+    }),
+  );
+}
+
+/** The rundown as a page shows it: its name, and a line for each row. */
+const shownOn = async (page: Page) => [
+  await title(page).innerText(),
+  ...(await page
+    .locator('.run li')
+    .evaluateAll((lines) =>
+      lines.map((line) => `${line.getAttribute('data-key')} ${line.querySelector('.txt')?.textContent}`),
+    )),
+];
+
+// ---- what people do
+
+const chance = (count: number) => Math.floor(Math.random() * count);
+const pick = <T>(list: readonly T[]) => list[chance(list.length)]!;
+let words = 0;
+
+const addRow = (page: Page) => page.getByRole('button', { name: 'Lower third', exact: true }).click();
+
+async function type(page: Page, field: string): Promise<void> {
+  const rows = page.locator('.run li');
+  const count = await rows.count();
+  if (!count) return addRow(page);
+  await rows.nth(chance(count)).click();
+  await page.getByLabel('Fields').getByLabel(field, { exact: true }).click({ clickCount: 3 });
+  words += 1;
+  await page.keyboard.type(`w${words}`);
+  await page.keyboard.press('Escape');
+}
+
+async function deleteRow(page: Page): Promise<void> {
+  await page.keyboard.press(pick(['ArrowDown', 'ArrowUp']));
+  await page.keyboard.press('Delete');
+}
+
+const files = (page: Page) => title(page).click();
+
+async function openOther(page: Page): Promise<void> {
+  await files(page);
+  const others = page.locator('.files li:not(.on) > button:first-child');
+  await page.locator('.files li').first().waitFor();
+  const count = await others.count();
+  if (count) await others.nth(chance(count)).click();
+  else await page.keyboard.press('Escape');
+}
+
+async function newRundown(page: Page): Promise<void> {
+  await files(page);
+  await page.locator('.files').getByRole('button', { name: 'New rundown' }).click();
+}
+
+async function saveAs(page: Page): Promise<void> {
+  await files(page);
+  await page.getByRole('button', { name: 'Save as…' }).click();
+  await page.getByLabel('Name of the rundown').fill(pick(TITLES));
+  const named = page.waitForResponse(/save-as$/);
+  await page.locator('.files form button').click();
+  await named;
+}
+
+/** Types into one field of any row, so that it is known who wrote there last, and does everything else besides. */
+const typing = (page: Page, field: string) => {
+  const word = () => type(page, field);
+  const adding = () => addRow(page);
+  const undoing = () => page.keyboard.press('Control+z');
+  const switching = [() => openOther(page), () => openOther(page), () => newRundown(page), () => saveAs(page)];
+  return [word, word, word, word, word, adding, adding, () => deleteRow(page), undoing, ...switching];
+};
+
+/** Somebody's colleague may take a row or a sheet away under his mouse; most of what he does must work. */
+async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<void> {
+  let missed = 0;
+  for (let round = 0; round < ROUNDS; round += 1) {
+    try {
+      await pick(doings)();
+    } catch (error) {
+      if (!(error instanceof errors.TimeoutError)) throw error;
+      missed += 1;
+      await page.keyboard.press('Escape');
+    }
+  }
+  assert.ok(missed <= ROUNDS / 5, `${missed} of ${ROUNDS} doings did not work`);
+}
+
+/** Books, renames, exchanges and opens rundowns in the schedule. */
+const scheduling = (page: Page) => {
+  const form = page.locator('.booking-form');
+  const booking = async () => {
+    if (await form.isVisible()) await form.getByRole('button', { name: 'Close' }).click();
+    const bookings = page.locator('.booking');
+    await bookings.nth(chance(await bookings.count())).click();
+  };
+  const store = () => form.getByRole('button', { name: 'Store' }).click();
+  const renaming = async () => {
+    await booking();
+    await form.locator('input').first().fill(pick(TITLES));
+    await store();
+  };
+  const exchanging = async () => {
+    await booking();
+    const rundowns = form.locator('select').first();
+    const read = page.waitForResponse(/playlist.load/);
+    await rundowns.selectOption({ index: 1 + chance((await rundowns.locator('option').count()) - 1) });
+    await read;
+    await store();
+  };
+  const opening = async () => {
+    await booking();
+    const keys = form.getByRole('button', { name: /^Open/ });
+    const opened = page.waitForResponse(/playlist.open$/);
+    await keys.nth(chance(await keys.count())).click();
+    await opened;
+  };
+  return [renaming, exchanging, opening, opening];
+};
+
+const title = (page: Page) => page.locator('.name .menu');
+const row = (page: Page, text: string) => page.locator('.run li', { hasText: text });
+const post = (path: string, body: object) => postJson(`${server.url}/api/${path}`, body);
+
+async function book(startTime: string, playlist: object[]): Promise<void> {
+  const dateKey = new Date().toLocaleDateString('sv');
+  await post('playlist-scheduler/block', { dateKey, slot: 36, startTime, name: 'News', playlist });
+}
+
+test('a booking opens as a rundown of its own, and again with what was edited since', async () => {
+  const [controller, scheduler] = [await open('/controller'), await open('/scheduler.html')];
+  const graphic = { id: 1, template: 'RU3/RU3.html', fields: 'f0,f1' };
+  await book('18:00', [{ ...graphic, f0: 'Early' }]);
+  await book('20:00', [{ ...graphic, f0: 'Late' }]);
+  const openBooking = async (time: string, key: string) => {
+    await scheduler.locator('.booking', { hasText: time }).click();
+    await scheduler.getByRole('button', { name: key }).click();
+    await title(controller).getByText(time.replace(':', '.')).waitFor();
+  };
+  await openBooking('18:00', 'Open in controller');
+  await row(controller, 'Early').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Edited');
+  await openBooking('20:00', 'Open in controller');
+  await row(controller, 'Late').waitFor();
+  await openBooking('18:00', 'Open as edited');
+  await row(controller, 'Edited').waitFor();
+  await openBooking('18:00', 'Open as booked');
+  await row(controller, 'Early').waitFor();
+  const titles = (await savedRundowns()).map((rundown) => rundown.title);
+  assert.equal(titles.filter((each) => each.startsWith('News ')).length, 3);
+  await Promise.all([controller.context().close(), scheduler.context().close()]);
+});
+
+test('an outside control opens a saved rundown as what it is: with its colours, and followed by its file', async () => {
+  const controller = await open('/controller');
+  const playlist = [{ id: 2, template: 'RU3/RU3.html', fields: 'f0,f1', f0: 'Outside' }];
+  await post('playlist/save', { filename: 'Remote', playlist, newsSuitePalette: colourSchemes.Signal });
+  const token = `token=${renderToken}`;
+  const { playlists } = await get<{ playlists: { id: number; name: string }[] }>(`torvaconnect/playlists?${token}`);
+  const { id: playlistId } = playlists.find(({ name }) => name === 'Remote')!;
+  await post(`torvaconnect/load-playlist?${token}`, { playlistId });
+  await title(controller).getByText('Remote').waitFor();
+  assert.deepEqual((await get<{ colours: object }>('settings/news-suite-package')).colours, colourSchemes.Signal);
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Later');
+  await settled(controller);
+  assert.equal((await savedRundowns()).find((rundown) => rundown.title === 'Remote')!.rows[0]!.f0, 'Later');
+  await controller.context().close();
+});
+
+test('typing into a row that a colleague deletes ends there; deletions come back one by one', async () => {
+  const playlist = ['One', 'Two', 'Three'].map((f0, id) => ({
+    id: id + 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0',
+    f0,
+  }));
+  await post('playlist/import', { playlist });
+  const controller = await open('/controller');
+  const updates: number[] = [];
+  await controller.route('**/playlist/update', async (route) => {
+    updates.push(route.request().postDataJSON().id);
+    if (updates.length === 1) await post('playlist/delete', { id: 2 });
+    await route.continue();
+  });
+  await row(controller, 'Two').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Gone');
+  await controller.getByText('the row was deleted elsewhere').waitFor();
+  await controller.keyboard.press('Escape');
+  await row(controller, 'Three').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Four');
+  await settled(controller);
+  assert.deepEqual(updates, [2, 3]);
+
+  await controller.keyboard.press('Escape');
+  await controller.keyboard.press('Delete');
+  await controller.getByText('Four deleted').waitFor();
+  await controller.keyboard.press('Delete');
+  await controller.getByText('One deleted').waitFor();
+  await controller.keyboard.press('Control+z');
+  await controller.keyboard.press('Control+z');
+  await controller.getByRole('button', { name: 'Undo', exact: true }).waitFor({ state: 'detached' });
+  await settled(controller);
+  assert.deepEqual(await controller.locator('.run .txt').allInnerTexts(), ['One', 'Four']);
+  await controller.context().close();
+});
+
+test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
+  const diary = new Diary();
+  const [first, second] = [await open('/controller', diary), await open('/controller', diary)];
+  const scheduler = await open('/scheduler.html');
+  const stored = new Map<number, { name: string; playlist: unknown[] }>();
+  scheduler.on('request', (request) => {
+    if (request.url().endsWith('/block')) stored.set(request.postDataJSON().id, request.postDataJSON());
+  });
+  await addRow(first);
+  await scheduler.locator('.booking').nth(1).waitFor();
+
+  await Promise.all([
+    work(first, typing(first, 'Name')),
+    work(second, typing(second, 'Title')),
+    work(scheduler, scheduling(scheduler)),
+  ]);
+  await settled(first, second);
+
+  const saved = await savedRundowns();
+  assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
+  assert.deepEqual(diary.missingFrom(saved), []);
+  const { blocks } = await get<{ blocks: { id: number; name: string; playlist: unknown[] }[] }>('playlist-scheduler');
+  for (const { id, name, playlist } of blocks) {
+    const last = stored.get(id);
+    if (last) assert.deepEqual([name, playlist], [last.name, last.playlist]);
+  }
+});
+
+/** Waits until both controllers show what the server has, to the last word. */
+async function settled(...controllers: Page[]): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const { file, titles, playlist } = await get<OpenRundown & { playlist: PlaylistItem[] }>('playlist/open');
+    const rows = playlist.map(({ id, f0 = '', f1 = '' }) => `${id} ${f0}${f1}`);
+    const stored = [file ? titleOf(file, titles) : 'New rundown', ...rows];
+    const shown = await Promise.all(controllers.map(shownOn));
+    if (shown.every((each) => isDeepStrictEqual(each, stored))) return;
+    if (tries === 100) assert.deepEqual(shown, [stored]);
+    await setTimeout(100);
+  }
+}

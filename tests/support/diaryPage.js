@@ -1,0 +1,30 @@
+// Runs in a controller's page, and hears of everything before the page does.
+const selected = () => Number(document.querySelector('.run li[aria-current]')?.dataset.key);
+const isGone = () => document.querySelector('.form h2 small')?.textContent === 'No longer in this rundown';
+
+function record(deed) {
+  const title = document.querySelector('.name .menu span')?.textContent;
+  const rows = [...document.querySelectorAll('.run li')].map(({ dataset }) => Number(dataset.key));
+  window.record({ at: Date.now(), title, rows, ...deed });
+}
+
+function listen(event, heard) {
+  window.addEventListener(event, heard, true);
+}
+
+listen('input', ({ target }) => {
+  const field = target.closest('.fields') && target.labels?.[0]?.textContent;
+  if (field && selected() && !isGone()) record({ typed: { row: selected(), field, value: target.value } });
+});
+
+listen('keydown', ({ key, target }) => {
+  if (key === 'Delete' && !target.matches('input') && selected()) record({ deleted: selected() });
+});
+
+function named({ target }) {
+  const form = target.closest('.files form');
+  if (form && (target === form || target.textContent === 'Replace'))
+    record({ savedAs: form.querySelector('input').value });
+}
+listen('submit', named);
+listen('click', named);
