@@ -11,7 +11,7 @@ let hosted: TestServer;
 let desktop: TestServer;
 before(async () => {
   [hosted, desktop] = await Promise.all([
-    startTestServer({ env: { COOKIE_DOMAIN: '.torva.test' } }),
+    startTestServer({ env: { COOKIE_DOMAIN: '.torva.test', RENDER_DOMAIN: 'render.torva.test' } }),
     startTestServer({ desktop: true }),
   ]);
 });
@@ -136,6 +136,31 @@ test('signs nobody in for a page of another site, or for one of another server h
     const invited = await ask(hosted, 'GET /api/auth/me', { headers: { ...signs, ...headers } });
     assert.equal(invited.status, signs.Origin && login === 403 ? 401 : 200, what);
   }
+});
+
+test('lets strangers’ scripts run on the render domain only, where no session counts', async () => {
+  const email = 'viewer@example.com';
+  const { headers } = await register(email);
+  const at = (host: string) => ({ ...headers, 'X-Forwarded-Host': host });
+  const template = '/UserTemplates/team_1/any/page.html?x=1';
+  for (const path of [template, '/1/token', '/render2?token=x']) {
+    const answer = await fetch(hosted.url + path, { headers: at('app.torva.test:8443'), redirect: 'manual' });
+    assert.equal(answer.headers.get('location'), `http://render.torva.test:8443${path}`);
+  }
+  const page = await fetch(`${hosted.url}/1/token`, { headers: at('render.torva.test'), redirect: 'manual' });
+  assert.equal(page.status, 200);
+  assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: at('app.torva.test') })).status, 200);
+  assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: at('render.torva.test') })).status, 401);
+  const signIn = { headers: at('render.torva.test'), body: { email, password: 'secret' } };
+  assert.equal((await ask(hosted, 'POST /api/auth/login', signIn)).status, 403);
+
+  const script = io(hosted.url, { transports: ['websocket'], forceNew: true, extraHeaders: at('render.torva.test') });
+  await new Promise<void>((done) => script.once('connect', done));
+  const heard = new Promise((done) => script.once('update', done));
+  await ask(hosted, 'POST /api/update', { headers, body: { f0: 'for the account' } });
+  await ask(hosted, 'POST /api/update', { body: { f0: 'for guests' } });
+  assert.deepEqual(await heard, { f0: 'for guests' });
+  script.disconnect();
 });
 
 test('opens a team to its members only, and to a render token only to read and to join', async () => {

@@ -52,6 +52,12 @@ function buildPaths() {
   };
 }
 
+/** The render domain, where the hosted service has a host of its own for it. */
+function ownRenderHost(website: string): string | undefined {
+  const host = setting('RENDER_DOMAIN');
+  return isDesktopRuntime() || host === website || host === setting('APP_DOMAIN') ? undefined : host;
+}
+
 function buildConfig() {
   const paths = buildPaths();
   const website = setting('WEBSITE_DOMAIN') ?? 'localhost';
@@ -67,6 +73,7 @@ function buildConfig() {
       app: setting('APP_DOMAIN') ?? 'app.localhost',
       website,
       render: setting('RENDER_DOMAIN') ?? 'render.localhost',
+      renderHost: ownRenderHost(website),
       cookieDomain: setting('COOKIE_DOMAIN') ?? null,
     },
     paths,

@@ -4,7 +4,7 @@ import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
-import { callerOf, findLocalOperator, isFromOtherOrigin, isFromOtherSite, isLocalOperator } from './localOperator.ts';
+import { callerOf, findLocalOperator, isFromOtherSite, isLocalOperator, mayUseSession } from './localOperator.ts';
 
 declare global {
   namespace Express {
@@ -92,18 +92,17 @@ export class AuthMiddleware {
   }
 }
 
-/**
- * The `token` cookie wins over a Bearer header, even when it is no longer valid. A page of another origin on the same
- * site has its browser send the cookie too: there it doesn't count.
- */
+/** The `token` cookie wins over a Bearer header, even when it is no longer valid. */
 function sessionTokenOf(request: Request): string | null {
-  const cookie = isFromOtherOrigin(callerOf(request)) ? undefined : request.cookies?.token;
+  const cookie = mayUseSession(callerOf(request)) ? request.cookies?.token : undefined;
   return cookie || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
 }
 
 /** A plain form of any other site could sign its visitor out, or into a stranger's account. */
 export const refuseOtherSites: RequestHandler = (request, _response, next) => {
-  if (isFromOtherSite(callerOf(request))) throw refusal('Only pages of this server may sign in and out here', 403);
+  const caller = callerOf(request);
+  if (isFromOtherSite(caller) || !mayUseSession(caller))
+    throw refusal('Only pages of this server may sign in and out here', 403);
   next();
 };
 

@@ -3,6 +3,7 @@ import { isDesktopRuntime } from '../config/index.ts';
 import { readDesktopSession } from '../desktop/desktopSession.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { isOwnAddress } from '../utils/ownAddress.ts';
+import { isRenderHost } from './renderDomain.ts';
 
 /** What a request or a WebSocket handshake tells about where it comes from. */
 export interface Caller {
@@ -38,6 +39,11 @@ export function isFromOtherOrigin({ host, origin }: Caller): boolean {
   if (origin === undefined) return false;
   const page = parsed(origin);
   return !page?.host || parsed(`${page.protocol}//${host}`)?.host !== page.host;
+}
+
+/** Whether the session that a browser sends along is its user's wish, rather than that of a stranger's script. */
+export function mayUseSession(caller: Caller): boolean {
+  return !isFromOtherOrigin(caller) && !isRenderHost(caller.host);
 }
 
 export function isFromOtherSite(caller: Caller): boolean {

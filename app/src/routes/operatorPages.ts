@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
+import { onRenderDomain } from '../middleware/renderDomain.ts';
 
 /** What is shown to others: another site may have it in a frame. */
 const DISPLAY_FILES = [
@@ -68,8 +69,8 @@ export function registerEarlyPages(app: Express): void {
 export function registerPageRoutes(app: Express): void {
   app.get(['/stage-timer{/:token}', '/stagetimer{/:token}'], appFile('StageTimer.html'));
   app.get('/prompter{/:token}', appFile('Prompter.html'));
-  app.get(['/1{/:name}', '/render1'], appFile('Render1.html'));
-  app.get(['/2{/:name}', '/render2'], appFile('Render2.html'));
+  app.get(['/1{/:name}', '/render1'], onRenderDomain, appFile('Render1.html'));
+  app.get(['/2{/:name}', '/render2'], onRenderDomain, appFile('Render2.html'));
   app.get('/manifest.json', appFile('manifest.json'));
   app.get('/service-worker.js', appFile('service-worker.js'));
 }

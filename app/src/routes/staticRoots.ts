@@ -1,6 +1,7 @@
 import { join, relative, sep } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
+import { onRenderDomain } from '../middleware/renderDomain.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
 import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './context.ts';
@@ -19,7 +20,7 @@ export function registerStaticRoots(server: ServerContext): void {
   app.use('/templates', express.static(paths.templates));
   app.use('/functions', express.static(paths.functions));
   app.use('/Resources', express.static(paths.resources));
-  app.use('/UserTemplates', uploadedTemplates(server));
+  app.use('/UserTemplates', onRenderDomain, uploadedTemplates(server));
   app.use('/Logos', express.static(paths.logos));
   app.use('/fonts', express.static(paths.fonts));
   for (const folder of ['css', 'images', 'js', 'config']) app.use(`/${folder}`, express.static(site(folder)));

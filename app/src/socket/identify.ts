@@ -4,9 +4,9 @@ import {
   type Caller,
   callerOf,
   findLocalOperator,
-  isFromOtherOrigin,
   isFromOtherSite,
   isLocalOperator,
+  mayUseSession,
 } from '../middleware/localOperator.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { cookiesNamed } from '../utils/cookies.ts';
@@ -77,7 +77,7 @@ function ownerOfController(handshake: Handshake, caller: Caller, container: AppC
 }
 
 function signedInUser(handshake: Handshake, caller: Caller, container: AppContainer): UserRecord | null {
-  const cookies = isFromOtherOrigin(caller) ? undefined : handshake.headers.cookie;
+  const cookies = mayUseSession(caller) ? handshake.headers.cookie : undefined;
   const token = handshake.auth.token || cookiesNamed('token', cookies)[0];
   const account = token ? container.resolve('authService').verifyToken(asText(token)) : null;
   if (account) return account;
