@@ -17,6 +17,9 @@ export function placeOf(template: string): TemplatePlace {
   return { folder: parts[start] ?? '', file: parts.slice(start + 1).join('/') };
 }
 
+/** Whether the name is that of a template that somebody brought along. */
+export const isUploaded = (template: string): boolean => /^(@ograf\/)?UserTemplates\//.test(template);
+
 /** What to call a template that isn't listed any more: its file, or its folder where all files are called alike. */
 export function plainName(template: string): string {
   const { folder, file } = placeOf(template);

@@ -7,6 +7,7 @@ import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
+import { parseForeignJson } from '../utils/looseValues.ts';
 import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
@@ -139,7 +140,7 @@ function registerDiscovery(server: ServerContext): void {
     }
     const [text, file] = await Promise.all([readFile(found.manifestPath, 'utf8'), stat(found.manifestPath)]);
     response.json({
-      graphic: JSON.parse(text),
+      graphic: parseForeignJson(text),
       metadata: { createdAt: file.birthtime, createdBy: { name: 'Torva Graphics' }, updatedAt: file.mtime },
     });
   });
@@ -184,7 +185,7 @@ function registerManifests({ app }: ServerContext): void {
       return;
     }
     try {
-      response.json(JSON.parse(await readFile(file, 'utf8')));
+      response.json(parseForeignJson(await readFile(file, 'utf8')));
     } catch (error) {
       answerUnreadable(response, error);
     }
@@ -201,7 +202,8 @@ async function manifestsIn(folder: string) {
 
 async function summaryOf(folder: string, file: string) {
   try {
-    const manifest = JSON.parse(await readFile(join(config.paths.templates, folder, file), 'utf8'));
+    const text = await readFile(join(config.paths.templates, folder, file), 'utf8');
+    const manifest = parseForeignJson(text) as Record<string, unknown>;
     return {
       filename: `${folder}/${file}`,
       name: manifest.name || file,

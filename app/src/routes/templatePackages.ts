@@ -71,18 +71,18 @@ function registerMetadata(server: ServerContext): void {
   const read = refusing('error', async (request, response) => {
     const { name } = request.query;
     if (!name) throw refusal('name query param required');
-    const { folder } = await templateOf(server, request, name);
-    response.json({ status: 'ok', ...(await readMetadata(folder)) });
+    const template = await templateOf(server, request, name);
+    response.json({ status: 'ok', ...(await readMetadata(template)) });
   });
   app.get('/api/templates/user-meta', auth.requireAuth(), read);
 
   const update = refusing('error', async (request, response) => {
     const { templateName, ...changes } = request.body ?? {};
     if (!templateName) throw refusal('templateName required');
-    const { name, folder } = await templateOf(server, request, templateName);
-    await updateMetadata(folder, changes);
+    const template = await templateOf(server, request, templateName);
+    await updateMetadata(template, changes);
     await container.resolve('templateService').reloadCache();
-    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'metadata', name);
+    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'metadata', template.name);
     response.json({ status: 'ok', message: 'Template metadata updated' });
   });
   app.post('/api/templates/update-meta', auth.requireAuth(), update);

@@ -60,9 +60,12 @@ export function isNothing(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
-/** The value of a JSON text that others wrote. One that could never be written out again doesn't parse. */
+/**
+ * The value of a JSON text that others wrote, also after a byte-order mark. One that could never be written out again
+ * doesn't parse.
+ */
 export function parseForeignJson(text: string): unknown {
-  const value: unknown = JSON.parse(text);
+  const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
   if (isTooDeep(value)) throw new SyntaxError('The JSON is nested too deep');
   return value;
 }

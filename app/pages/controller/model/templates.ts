@@ -1,4 +1,5 @@
 import type { Placement } from '../../../shared/graphicPage.ts';
+import { plainName } from '../../../shared/templateNames.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
@@ -117,12 +118,6 @@ export function nameOf(row: Row, template: Template | undefined): string {
   if (row.template === NOTE) return 'Note';
   if (row.template === CLIP) return 'Clip';
   return template?.name ?? plainName(row.template);
-}
-
-/** "RU3/RU3.html" is RU3, and "NewsTicker/wrapper.html" is NewsTicker. */
-export function plainName(filename: string): string {
-  const [file = '', folder = ''] = filename.split('/').toReversed();
-  return file === 'wrapper.html' ? folder : file.replace(/\.html$/, '');
 }
 
 /** Why a row can't be played, or nothing. */

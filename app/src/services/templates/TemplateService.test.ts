@@ -6,11 +6,13 @@ import { after, mock, test } from 'node:test';
 import { openTestDatabase } from '../../database/testDatabase.ts';
 import { ConfigService } from '../ConfigService.ts';
 import { BucketService } from './BucketService.ts';
+import { findCustomTemplate } from './customTemplates.ts';
 import { graphicFiles, graphicManifest, writeFiles } from './graphicsForTests.ts';
 import { OgrafCatalogService } from './OgrafCatalogService.ts';
 import { OgrafValidationService } from './OgrafValidationService.ts';
 import { TemplateScopes } from './TemplateScopes.ts';
 import { TemplateService } from './TemplateService.ts';
+import { updateMetadata } from './templateMetadata.ts';
 
 const { database, cleanUp } = openTestDatabase();
 const root = mkdtempSync(join(tmpdir(), 'torva-templates-'));
@@ -59,7 +61,12 @@ writeFiles(join(roots.templatesRoot, 'News Desk'), {
 });
 const scope = join(roots.userTemplatesRoot, 'team_7');
 writeFiles(join(scope, '_own'), graphicFiles({ id: 'own' }));
-writeFiles(join(scope, 'Pack/inner graphic'), graphicFiles({ id: 'inner' }));
+const inner = graphicFiles({ id: 'inner' });
+// Some editors begin a file with a byte-order mark.
+writeFiles(join(scope, 'Pack/inner graphic'), {
+  ...inner,
+  'manifest.ograf.json': `\uFEFF${inner['manifest.ograf.json']}`,
+});
 
 const filenames = (templates: { filename: string }[]) => templates.map(({ filename }) => filename);
 
@@ -97,6 +104,27 @@ test('a scope adds its own templates, nested graphics included', async () => {
     'UserTemplates/team_7/_own/wrapper.html',
     '@ograf/UserTemplates/team_7/Pack/inner%20graphic/manifest.ograf.json',
   ]);
+});
+
+test('a template is found and described by its folder and by either kind of name', async () => {
+  const pack = join(scope, 'Pack');
+  const inner = '@ograf/UserTemplates/team_7/Pack/inner%20graphic/manifest.ograf.json';
+  const listed = async () => {
+    const all = await service.loadUserTemplates('team_7');
+    const { name, defaultPlacement, defaultDuration } = all.find(({ filename }) => filename === inner)!;
+    return [name, defaultPlacement, defaultDuration];
+  };
+  for (const name of ['Pack', inner, 'UserTemplates/team_7/Pack/page.html']) {
+    assert.equal(findCustomTemplate(scope, name).folder, pack);
+  }
+  const changes = { displayName: 'By folder', defaultPlacement: '1,2,center', defaultDuration: 3 };
+  await updateMetadata(findCustomTemplate(scope, 'Pack'), changes);
+  assert.deepEqual(await listed(), ['By folder', '1,2,center', 3]);
+  await updateMetadata(findCustomTemplate(scope, inner), { displayName: 'By name', defaultDuration: 4 });
+  assert.deepEqual(await listed(), ['By name', '1,2,center', 4]);
+  for (const name of ['gone', '@ograf/UserTemplates/team_7/Pack/..%2F_own/manifest.ograf.json']) {
+    assert.throws(() => findCustomTemplate(scope, name), /Template not found/, name);
+  }
 });
 
 test('a user’s order wins over the shared one; what it doesn’t name follows as found', async () => {

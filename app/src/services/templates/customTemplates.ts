@@ -2,19 +2,24 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, realpathSync, renameSync, statSync } from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
+import { isUploaded, manifestOf, placeOf } from '../../../shared/templateNames.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { asText } from '../../utils/looseValues.ts';
+import { inside } from '../../utils/paths.ts';
 
 export interface CustomTemplate {
   /** The name of its folder. */
   name: string;
   folder: string;
+  /** The manifest in that folder by which the list names the template; none when it has a page. */
+  graphic?: string;
 }
 
-/** The folder's name that stands for what a page calls a template. */
+/** The folder's name that stands for what a page calls a template: by its folder, or as the list does. */
 export function templateNameOf(name: unknown): string {
-  return plainFileName(basename(asText(name)));
+  const text = asText(name);
+  return plainFileName(isUploaded(text) ? placeOf(text).folder : basename(text));
 }
 
 /** A template of a scope by the name that a page gives. */
@@ -25,7 +30,15 @@ export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTe
   if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {
     throw refusal('Invalid template path');
   }
-  return { name: safeName, folder };
+  return { name: safeName, folder, ...graphicOf(folder, asText(name)) };
+}
+
+function graphicOf(folder: string, template: string): { graphic?: string } {
+  if (!manifestOf(template)) return {};
+  const { file } = placeOf(template);
+  const path = inside(folder, file);
+  if (!path?.endsWith('.ograf.json') || !existsSync(path)) throw refusal('Template not found', 404);
+  return { graphic: file };
 }
 
 /** Puts a copy of the content where the template stands: the old one is whole until the new one is. */

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { dirname, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { moduleFile } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
@@ -69,7 +69,9 @@ export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogSer
     }
     await setImmediate();
   }
-  return root.source === 'user' ? [...templates, ...graphicsWithoutFolder(files, templates, describe)] : templates;
+  return root.source === 'user'
+    ? [...templates, ...graphicsWithoutPage(root.path, files, templates, describe)]
+    : templates;
 }
 
 /** The folders directly below a root, each with the files that lie in it. */
@@ -85,12 +87,16 @@ function foldersOf(root: string, files: string[]): Map<string, string[]> {
 }
 
 /** Strict graphics that no folder presents: in nested folders, or under other manifest names. */
-function graphicsWithoutFolder(files: string[], listed: TemplateEntry[], describe: Describe): TemplateEntry[] {
+function graphicsWithoutPage(root: string, files: string[], listed: TemplateEntry[], describe: Describe) {
   const known = new Set(listed.map(({ templateDescriptor }) => templateDescriptor));
+  const edited = new Set(files.filter((path) => basename(path) === PLACEMENT_FILE).map(dirname));
   const graphics = files.filter((path) => path.endsWith('.ograf.json')).map(describe);
-  return graphics.flatMap((graphic) =>
-    graphic.format === 'ograf-v1' && !known.has(graphic) ? catalogTemplate(graphic) : [],
-  );
+  return graphics.flatMap((graphic) => {
+    if (graphic.format !== 'ograf-v1' || known.has(graphic)) return [];
+    const [name = '', ...file] = relative(root, graphic.manifestPath).split(sep);
+    const folder = join(root, name);
+    return { ...catalogTemplate(graphic), ...(edited.has(folder) ? editedDefaults(folder, file.join('/')) : {}) };
+  });
 }
 
 function readFolder(root: TemplateRoot, folder: string, files: string[], describe: Describe): TemplateEntry[] {
@@ -103,13 +109,20 @@ function readFolder(root: TemplateRoot, folder: string, files: string[], describ
   return [edited ? { ...template, ...editedDefaults(path) } : template];
 }
 
-/** What its team changed of a graphic's defaults, beside the manifest. */
-function editedDefaults(folder: string): Partial<TemplateEntry> {
-  const { defaultPlacement, defaultDuration } = readSettings(join(folder, PLACEMENT_FILE));
+/** What its team changed of a graphic's defaults; a folder may hold several graphics, each with its own. */
+function editedDefaults(folder: string, graphic = ''): Partial<TemplateEntry> {
+  const settings = readSettings(join(folder, PLACEMENT_FILE));
+  const { defaultPlacement, defaultDuration } = { ...settings, ...defaultsOf(settings, graphic) };
   return {
     ...(typeof defaultPlacement === 'string' && defaultPlacement ? { defaultPlacement } : {}),
     ...(typeof defaultDuration === 'number' ? { defaultDuration } : {}),
   };
+}
+
+/** The part of a folder's settings that is one graphic's own. */
+export function defaultsOf({ graphics }: Record<string, unknown>, graphic: string): Record<string, unknown> {
+  const own = isRecord(graphics) && Object.hasOwn(graphics, graphic) ? graphics[graphic] : null;
+  return isRecord(own) ? own : {};
 }
 
 function ografTemplate(root: TemplateRoot, folder: string, descriptor: AnyDescriptor) {

@@ -1,12 +1,16 @@
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
 import { replaceFile } from '../../utils/files.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
+import { entriesOf, filesBelow } from '../../utils/filesBelow.ts';
 import { isRecord, numericReading, parseForeignJson } from '../../utils/looseValues.ts';
-import { PLACEMENT_FILE } from './templateFolders.ts';
+import type { CustomTemplate } from './customTemplates.ts';
+import { isHidden } from './OgrafCatalogService.ts';
+import { defaultsOf, PLACEMENT_FILE } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
+
+const MANIFEST = '.ograf.json';
 
 export interface MetadataChanges {
   displayName?: unknown;
@@ -15,20 +19,21 @@ export interface MetadataChanges {
   defaultDuration?: unknown;
 }
 
-/** What a template's folder says of it; a file that is missing or no JSON is an empty object. */
-export async function readMetadata(folder: string): Promise<{ manifest: unknown; placement: unknown }> {
-  const manifestFile = await manifestOf(folder);
-  return {
-    manifest: manifestFile ? await readLoosely(join(folder, manifestFile)) : {},
-    placement: await readLoosely(join(folder, PLACEMENT_FILE)),
-  };
+/** What a template's files say of it; one that is missing or no JSON is an empty object. */
+export async function readMetadata({
+  folder,
+  graphic,
+}: CustomTemplate): Promise<{ manifest: unknown; placement: unknown }> {
+  const manifest = graphic ?? (await manifestIn(folder));
+  const placement = await readLoosely(join(folder, PLACEMENT_FILE));
+  return { manifest: manifest ? await readLoosely(join(folder, manifest)) : {}, placement };
 }
 
 /** Changes what is given and leaves the rest. Nothing is written over a file that can't be read. */
-export async function updateMetadata(folder: string, changes: MetadataChanges): Promise<void> {
-  const manifestFile = await manifestOf(folder);
+export async function updateMetadata({ folder, graphic }: CustomTemplate, changes: MetadataChanges): Promise<void> {
+  const manifestFile = graphic ?? (await manifestIn(folder));
   const manifest = manifestFile ? await readDocument(folder, manifestFile) : null;
-  const placement = (await readDocument(folder, PLACEMENT_FILE)) ?? {};
+  const settings = (await readDocument(folder, PLACEMENT_FILE)) ?? {};
   const { displayName, category, defaultPlacement, defaultDuration } = changes;
   if (manifest && manifestFile) {
     // A graphic without a name would no longer conform.
@@ -36,13 +41,19 @@ export async function updateMetadata(folder: string, changes: MetadataChanges): 
     if (category !== undefined) manifest.v_category = category;
     await write(folder, manifestFile, manifest);
   }
-  if (defaultPlacement !== undefined) placement.defaultPlacement = defaultPlacement;
-  if (defaultDuration !== undefined) placement.defaultDuration = numericReading(defaultDuration);
-  await write(folder, PLACEMENT_FILE, placement);
+  const defaults = graphic ? { ...defaultsOf(settings, graphic) } : settings;
+  if (defaultPlacement !== undefined) defaults.defaultPlacement = defaultPlacement;
+  if (defaultDuration !== undefined) defaults.defaultDuration = numericReading(defaultDuration);
+  if (graphic) settings.graphics = { ...Object(settings.graphics), [graphic]: defaults };
+  await write(folder, PLACEMENT_FILE, settings);
 }
 
-async function manifestOf(folder: string): Promise<string | undefined> {
-  return entriesOf(folder).find(({ name }) => name.endsWith('.ograf.json'))?.name;
+/** The manifest beside the pages, else the first in the folders below. */
+async function manifestIn(folder: string): Promise<string | undefined> {
+  const beside = entriesOf(folder).find(({ name }) => name.endsWith(MANIFEST));
+  if (beside) return beside.name;
+  const below = (await filesBelow(folder, isHidden)).find((path) => path.endsWith(MANIFEST));
+  return below && relative(folder, below);
 }
 
 /** The value of a JSON file; an empty object where there is none. */

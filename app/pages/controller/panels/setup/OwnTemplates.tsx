@@ -1,20 +1,23 @@
 import { type FormEvent, useState } from 'react';
+import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
 import type { Template } from '../../model/templates.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
 
-/** The folder that holds an uploaded template; the server names it by that. */
-const folderOf = ({ filename }: Template) => filename.split('/')[2] ?? filename;
+/** The folder of a template: what came in one package lies in one, and goes together. */
+const folderOf = ({ filename }: Template) => placeOf(filename).folder;
+
+const ownTemplates = (templates: ReadonlyMap<string, Template>) =>
+  [...templates.values()].filter(({ isUserTemplate }) => isUserTemplate);
 
 /** Templates of the operator's own, or of the team: add, describe, take along, delete. */
 export function OwnTemplates() {
   const templates = desk.use((state) => state.templates);
   const [open, setOpen] = useState<string | null>(null);
-  const own = [...templates.values()].filter(
-    ({ isUserTemplate, filename }) => isUserTemplate && filename.startsWith('UserTemplates/'),
-  );
+  const own = ownTemplates(templates);
+  const together = (folder: string) => own.filter((each) => folderOf(each) === folder).length;
 
   const add = async (template: File) => {
     const answer = await attempt('The template was not added', () =>
@@ -22,8 +25,9 @@ export function OwnTemplates() {
     );
     if (!answer) return;
     await loadTemplates();
-    const added = [...desk.get().templates.values()].find((each) => folderOf(each) === answer.template_name);
-    note(`${added?.name ?? answer.template_name} is in the template browser`);
+    const added = ownTemplates(desk.get().templates).filter((each) => folderOf(each) === answer.template_name);
+    const names = added.map(({ name }) => name).join(', ');
+    note(`${names || answer.template_name} ${added.length > 1 ? 'are' : 'is'} in the template browser`);
   };
   return (
     <>
@@ -43,7 +47,7 @@ export function OwnTemplates() {
             <button type="button" className="link" onClick={() => exportPackage(folderOf(template))}>
               Export
             </button>
-            <Delete name={folderOf(template)} />
+            <Delete name={folderOf(template)} count={together(folderOf(template))} />
             {open === template.filename && <Describe template={template} done={() => setOpen(null)} />}
           </li>
         ))}
@@ -65,7 +69,8 @@ async function exportPackage(name: string): Promise<void> {
   });
 }
 
-function Delete({ name }: { name: string }) {
+/** A package goes as a whole, with every template that came in it. */
+function Delete({ name, count }: { name: string; count: number }) {
   const [asked, setAsked] = useState(false);
   const forget = async () => {
     if (await attempt('The template was not deleted', () => post('/api/templates/delete', { name })))
@@ -78,7 +83,7 @@ function Delete({ name }: { name: string }) {
       onClick={() => (asked ? forget() : setAsked(true))}
       onPointerLeave={() => setAsked(false)}
     >
-      {asked ? 'Delete for good' : 'Delete'}
+      {asked ? `Delete ${count > 1 ? `all ${count} ` : ''}for good` : 'Delete'}
     </button>
   );
 }
@@ -94,7 +99,7 @@ function Describe({ template, done }: { template: Template; done: () => void }) 
     event.preventDefault();
     const { category, defaultDuration, ...rest } = about;
     const body = {
-      templateName: folderOf(template),
+      templateName: template.filename,
       ...rest,
       defaultDuration: Number(defaultDuration),
       ...(category && { category }),
