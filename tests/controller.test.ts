@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
 import { connectPage, postJson, registerAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -135,6 +136,39 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await page.keyboard.press('F1');
   await page.getByText(/^Played/).waitFor();
   assert.deepEqual(heard, ['animate-in', 'animate-out']);
+  await page.close();
+});
+
+test('every output of the studio gets the logo, and the hosted service never does', async () => {
+  const form = new FormData();
+  const logo = await sharp({ create: { width: 8, height: 8, channels: 4, background: '#fff' } }).png();
+  form.append('logo', new File([new Uint8Array(await logo.toBuffer())], 'logo.png'));
+  await fetch(`${server.url}/api/logos/upload`, { method: 'POST', body: form });
+  const page = await browser.newPage();
+  await page.addInitScript(`{
+    const team = { name: 'Crew', broadcast_token: 'crew_token' };
+    window.hosted = [];
+    const answers = {
+      getTeamBroadcastInfo: { success: true, team, publicBaseUrl: 'https://torva.test' },
+      getNdiStatus: { outputs: {} },
+    };
+    window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on') ? () => () => {} : async (told) => {
+      if (name === 'sendTeamBroadcastUpdate') window.hosted.push(told);
+      return answers[name] ?? { success: true };
+    } });
+  }`);
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('switch').click();
+  await page.getByRole('switch', { checked: true }).waitFor();
+  const played = nextCommand();
+  await page.keyboard.press('F1');
+  const address = String((await played).standardLogoWhiteUrl);
+  assert.match(address, /^\/Logos\/user_\d+\/logo_white\.png/);
+  assert.equal((await fetch(server.url + address)).headers.get('content-type'), 'image/png');
+  await page.waitForFunction('hosted.length > 0');
+  const [told] = (await page.evaluate('hosted')) as Record<string, unknown>[];
+  assert.equal(told!.f0, 'Ada Example');
+  assert.doesNotMatch(JSON.stringify(told), /Logos|logos/);
   await page.close();
 });
 

@@ -29,9 +29,16 @@ export async function loadLook(): Promise<void> {
   desk.set({ look: { colors, standardLogoWhiteUrl: white, standardLogoRgbUrl: rgb, lift } });
 }
 
+/** The logo's address for every render page, wherever it is open; `/api/logos/file/…` gives each caller his own. */
 async function logoUrl(type: LogoType): Promise<string | null> {
-  const logo = await attempt('The logos could not be read', () =>
-    get<{ exists: boolean; url?: string }>(`/api/logos/${type}`),
-  );
-  return logo?.exists ? (logo.url ?? null) : null;
+  const address = await attempt('The logos could not be read', async () => {
+    const { exists } = await get<{ exists: boolean }>(`/api/logos/${type}`);
+    if (!exists) return null;
+    const { user } = await get<{ user: { id: number } }>('/api/auth/me');
+    const file = `/Logos/user_${user.id}/logo_${type}.png`;
+    // A new logo has another address, so nobody goes on with the old picture.
+    const { headers } = await fetch(file, { method: 'HEAD' });
+    return `${file}?${headers.get('etag')?.replaceAll(/\W/g, '')}`;
+  });
+  return address ?? null;
 }

@@ -101,13 +101,17 @@ function queue(failure: string, path: string, body: unknown, done: () => void): 
   });
 }
 
-/** The team's render pages hang on the hosted service, which only the desktop can reach. */
+/**
+ * The team's render pages hang on the hosted service, which only the desktop can reach. Logos stay here: there the same
+ * address is somebody else's.
+ */
 function tellTeam(command: GraphicCommand, target: RenderTarget): void {
   if (!desktop) return;
+  const { standardLogoWhiteUrl: _white, standardLogoRgbUrl: _rgb, ...told } = command;
   toldTeamAt = Date.now();
   teamRoad(() =>
     attempt('The team did not get it', async () => {
-      const result = await desktop!.sendTeamBroadcastUpdate({ ...command, renderTarget: target });
+      const result = await desktop!.sendTeamBroadcastUpdate({ ...told, renderTarget: target });
       if (!result.success) throw new Error(result.error);
     }),
   );

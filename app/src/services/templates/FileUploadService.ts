@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { config } from '../../config/index.ts';
@@ -93,15 +93,23 @@ export class FileUploadService {
   async saveLogo(userId: number, type: unknown, data: Buffer): Promise<string> {
     const logoType = requireLogoType(type);
     this.logos.save(userId, logoType, data);
-    const file = this.logoFile(userId, logoType);
+    await this.writeLogo(userId, logoType, data);
+    return logoUrl(logoType);
+  }
+
+  private async writeLogo(userId: number, type: LogoType, data: Buffer): Promise<void> {
+    const file = this.logoFile(userId, type);
     await mkdir(dirname(file), { recursive: true });
     await replaceFile(file, data);
-    return logoUrl(logoType);
   }
 
   async checkLogo(userId: number, type: unknown): Promise<{ exists: boolean; url?: string; error?: string }> {
     if (!isLogoType(type)) return { exists: false, error: 'Invalid logo type' };
-    return (await this.getLogo(userId, type)) ? { exists: true, url: logoUrl(type) } : { exists: false };
+    const logo = await this.getLogo(userId, type);
+    if (!logo) return { exists: false };
+    // Render pages load the file, which is missing where only the database was brought along.
+    if (!existsSync(this.logoFile(userId, type))) await this.writeLogo(userId, type, logo.data);
+    return { exists: true, url: logoUrl(type) };
   }
 
   /** The database has the logo; a file found alone is from before, and moves there. */
