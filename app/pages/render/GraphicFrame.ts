@@ -50,10 +50,10 @@ export class GraphicFrame {
     await this.ready;
   }
 
-  /** Plays the graphic once it is ready and what stood in its place before is gone. */
-  async play(before: Promise<unknown> | undefined): Promise<void> {
+  /** Plays the graphic once it is ready and its place is free. */
+  async play(free: Promise<void>): Promise<void> {
     const graphic = await this.loaded;
-    await before;
+    await free;
     await this.ready;
     if (!this.frame.isConnected) return;
     this.isSeen = true;

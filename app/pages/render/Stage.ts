@@ -1,3 +1,4 @@
+import { dataOf } from '../../shared/commandData.ts';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import type { AirReport, GraphicCommand } from '../../shared/protocol.ts';
@@ -5,14 +6,13 @@ import { GraphicFrame } from './GraphicFrame.ts';
 import { report } from './report.ts';
 import { pagesOf } from './templatePages.ts';
 
-/** What a command says beside the graphic's own data. */
-const ENVELOPE = ['itemId', 'template', 'animation', 'templateDescriptor', 'instanceTransform', 'hold', 'ndiVideo'];
+const LONGEST_WAY_OUT_MS = 2000;
 
 interface Entry {
   template: string;
   frame: GraphicFrame;
-  /** The newest of everything that it was told. */
-  data: GraphicData;
+  /** The newest of everything that commands and settings said. */
+  told: Record<string, unknown>;
   /** What put it on air and when; nothing while it is only loaded. */
   played?: { command: GraphicCommand; since: number };
 }
@@ -46,11 +46,11 @@ export class Stage {
     }
     const entry = this.entryFor(itemId, command);
     if (command.instanceTransform) entry.frame.moveTo(command.instanceTransform);
-    this.tell(itemId, entry, dataOf(command));
+    this.tell(itemId, entry, command);
     if (command.animation !== 'animate-in') return;
     const { played } = entry;
     entry.played = { command, since: played?.since ?? Date.now() };
-    if (!played) entry.frame.play(this.leaving.get(itemId)).catch((error) => this.fail(itemId, entry, error));
+    if (!played) entry.frame.play(this.whenFree(itemId)).catch((error) => this.fail(itemId, entry, error));
   }
 
   /** What is on air, for controllers that come later. */
@@ -69,7 +69,7 @@ export class Stage {
 
   wearPalette(playlistId: unknown, newsSuitePalette: GraphicColours): void {
     for (const [itemId, entry] of this.entries) {
-      if (entry.data.newsSuitePlaylistId === playlistId) this.tell(itemId, entry, { newsSuitePalette });
+      if (entry.told.newsSuitePlaylistId === playlistId) this.tell(itemId, entry, { newsSuitePalette });
     }
   }
 
@@ -84,17 +84,17 @@ export class Stage {
     if (before?.template === template) return before;
     if (before) this.takeOut(itemId);
     const { layer, patience } = this.options;
-    const data = { ...this.look, ...dataOf(command) };
-    const entry = { template, data, frame: new GraphicFrame(layer, pagesOf(command), data, patience) };
+    const told = { ...this.look, ...command };
+    const entry = { template, told, frame: new GraphicFrame(layer, pagesOf(command), dataOf(told), patience) };
     this.entries.set(itemId, entry);
     entry.frame.whenReady().catch((error) => this.fail(itemId, entry, error));
     return entry;
   }
 
   /** A graphic takes every update as its whole data, so it is told what is new together with all the rest. */
-  private tell(itemId: string, entry: Entry, news: GraphicData): void {
-    entry.data = { ...entry.data, ...news };
-    entry.frame.update(entry.data).catch((error) => {
+  private tell(itemId: string, entry: Entry, news: Record<string, unknown>): void {
+    entry.told = { ...entry.told, ...news };
+    entry.frame.update(dataOf(entry.told)).catch((error) => {
       if (entry.frame.isSeen) this.complain('did not take a change', itemId, entry, error);
       else this.fail(itemId, entry, error);
     });
@@ -109,6 +109,12 @@ export class Stage {
       if (this.leaving.get(itemId) === gone) this.leaving.delete(itemId);
     });
     this.leaving.set(itemId, gone);
+  }
+
+  /** What stood for the row before finishes its way out first, unless that takes too long. */
+  private async whenFree(itemId: string): Promise<void> {
+    const gone = this.leaving.get(itemId);
+    if (gone) await Promise.race([gone, new Promise((done) => setTimeout(done, LONGEST_WAY_OUT_MS))]);
   }
 
   /** A graphic that can't be shown leaves the picture; the others go on. */
@@ -131,8 +137,4 @@ export class Stage {
       details: { itemId },
     });
   }
-}
-
-function dataOf(command: GraphicCommand): GraphicData {
-  return Object.fromEntries(Object.entries(command).filter(([key]) => !ENVELOPE.includes(key)));
 }

@@ -1,10 +1,12 @@
+import { keyOfField } from '../../../shared/commandData.ts';
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { type OnAir, outputsOf } from './air.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
-import { fieldsOf, initialValues, isPlaced, readPlacement, type Template } from './templates.ts';
+import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
+import { textOf, valueFor } from './values.ts';
 
 /** Settings of the account that every graphic is played with. */
 export interface Look {
@@ -20,12 +22,14 @@ export function commandFor(row: Row, template: Template | undefined, look: Look)
   const { lift: _, ...worn } = look;
   const placement = placementOf(row, template, look);
   const descriptor = template?.templateDescriptor;
+  const placed = descriptor?.position?.property ?? 'placement';
   return {
     ...worn,
     ...valuesOf(row, template),
     itemId: keyOf(row),
     template: row.template,
     placement,
+    ...(placed === 'placement' ? {} : { [keyOfField(placed)]: placement }),
     ...(descriptor?.format === 'ograf-v1' ? { templateDescriptor: descriptor } : {}),
     ...(descriptor?.position?.mode === 'instance-transform' ? { instanceTransform: placement } : {}),
     hold: lengthOf(row),
@@ -39,8 +43,8 @@ export function placementOf(row: Row, template: Template | undefined, { lift }: 
 }
 
 function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
-  const initial = template ? initialValues(template) : {};
-  return Object.fromEntries(fieldsOf(template, row).map(({ name }) => [name, row[name] ?? initial[name] ?? '']));
+  const fields = fieldsOf(template, row);
+  return Object.fromEntries(fields.map((field) => [field.name, valueFor(field, row[field.name] ?? field.initial)]));
 }
 
 /** One thing that differs between the row and what is on the screen. */
@@ -55,8 +59,9 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
   const { command, outputs } = onAir;
   const values = valuesOf(row, template);
   const changes: Change[] = fieldsOf(template, row)
-    .filter(({ name }) => String(values[name]) !== String(command[name] ?? ''))
-    .map(({ name, label }) => ({ name, label, was: String(command[name] ?? '') }));
+    .map((field) => ({ ...field, was: textOf(field, command[field.name]) }))
+    .filter((field) => textOf(field, values[field.name]) !== field.was)
+    .map(({ name, label, was }) => ({ name, label, was }));
   const wanted = outputsOf(row.renderTarget);
   if (wanted.join() !== outputs.join())
     changes.push({ name: 'renderTarget', label: 'Output', was: outputs.join(' and ') });

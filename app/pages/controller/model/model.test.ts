@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import { dataOf } from '../../../shared/commandData.ts';
 import type { AirReport } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf } from './air.ts';
 import { changesOf, commandFor, type Look } from './command.ts';
@@ -59,6 +60,51 @@ describe('the rundown', () => {
     assert.equal(orderAfterStep(order, [rows[3]!], 1), null);
     assert.equal(orderAfterStep(order, [rows[0]!], -1), null);
     assert.deepEqual(orderAfterMove(order, new Set([1, 3]), null), [2, 4, 1, 3]);
+  });
+});
+
+describe('a graphic of somebody else', () => {
+  const player = { type: 'object', properties: { number: { type: 'integer' }, name: { type: 'string' } } };
+  const properties = {
+    duration: { type: 'number' },
+    position: { type: 'string', enum: ['left', 'right'] },
+    font: { type: 'string' },
+    colors: { type: 'object', properties: { plate: { type: 'string', default: 'navy' } } },
+    players: { type: 'array', items: player },
+    lines: { type: 'array', items: { type: 'string' } },
+    goals: { type: 'integer' },
+  };
+  const lineUp = {
+    ...lowerThird,
+    fields: ['duration', 'position', 'font', 'players', 'lines', 'goals'],
+    defaultValues: { duration: 90, position: 'left', players: [{ number: 1, name: 'Ada' }] },
+    templateDescriptor: { format: 'ograf-v1', schema: { type: 'object', properties } },
+  } as unknown as Template;
+  const given = (more: Partial<Row> = {}) => {
+    const { placement: _, ...data } = dataOf(commandFor(row(1, { ...initialValues(lineUp), ...more }), lineUp, LOOK));
+    return JSON.parse(JSON.stringify(data));
+  };
+
+  it('gets values of the kinds that its manifest names, whatever its fields are called', () => {
+    const logos = { standardLogoWhiteUrl: null, standardLogoRgbUrl: null };
+    const start = {
+      ...logos,
+      duration: 90,
+      position: 'left',
+      font: '',
+      players: [{ number: 1, name: 'Ada' }],
+      lines: [],
+    };
+    assert.deepEqual(given(), start);
+    const typed = {
+      players: '7 | Bea\n\n | Cleo',
+      lines: 'One\nTwo\n',
+      goals: '2',
+      'field:duration': '45',
+      duration: 5,
+    };
+    const players = [{ number: 7, name: 'Bea' }, { name: 'Cleo' }];
+    assert.deepEqual(given(typed), { ...start, duration: 45, players, lines: ['One', 'Two'], goals: 2 });
   });
 });
 

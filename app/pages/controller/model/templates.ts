@@ -1,6 +1,8 @@
+import { keyOfField } from '../../../shared/commandData.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { plainName } from '../../../shared/templateNames.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
+import { textOf } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
 export interface Template {
@@ -25,8 +27,11 @@ interface Descriptor {
   position?: { mode: string; property: string | null };
 }
 
-interface FieldSchema {
+export interface FieldSchema {
   type?: string;
+  /** Of a list, what its items are; of an item, its parts. */
+  items?: FieldSchema;
+  properties?: Record<string, FieldSchema>;
   title?: string;
   label?: string;
   description?: string;
@@ -39,6 +44,7 @@ interface FieldSchema {
 }
 
 export interface Field {
+  /** The key that carries it in rows and commands. */
   name: string;
   label: string;
   hint?: string;
@@ -46,7 +52,10 @@ export interface Field {
   prompt?: string;
   /** The graphic shows nothing as long as all such fields are empty. */
   needed?: boolean;
-  kind: 'text' | 'lines' | 'number' | 'switch' | 'choice' | 'colour';
+  /** What a new row starts with. */
+  initial: unknown;
+  kind: 'text' | 'lines' | 'list' | 'number' | 'switch' | 'choice' | 'colour';
+  items?: FieldSchema;
   choices?: { value: unknown; label: string }[];
 }
 
@@ -55,24 +64,19 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
   const { properties = {}, required = [] } = template?.templateDescriptor?.schema ?? {};
   return names.map((name) => {
-    const field = describe(name, properties[name] ?? {});
-    const initial = template?.defaultValues[name];
+    const initial = template?.defaultValues[name] ?? '';
+    const field = { ...describe(name, properties[name] ?? {}), name: keyOfField(name), initial };
     // Graphics of others write a default that only asks to be replaced.
-    if (typeof initial === 'string' && / here$/i.test(initial)) return { ...field, prompt: initial, needed: true };
+    if (typeof initial === 'string' && / here$/i.test(initial))
+      return { ...field, prompt: initial, initial: '', needed: true };
+    if (initial === field.prompt) field.initial = '';
     return required.includes(name) ? { ...field, needed: true } : field;
   });
 }
 
 /** What a new row of the template starts with. */
-export function initialValues(template: Template): Record<string, unknown> {
-  const fields = fieldsOf(template);
-  return Object.fromEntries(
-    fields.map(({ name, prompt }) => {
-      const initial = template.defaultValues[name] ?? '';
-      return [name, initial === prompt ? '' : initial];
-    }),
-  );
-}
+export const initialValues = (template: Template): Record<string, unknown> =>
+  Object.fromEntries(fieldsOf(template).map(({ name, initial }) => [name, initial]));
 
 /** The field that has to be filled before the graphic shows anything. */
 export function missingIn(row: Row, template: Template | undefined): Field | null {
@@ -82,19 +86,22 @@ export function missingIn(row: Row, template: Template | undefined): Field | nul
 
 const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };
 
-function describe(name: string, schema: FieldSchema): Field {
+function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'initial'> {
   const label = schema.title ?? schema.label ?? PLAIN_LABELS[name] ?? name;
   const prompt = schema.examples?.[0];
   const field = {
-    name,
     label,
     ...(schema.description ? { hint: schema.description } : {}),
-    ...(prompt === undefined ? {} : { prompt: String(prompt) }),
+    ...(prompt === undefined ? {} : { prompt: textOf(schema, prompt) }),
   };
   if (schema.enum) {
     const labels = schema.gddOptions?.labels ?? {};
     const choices = schema.enum.map((value) => ({ value, label: labels[String(value)] ?? String(value) }));
     return { ...field, kind: 'choice', choices };
+  }
+  if (schema.type === 'array') {
+    const parts = Object.entries(schema.items?.properties ?? {}).map(([part, { title }]) => title ?? part);
+    return { prompt: parts.join(' | '), ...field, kind: 'list', ...(schema.items && { items: schema.items }) };
   }
   if (schema.type === 'boolean') return { ...field, kind: 'switch' };
   if (schema.type === 'number' || schema.type === 'integer') return { ...field, kind: 'number' };
@@ -106,8 +113,8 @@ function describe(name: string, schema: FieldSchema): Field {
 export function wordsOn(row: Row, template: Template | undefined, values: Record<string, unknown> = row): string[] {
   if (row.template === NOTE) return [String(row.f0 ?? '')];
   const texts = fieldsOf(template, row)
-    .filter(({ kind }) => kind === 'text' || kind === 'lines')
-    .flatMap(({ name }) => String(values[name] ?? '').split('\n'))
+    .filter(({ kind }) => ['text', 'lines', 'list'].includes(kind))
+    .flatMap((field) => textOf(field, values[field.name]).split('\n'))
     .map((text) => text.trim())
     .filter(Boolean);
   return [texts[0] ?? '', texts.slice(1).join(' · ')];

@@ -1,6 +1,7 @@
 import { useId } from 'react';
 import type { Change } from '../model/command.ts';
 import type { Field } from '../model/templates.ts';
+import { textOf } from '../model/values.ts';
 
 interface Props {
   field: Field;
@@ -80,7 +81,7 @@ function Input({ id, field, value, set }: InputProps) {
       </select>
     );
   }
-  if (kind === 'lines')
+  if (kind === 'lines' || kind === 'list')
     return (
       <textarea
         id={id}
@@ -88,7 +89,7 @@ function Input({ id, field, value, set }: InputProps) {
         dir="auto"
         rows={3}
         placeholder={field.prompt}
-        value={String(value)}
+        value={textOf(field, value)}
         onChange={typed}
       />
     );

@@ -1,0 +1,29 @@
+import type { GraphicData } from './graphicPage.ts';
+
+/** What a command says beside the graphic's data. */
+const ENVELOPE =
+  'itemId template animation templateDescriptor instanceTransform hold ndiVideo newsSuitePlaylistId'.split(' ');
+/** Settings that every graphic is given, unless it has a field of that name. */
+const LOOK = 'colors newsSuitePalette font standardLogoWhiteUrl standardLogoRgbUrl'.split(' ');
+/** What rows and the relay keep for themselves. */
+const KEPT = `id data fields position duration placement renderTarget poolId playlistId insertAt startOffset rowName
+  presenterText bucketId bucketName bucketType bucketDuration bucketCollapsed bucketStartFloor
+  broadcast broadcastToken teamToken teamBroadcastToken`.split(/\s+/);
+const TAKEN = new Set([...ENVELOPE, ...LOOK, ...KEPT]);
+const MARK = 'field:';
+
+/**
+ * The key that carries a field in rows and commands: its own name, unless they mean something else by that. Graphics of
+ * others have fields called "duration" or "position".
+ */
+export const keyOfField = (name: string): string => (TAKEN.has(name) ? MARK + name : name);
+
+/** All that the graphic itself is given of what a command carries. */
+export function dataOf(command: Record<string, unknown>): GraphicData {
+  const { schema } = Object(command.templateDescriptor) as { schema?: { properties?: object } };
+  const isOwnField = (name: string) => Object.hasOwn(schema?.properties ?? {}, name);
+  const given = Object.entries(command).filter(
+    ([key]) => !ENVELOPE.includes(key) && !(LOOK.includes(key) && isOwnField(key)),
+  );
+  return Object.fromEntries(given.map(([key, value]) => [key.startsWith(MARK) ? key.slice(MARK.length) : key, value]));
+}
