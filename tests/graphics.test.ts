@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { OgrafValidationService } from '../app/src/services/templates/OgrafValidationService.ts';
 import { samples } from './graphics/samples.ts';
 import { openStage, type Stage } from './graphics/stage.ts';
@@ -35,6 +36,20 @@ const TEXTS_OUTSIDE = `
     });
   }).map((text) => text.textContent)`;
 
+/** Counts what is torn out of the picture behind a graphic that is on its way out. */
+async function holesWhileLeaving(page: Page) {
+  await page.addStyleTag({ content: 'html { background: linear-gradient(#fff, #000) !important }' });
+  await inPage(page, `void graphic.stopAction(); for (const move of scene.getAnimations()) move.pause()`);
+  await inPage(page, `for (const move of scene.getAnimations()) move.currentTime = 250`);
+  const picture = await sharp(await page.screenshot())
+    .ensureAlpha()
+    .extractChannel('alpha')
+    .raw()
+    .toBuffer();
+  await inPage(page, `for (const move of scene.getAnimations()) move.play()`);
+  return picture.filter((alpha) => alpha < 255).length;
+}
+
 describe('every graphic comes, changes and goes, keeps its texts on its plate and leaves nothing behind', {
   concurrency: 8,
 }, () => {
@@ -52,6 +67,7 @@ describe('every graphic comes, changes and goes, keeps its texts on its plate an
         assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
       }
 
+      assert.equal(await holesWhileLeaving(page), 0);
       await inPage(page, 'await graphic.stopAction()');
       const left = `return [scene.getAnimations().length, scene.querySelectorAll('*').length, openTimers()]`;
       assert.deepEqual(await inPage(page, left), [0, resting, 0]);
@@ -68,14 +84,17 @@ const MIRRORED_TEXTS = `
     [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.data.trim()) && mirrors(element) % 2,
   ).map((element) => element.textContent)`;
 
-test('Arabic and Hebrew turn every graphic round, and none of its texts', async () => {
-  for (const [name, { page: path, data }] of Object.entries(samples)) {
-    const page = await stage.open(path, { ...data, f0: 'נועה בן־דוד', f1: data.f1 || 'Haifa' });
+test('Arabic and Hebrew turn every graphic with texts round, and none of its texts', async () => {
+  const name = 'נועה בן־דוד';
+  for (const [graphic, { page: path, data }] of Object.entries(samples)) {
+    const page = await stage.open(path, { ...data, ...(data.f0 ? { f0: name } : {}) });
     await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
-    assert.ok(
-      await inPage(page, `return Boolean(scene.querySelector(':is(.stand, .full)') && graphic.matches('[mirrored]'))`),
+    const found = await inPage<string[]>(page, MIRRORED_TEXTS);
+    const turned = await inPage<boolean>(
+      page,
+      `return Boolean(scene.querySelector('.stand, .full')) && graphic.matches('[mirrored]')`,
     );
-    assert.deepEqual([name, ...(await inPage<string[]>(page, MIRRORED_TEXTS))], [name]);
+    assert.deepEqual({ graphic, turned, found }, { graphic, turned: Boolean(data.f0), found: [] });
     await page.close();
   }
 });
