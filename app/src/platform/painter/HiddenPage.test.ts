@@ -112,6 +112,50 @@ test('every kind of content is painted where it belongs, with its transparency',
   page.destroy();
 });
 
+test('every row of a picture is in its place, whatever its size', { timeout: 60_000 }, async () => {
+  for (const [width, height] of [
+    [16, 16],
+    [1001, 701],
+    [2560, 1440],
+  ] as const) {
+    const page = new HiddenPage(painter, { width, height, fps: 25 });
+    await page.load(`${origin}/inner`);
+    await page.run(`document.body.style.margin = 0;
+      for (let y = 0; y < ${height}; y++) document.body.append(Object.assign(document.createElement('div'),
+        { style: 'height: 1px; background: rgb(7 ' + (y >> 8) + ' ' + (y & 255) + ')' })); 1`);
+    const bitmap = await page.capture();
+    for (let y = 0; y < height; y += 1) {
+      for (const x of [0, width - 1]) assert.deepEqual(pixel(bitmap, x, y), [y & 255, y >> 8, 7, 255]);
+    }
+    page.destroy();
+  }
+});
+
+test('whatever moves, moves in the picture too', { timeout: 60_000 }, async () => {
+  const ends = {
+    'translate: 40px 0': 'translate: 0',
+    'opacity: 0': 'opacity: 1',
+    'clip-path: inset(0 0 0 100%)': 'clip-path: inset(0)',
+    'background-color: #fff0': 'background-color: #fff',
+    'filter: opacity(0)': 'filter: opacity(1)',
+    'left: 1000px': 'left: 0',
+  };
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  await page.load(`${origin}/inner`);
+  const moves = Object.entries(ends).map(
+    ([gone, there], i) => `<style>@keyframes m${i} { from { ${gone} } to { ${there} } }</style>
+      <b style="position:fixed;top:${i * 40}px;width:40px;height:40px;background:#fff;animation:m${i} .3s infinite alternate"></b>`,
+  );
+  await page.run(
+    `document.body.style.background = 'none'; document.body.innerHTML = ${JSON.stringify(moves.join(''))}`,
+  );
+  for (const i of moves.keys()) {
+    await nextPaint(page, (bitmap) => pixel(bitmap, 20, i * 40 + 20)[3]! > 200);
+    await nextPaint(page, (bitmap) => pixel(bitmap, 20, i * 40 + 20)[3]! < 50);
+  }
+  page.destroy();
+});
+
 test('a change that comes between two paints of a slow page is painted all the same', { timeout: 60_000 }, async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 2 });
   await page.load(`${origin}/inner`);

@@ -97,6 +97,8 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
       session.send('Runtime.addBinding', { name: 'pictureMissing' }),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: insidePaintedPage }),
       session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
+      // The browser takes some windows for hidden, and a hidden page paints nothing.
+      session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
     ]);
     await this.showPainter(session, `${origin}/painter/${randomUUID()}`);

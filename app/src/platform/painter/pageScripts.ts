@@ -3,10 +3,10 @@ export const HEADER_BYTES = 4096;
 export const TOKEN_BYTES = 32;
 export const SLOTS = 3;
 /**
- * A picture is drawn in strips. The browser keeps memory of this size for the next one; larger pieces it takes anew for
- * every picture, which costs far more than drawing where the computer is a virtual one.
+ * A picture is drawn in strips, and each fits into memory that the browser's allocator keeps for the next one. From
+ * about a megabyte on it takes new memory from the system every time, which costs more than the drawing.
  */
-const STRIP_BYTES = 415_000;
+const STRIP_BYTES = 512 * 1024;
 
 /**
  * The page around the painted page. Chromium's HTML-in-canvas gives the picture with its transparency and says when
