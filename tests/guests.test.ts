@@ -121,6 +121,8 @@ const isMoving = ({ opacity }: Picture) => opacity > 0 && opacity < 1;
 
 test('a lower third plays once, changes where it stands, and leaves with its own animation', async () => {
   const strap = await install('strap');
+  // Its package has no page of its own, and rundowns know it by one.
+  assert.equal((await fetch(`${server.url}/${strap.filename}`)).status, 200);
   const ada = { name: 'Ada Exmaple', role: 'Engineer' };
   const [wrong, right] = ['Ada Exmaple | Engineer / Channel 9', 'Ada Example | Engineer / Channel 9'];
   await Promise.all([play(strap, ada), play(strap, ada)]);

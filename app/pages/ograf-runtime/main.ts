@@ -19,9 +19,10 @@ function installed(address: string, base: string | URL): URL {
   return url;
 }
 
-/** Shows the OGraf graphic whose manifest the address names, with the same window globals as a page of its own. */
+/** Shows the OGraf graphic that the address names or stands beside, with the same window globals as a page of its own. */
 async function createGraphic(): Promise<OgrafGraphic> {
-  const manifestUrl = installed(new URLSearchParams(location.search).get('manifest') ?? '', location.origin);
+  const named = new URLSearchParams(location.search).get('manifest');
+  const manifestUrl = installed(named ?? 'manifest.ograf.json', location.href);
   const answer = await fetch(manifestUrl);
   if (!answer.ok) throw new Error(`The manifest answers ${answer.status}.`);
   const manifest = await answer.json();

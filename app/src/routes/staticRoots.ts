@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
@@ -36,7 +37,10 @@ export function registerStaticRoots(server: ServerContext): void {
  * each other: they get only what they trust. Callers without an account, as render pages are, have nothing to lose.
  */
 function uploadedTemplates({ auth, container }: ServerContext): RequestHandler {
-  const files = express.static(paths.userTemplates);
+  const files = express
+    .Router()
+    .use(express.static(paths.userTemplates))
+    .get('/:scope/:folder/wrapper.html', showGraphic);
   if (isDesktopRuntime()) return files;
   const scopes = container.resolve('templateScopes');
   return (request, response, next) => {
@@ -45,6 +49,13 @@ function uploadedTemplates({ auth, container }: ServerContext): RequestHandler {
     else next();
   };
 }
+
+/** Folders with a graphic are shown by their wrapper page. One that came without has the page that shows any graphic. */
+const showGraphic: RequestHandler<{ scope: string; folder: string }> = ({ params }, response, next) => {
+  const manifest = inside(paths.userTemplates, join(params.scope, params.folder, 'manifest.ograf.json'));
+  if (manifest && existsSync(manifest)) response.sendFile('OgrafRuntime.html', { root: paths.base });
+  else next();
+};
 
 /** The folder where a path ends up, whatever way it takes. */
 function scopeOf(path: string): string {
