@@ -50,7 +50,7 @@ test('a body that could never be written out again is refused, and disturbs nobo
   for (const path of ['/api/settings/colors', '/api/update', '/api/message/send']) {
     const headers = { 'Content-Type': 'application/json', ...ann.headers };
     const answer = await fetch(server.url + path, { method: 'POST', headers, body: deep });
-    assert.deepEqual([answer.status, await answer.json()], [400, { error: 'The body is nested too deep' }], path);
+    assert.deepEqual([answer.status, await answer.json()], [400, { error: 'The JSON is nested too deep' }], path);
   }
   assert.equal((await postJson(`${server.url}/api/settings/colors`, { enabled: true }, ann.headers)).status, 200);
 });
@@ -66,6 +66,22 @@ test('what would burden everybody is refused', async () => {
   ];
   for (const [path, body] of cases) {
     assert.equal((await postJson(server.url + path, body, ann.headers)).status, 413, path);
+  }
+});
+
+test('strangers may send little, whoever has an account as much as the system needs', async () => {
+  const byToken = { 'X-Render-Token': ann.render_token };
+  const [long, many] = [{ f0: 'x'.repeat(1_100_000) }, { f0: Array(30_000).fill(1) }];
+  const cases: [object, Record<string, string>, number][] = [
+    [long, {}, 413],
+    [many, {}, 400],
+    [many, { 'X-Render-Token': 'forged' }, 400],
+    [long, ann.headers, 200],
+    [many, byToken, 200],
+    [{ f0: Array(1_100_000).fill(1) }, ann.headers, 400],
+  ];
+  for (const [body, headers, status] of cases) {
+    assert.equal((await postJson(`${server.url}/api/update`, body, headers)).status, status);
   }
 });
 

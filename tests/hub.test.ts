@@ -163,3 +163,18 @@ test('whatever a stranger sends, the show goes on', async () => {
     stranger.disconnect();
   }
 });
+
+test('a page that sends more than any page has to say is cut off', async () => {
+  const values = JSON.stringify(Array(60_000).fill(0));
+  const page = await connectPage(server.url, { token: ann.token });
+  const left = next(page, 'disconnect');
+  page.io.engine.write(`2["template:size",{"itemId":1,"values":${values}}]`);
+  await left;
+
+  const road = `${server.url}/socket.io/?EIO=4&transport=polling`;
+  const { sid } = JSON.parse((await (await fetch(road)).text()).slice(1)) as { sid: string };
+  const send = (messages: string[]) => fetch(`${road}&sid=${sid}`, { method: 'POST', body: messages.join('\x1e') });
+  assert.equal((await send(['40', ...Array(500).fill('42["x"]')])).status, 200);
+  await send(Array(5000).fill('42["x"]'));
+  assert.equal((await send(['42["x"]'])).status, 400);
+});

@@ -11,6 +11,8 @@ declare global {
     interface Request {
       /** The account that makes the request; nothing for an anonymous one. */
       user?: UserRecord | undefined;
+      /** Whether the caller has an account, if only by a render token that a route may not take. */
+      isKnown: boolean;
     }
   }
 }
@@ -34,6 +36,7 @@ export class AuthMiddleware {
   authenticate(): RequestHandler {
     return (request, _response, next) => {
       request.user = this.auth.getCurrentUser(sessionTokenOf(request)) ?? this.localOperator(request);
+      request.isKnown = Boolean(request.user ?? this.holderOf(request.get('X-Render-Token')));
       next();
     };
   }

@@ -7,6 +7,7 @@ import { ControllerRelays } from './ControllerRelays.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
+import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
 
@@ -26,6 +27,7 @@ export class SocketHandler {
   }
 
   setupHandlers(): void {
+    readInTurn(this.io);
     this.io.on('connection', (socket) => {
       if (!survives('connection', () => this.handleConnection(socket))) socket.disconnect(true);
     });
@@ -35,6 +37,7 @@ export class SocketHandler {
     const { rooms, ...state } = identify(socket.handshake, this.container);
     socket.data = state;
     socket.join(rooms);
+    if (accountOf(socket) !== undefined || state.isTeamBroadcast) readAtOnce(socket.conn);
     console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);
     if (state.broadcastToken) this.teams.replay(socket, state.broadcastToken);

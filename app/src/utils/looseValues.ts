@@ -60,14 +60,30 @@ export function isNothing(value: unknown): value is null | undefined {
   return value === null || value === undefined;
 }
 
+const MOST_VALUES = 100_000;
+
 /**
  * The value of a JSON text that others wrote, also after a byte-order mark. One that could never be written out again
  * doesn't parse.
  */
-export function parseForeignJson(text: string): unknown {
+export function parseForeignJson(text: string, mostValues = MOST_VALUES): unknown {
+  if (hasMoreValues(text, mostValues)) throw new SyntaxError('The JSON holds too many values');
   const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
   if (isTooDeep(value)) throw new SyntaxError('The JSON is nested too deep');
   return value;
+}
+
+/** Whether a JSON text may hold more values than this. To parse millions of them takes seconds, to count them none. */
+export function hasMoreValues(text: string, most: number): boolean {
+  if (text.length <= most) return false;
+  let values = 0;
+  for (const sign of [',', '[', '{']) {
+    for (let at = text.indexOf(sign); at >= 0; at = text.indexOf(sign, at + 1)) {
+      values += 1;
+      if (values > most) return true;
+    }
+  }
+  return false;
 }
 
 /** The value of a JSON text; the fallback for no text and for what doesn't parse. */

@@ -1,0 +1,41 @@
+import express, { type RequestHandler } from 'express';
+import { messageOf, refusal } from '../utils/errors.ts';
+import { inTurn } from '../utils/inTurn.ts';
+import { parseForeignJson } from '../utils/looseValues.ts';
+
+const MIB = 1024 * 1024;
+
+const allowing = (bytes: number, values: number) => ({
+  read: express.raw({ type: 'application/json', limit: bytes }),
+  values,
+});
+const FOR_ACCOUNTS = allowing(35 * MIB, 1_000_000);
+const FOR_STRANGERS = allowing(MIB, 20_000);
+
+export const readJson: RequestHandler = (request, response, next) => {
+  const { read } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
+  read(request, response, next);
+};
+
+/** Everything that a stranger's request costs comes after this, in small portions. */
+export const letStrangersWait: RequestHandler = (request, _response, next) => {
+  if (request.isKnown) next();
+  else inTurn(next);
+};
+
+export const parseJsonBody: RequestHandler = (request, _response, next) => {
+  if (!Buffer.isBuffer(request.body)) return next();
+  const { values } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
+  request.body = request.body.length === 0 ? {} : bodyFrom(request.body.toString(), values);
+  next();
+};
+
+function bodyFrom(text: string, values: number): object {
+  try {
+    const body = parseForeignJson(text, values);
+    if (typeof body === 'object' && body !== null) return body;
+  } catch (error) {
+    throw refusal(messageOf(error));
+  }
+  throw refusal('The body must be a JSON object or list');
+}

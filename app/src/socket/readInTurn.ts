@@ -1,0 +1,67 @@
+import type { Server } from 'socket.io';
+import { inTurn } from '../utils/inTurn.ts';
+import { hasMoreValues } from '../utils/looseValues.ts';
+import type { HubSocket } from './hubState.ts';
+
+type Connection = HubSocket['conn'];
+type Message = string | Buffer;
+
+/** A report of thirty graphics on air has 4,000. */
+const MOST_VALUES = 50_000;
+/** What a page may have waiting, in characters; each message counts for at least so many. */
+const MOST_WAITING = 2_000_000;
+const LEAST_SIZE = 1000;
+/** How many messages one request of a page without WebSocket may bring. */
+const MOST_AT_ONCE = 1000;
+const SEPARATOR = '\x1e';
+
+/** Parts of the event library that it gives no setting for. */
+interface WebSocketEngine {
+  ws: { options: { allowSynchronousEvents: boolean } };
+}
+interface PollingTransport {
+  onData(messages: string | Buffer): void;
+}
+
+const known = new WeakSet<Connection>();
+
+/** From now on nothing that this connection sends waits behind what strangers send. */
+export const readAtOnce = (connection: Connection) => known.add(connection);
+
+/** Stands between the connections and the event library: a message costs most when that makes values and events of it. */
+export function readInTurn(io: Server): void {
+  // Else thousands of short messages that came in one piece are read without a pause.
+  (io.engine as unknown as WebSocketEngine).ws.options.allowSynchronousEvents = false;
+  io.engine.on('connection', (connection: Connection) => {
+    if (connection.transport.name === 'polling') limitRequests(connection);
+    const readers = connection.listeners('data');
+    connection.removeAllListeners('data');
+    const read = (message: Message) => {
+      if (connection.readyState === 'open') for (const reader of readers) reader(message);
+    };
+    let waiting = 0;
+    connection.on('data', (message: Message) => {
+      const size = Math.max(LEAST_SIZE, message.length);
+      const isTooMuch = typeof message === 'string' && hasMoreValues(message, MOST_VALUES);
+      if (isTooMuch || waiting + size > MOST_WAITING) connection.close(true);
+      else if (known.has(connection) && waiting === 0) read(message);
+      else {
+        waiting += size;
+        inTurn(() => {
+          waiting -= size;
+          read(message);
+        });
+      }
+    });
+  });
+}
+
+function limitRequests(connection: Connection): void {
+  const transport = connection.transport as unknown as PollingTransport;
+  const take = transport.onData.bind(transport);
+  transport.onData = (messages) => {
+    const isTooMuch = messages.toString().split(SEPARATOR, MOST_AT_ONCE + 1).length > MOST_AT_ONCE;
+    if (isTooMuch) connection.close(true);
+    else take(messages);
+  };
+}
