@@ -20,7 +20,12 @@ export async function run(): Promise<Row[]> {
     const { headers, token } = await registerAccount(server.url, 'operator@example.com');
     const change = (path: string, body: object) => postJson(`${server.url}/api/playlist/${path}`, body, headers);
     const playlist = Array.from({ length: ROWS }, (_, index) => lowerThird(index));
-    await change('import', { playlist });
+    // As on every desk: the rundown has a name, and its file follows each change.
+    await postJson(
+      `${server.url}/api/playlist/import`,
+      { playlist },
+      { ...headers, 'X-Torva-Rundown-Filename': 'Show' },
+    );
     await change('couple', { itemIds: [ROWS / 2], bucketId: 'one' });
     const rows = await (await fetch(`${server.url}/api/playlist`, { headers })).text();
     await fetch(plainUrl, { method: 'PUT', body: rows });

@@ -116,6 +116,32 @@ test('an updated row is answered, saved into the open file and not pushed', asyn
   assert.equal(page.received.filter(({ event }) => event === 'playlist:update').length, 1);
 });
 
+test('a saved rundown that is changed by its id leaves the desk as it is, and one that is open changes there', async () => {
+  await ok(ada, 'playlist/save', { filename: 'Late', playlist: [{ id: 5, f0: 'late' }] });
+  await ok(ada, 'playlist/open', { file: null });
+  const desk = (await ok(ada, 'playlist/add', { f0: 'desk' })).playlist;
+  await ok(ada, 'playlist/save-as', { title: 'Desk' });
+  const { playlists } = (await ok(ada, `torvaconnect/playlists?token=${ada.render_token}`)) as unknown as {
+    playlists: { id: number; name: string }[];
+  };
+  const idOf = (wanted: string) => playlists.find(({ name }) => name === wanted)!.id;
+
+  const page = await openPage(ada);
+  await ok(ada, 'playlist/add', { f0: 'later', playlistId: idOf('Late') });
+  await page.settled();
+  const pushed = page.received.filter(({ event }) => event === 'playlist:update');
+  assert.deepEqual(
+    pushed.map(({ payload }) => column(payload as PlaylistItem[], 'f0')),
+    [['late', 'later'], ['desk']],
+  );
+
+  await ok(ada, 'playlist/update', { id: desk[0]!.id, f0: 'changed', playlistId: idOf('Desk') });
+  for (const path of ['playlist', `playlist?playlistId=${idOf('Desk')}`]) {
+    assert.deepEqual(column((await call(ada, path)).answer as unknown as PlaylistItem[], 'f0'), ['changed']);
+  }
+  assert.deepEqual(column((await ok(ada, 'playlist/load?file=Desk')).playlist, 'f0'), ['changed']);
+});
+
 describe('what a request gets wrong', () => {
   const cases: [string, object, number, object][] = [
     ['add', { playlistId: 'abc' }, 400, { status: 'error', message: 'invalid playlistId' }],

@@ -2,6 +2,15 @@
 const selected = () => Number(document.querySelector('.run li[aria-current]')?.dataset.key);
 const isGone = () => document.querySelector('.form h2 small')?.textContent === 'No longer in this rundown';
 
+/** The form repeats the number of its row, which need not be the selected one any more. */
+function rowOfForm() {
+  const number = document.querySelector('.form h2 em')?.textContent;
+  const line = [...document.querySelectorAll('.run li')].find(
+    (row) => row.querySelector('.no')?.textContent === number,
+  );
+  return Number(line?.dataset.key);
+}
+
 function record(deed) {
   const title = document.querySelector('.name .menu span')?.textContent;
   const rows = [...document.querySelectorAll('.run li')].map(({ dataset }) => Number(dataset.key));
@@ -14,7 +23,7 @@ function listen(event, heard) {
 
 listen('input', ({ target }) => {
   const field = target.closest('.fields') && target.labels?.[0]?.textContent;
-  if (field && selected() && !isGone()) record({ typed: { row: selected(), field, value: target.value } });
+  if (field && !isGone() && rowOfForm()) record({ typed: { row: rowOfForm(), field, value: target.value } });
 });
 
 listen('keydown', ({ key, target }) => {

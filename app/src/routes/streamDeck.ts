@@ -21,7 +21,8 @@ export function registerStreamDeckRoutes({ app, io, auth, container, hub }: Serv
   app.get('/api/streamdeck/brand', byToken, deck.control(null));
   for (const action of CONTROLS) app.get(`/api/streamdeck/${action}`, byToken, deck.control(`control:${action}`));
 
-  const outside = new TokenControlController(container.resolve('playlistService'), hub);
+  const rundowns = container.resolve('playlistService');
+  const outside = new TokenControlController(rundowns, container.resolve('openRundownService'), hub);
   app.get('/api/torvaconnect/playlists', byToken, outside.playlists);
   app.get('/api/torvaconnect/values', byToken, outside.values);
   app.post('/api/torvaconnect/load-playlist', byToken, outside.loadPlaylist);

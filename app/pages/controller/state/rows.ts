@@ -43,8 +43,8 @@ export async function openRundown(what: string, chosen: { file: string | null } 
   const answer = await attempt(what, () => send<OpenAnswer>('open', chosen));
   if (!answer) return;
   if (sent === before) putOnDesk(answer, answer.playlist);
-  const [first] = desk.get().rows;
-  if (first) select(keyOf(first));
+  const { selected, rows } = desk.get();
+  if (selected === null && rows[0]) select(keyOf(rows[0]));
 }
 
 /** One that follows another names the turn of that one: it is meant for the same rundown. */

@@ -8,7 +8,7 @@ import type { PlaylistService } from '../../services/rundown/PlaylistService.ts'
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { leadingNumber, percentDecoded } from '../../utils/looseValues.ts';
+import { leadingInteger, leadingNumber, percentDecoded } from '../../utils/looseValues.ts';
 import { answering, type Body, bodyOf, refusing } from '../answers.ts';
 import { groupOf, needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
 
@@ -27,7 +27,8 @@ export class PlaylistController {
 
   readonly get = answering('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
-    const rundown = rundownIdOf(request.query.playlistId);
+    const { playlistId } = this.aimed(request.query, userId);
+    const rundown = rundownIdOf(playlistId);
     try {
       response.json(
         rundown ? this.playlistService.getPlaylistById(userId, rundown) : this.playlistService.getUserPlaylist(userId),
@@ -47,7 +48,7 @@ export class PlaylistController {
 
   readonly update = refusing('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
-    const body = bodyOf(request);
+    const body = this.aimed(bodyOf(request), userId);
     needPresent('missing id', body.id);
     const rundown = this.rundownOfLate(request, userId) ?? rundownIdOf(body.playlistId);
     const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
@@ -132,14 +133,24 @@ export class PlaylistController {
     return refusing('message', (request, response) => {
       const userId = this.authMiddleware.getUserId(request);
       const late = this.rundownOfLate(request, userId);
-      const body = bodyOf(request);
+      const body = this.aimed(bodyOf(request), userId);
       const result = itemOr404(() => change(userId, late ? { ...body, playlistId: late } : body));
-      if (!late) {
-        this.socketHandler.emitToUser('playlist:update', result.playlist, userId);
-        if (!rundownIdOf(body.playlistId)) this.openRundowns.changed(userId);
-      }
+      if (!late) this.push(userId, result.playlist, rundownIdOf(body.playlistId));
       response.json({ status: 'ok', ...result });
     });
+  }
+
+  /** Controllers show what comes last: after a change of a rundown that isn't open, that is the one on their desk. */
+  private push(userId: number, playlist: PlaylistItem[], rundown: number | undefined): void {
+    this.socketHandler.emitToUser('playlist:update', playlist, userId);
+    if (rundown) this.socketHandler.emitToUser('playlist:update', this.playlistService.getUserPlaylist(userId), userId);
+    else this.openRundowns.changed(userId);
+  }
+
+  /** Whoever names the saved rundown that is open means the rows on the desk. */
+  private aimed(named: Body, userId: number): Body {
+    const rundown = leadingInteger(named.playlistId);
+    return rundown && this.openRundowns.isOnDesk(userId, rundown) ? { ...named, playlistId: null } : named;
   }
 
   /** The rundown that a page still showed while another one was opened: what was done there belongs there. */

@@ -1,6 +1,7 @@
 import type { Request } from 'express';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import { PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
+import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
@@ -11,6 +12,7 @@ import { answering } from '../answers.ts';
 export class TokenControlController {
   constructor(
     private readonly rundowns: PlaylistService,
+    private readonly openRundowns: OpenRundownService,
     private readonly hub: SocketHandler,
   ) {}
 
@@ -45,8 +47,10 @@ export class TokenControlController {
   });
 
   private rows(request: Request, playlistId: number): PlaylistItem[] {
+    const userId = request.streamDeckUser!.id;
+    if (this.openRundowns.isOnDesk(userId, playlistId)) return this.rundowns.getUserPlaylist(userId);
     try {
-      return this.rundowns.getPlaylistById(request.streamDeckUser!.id, playlistId);
+      return this.rundowns.getPlaylistById(userId, playlistId);
     } catch (error) {
       if (messageOf(error) !== PLAYLIST_NOT_FOUND) throw error;
       throw refusal('Playlist not found', 404);

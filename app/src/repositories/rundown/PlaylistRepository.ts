@@ -156,6 +156,7 @@ export class PlaylistRepository {
 
   /** Numbers the rows 0, 1, 2, … in rundown order and writes only those that change. */
   normalizePlaylistPositions(playlistId: number): void {
+    if (this.isNumbered(playlistId)) return;
     this.db
       .prepare(
         `UPDATE playlist_items SET position = numbered.place
@@ -164,6 +165,13 @@ export class PlaylistRepository {
        WHERE playlist_items.id = numbered.row_key AND position IS NOT numbered.place`,
       )
       .run(playlistId);
+  }
+
+  /** Most rundowns are, after most changes, and it takes a quarter of the time to see it. */
+  private isNumbered(playlistId: number): boolean {
+    const sql = `SELECT COUNT(DISTINCT position) = COUNT(*) AND MIN(position) = 0 AND MAX(position) = COUNT(*) - 1
+      FROM playlist_items WHERE playlist_id = ?`;
+    return this.value(sql, playlistId) === 1;
   }
 
   /** Numbers the rows 0, 1, 2, … in the order of the given row keys. */

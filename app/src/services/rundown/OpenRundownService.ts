@@ -7,8 +7,8 @@ import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from 
 import type { PlaylistService } from './PlaylistService.ts';
 import type { ProjectService } from './ProjectService.ts';
 
-/** How long changes gather until the saved rundown gets them. */
-const SAVE_AFTER_MS = 500;
+/** The saved rundown follows in the first quiet moment: it costs milliseconds, and nothing is lost without it. */
+const QUIET_MS = 500;
 const REMEMBERED_TURNS = 20;
 export const ANOTHER_OPENED = 'Another rundown was opened meanwhile';
 const NO_SUCH_RUNDOWN = 'There is no such rundown';
@@ -23,7 +23,7 @@ export class OpenRundownService {
   private readonly rundowns: PlaylistRepository;
   /** Accounts whose saved rundown has every change; after a start nobody knows. */
   private readonly upToDate = new Set<number>();
-  private readonly waiting = new Set<number>();
+  private readonly saving = new Map<number, NodeJS.Timeout>();
 
   constructor(
     db: Connection,
@@ -37,6 +37,12 @@ export class OpenRundownService {
   get(userId: number): OpenRundown {
     const { earlier, ...open } = this.desks.read(userId);
     return open;
+  }
+
+  /** While a saved rundown stands on the desk, it is the working one that has its latest rows. */
+  isOnDesk(userId: number, rundown: number): boolean {
+    const { file } = this.desks.read(userId);
+    return file !== null && this.rundowns.findByName(userId, rundownNameOf(file)) === rundown;
   }
 
   /** The file of a rundown that an outside control names by its id. */
@@ -102,19 +108,19 @@ export class OpenRundownService {
     });
   }
 
-  /** The saved rundown follows soon. */
   changed(userId: number): void {
     this.upToDate.delete(userId);
-    if (this.waiting.has(userId)) return;
-    this.waiting.add(userId);
-    setTimeout(() => {
-      this.waiting.delete(userId);
-      try {
-        this.save(userId);
-      } catch (error) {
-        console.error('[OpenRundown] Saving failed; the next change tries again:', error);
-      }
-    }, SAVE_AFTER_MS).unref();
+    clearTimeout(this.saving.get(userId));
+    this.saving.set(userId, setTimeout(() => this.saveInQuiet(userId), QUIET_MS).unref());
+  }
+
+  private saveInQuiet(userId: number): void {
+    this.saving.delete(userId);
+    try {
+      this.save(userId);
+    } catch (error) {
+      console.error('[OpenRundown] Saving failed; the next change tries again:', error);
+    }
   }
 
   /** Gives the saved rundown what it lacks, before anybody reads or replaces it. */

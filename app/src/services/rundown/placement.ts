@@ -23,7 +23,11 @@ function textOrObjectFromJson(text: string): unknown {
   }
 }
 
+/** Almost every placement is written like this already. */
+const WRITTEN = /^(0|-?[1-9]\d{0,14}),(0|-?[1-9]\d{0,14}),[a-z-]+$/;
+
 export function placementToString(value: unknown): string {
+  if (typeof value === 'string' && WRITTEN.test(value)) return value;
   const placement = parsePlacementValue(value);
   if (typeof placement === 'string') return fromText(placement);
   if (!isRecord(placement)) return DEFAULT_TEXT;

@@ -29,6 +29,7 @@ export function getStandardLogoPresetFromRows(rows: LogoRow[]): RowData {
 export function synchronizeStandardLogoRows<Row extends LogoRow>(rows: Row[]): Row[] {
   const preset = getStandardLogoPresetFromRows(rows);
   const shared = STANDARD_LOGO_TYPES.filter((type) => isComplete(type, preset));
+  if (shared.length === 0) return [];
   return rows.filter((row) => {
     if (!isStandardLogoTemplate(row.template)) return false;
     const missing = shared.filter((type) => !isComplete(type, row.data));
