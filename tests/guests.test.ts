@@ -139,8 +139,14 @@ test('a lower third plays once, changes where it stands, and leaves with its own
   const { left } = wayIn.at(-1)!;
   for (const picture of changes) assert.deepEqual([picture.left, picture.opacity], [left, 1]);
 
+  await page.evaluate(`{
+    const { ografComponent } = document.querySelector('#graphics iframe').contentWindow;
+    const dispose = ografComponent.dispose.bind(ografComponent);
+    ografComponent.dispose = (...given) => dispose(...(window.disposedWith = given));
+  }`);
   await takeOut(strap);
   await page.locator('#graphics iframe').waitFor({ state: 'detached' });
+  assert.deepEqual(await page.evaluate('disposedWith'), [{}]);
   const wayOut = await film();
   assert.ok(wayOut.some(isMoving));
   assert.deepEqual(wordsOf(wayOut), [right]);
@@ -167,15 +173,22 @@ test('nothing of a graphic is seen but what the operator wrote', async () => {
   }
 });
 
-test('a graphic that refuses to load never shows, and the operator reads why', async () => {
+test('a graphic that refuses to load never shows, one that refuses a change stays as it was, and the operator reads why', async () => {
   const controller = await connectPage(server.url, { token: account.token });
-  const told = new Promise<AirTrouble>((heard) =>
-    controller.on('template:size', (news) => news.trouble && heard(news)),
-  );
-  const ended = new Promise((heard) => controller.once('item:auto-stop', heard));
+  const trouble = () =>
+    new Promise((heard) => controller.on('template:size', (told: AirTrouble) => told.trouble && heard(told.trouble)));
+  const [ended, refused] = [new Promise((heard) => controller.once('item:auto-stop', heard)), trouble()];
   await play(await install('refuses'), {});
-  assert.equal((await told).trouble, 'could not be shown: No licence for this renderer');
+  assert.equal(await refused, 'could not be shown: No licence for this renderer');
   assert.deepEqual(await ended, { itemId: '1', reason: 'render-auto-stop' });
   assert.deepEqual(await film(), []);
+
+  const quiz = await install('quiz');
+  await play(quiz, { question: 'Where?' });
+  await stands('Where?');
+  const kept = trouble();
+  await play(quiz, { question: 'When?', right: 9 });
+  assert.equal(await kept, 'did not take a change: There is no such answer');
+  await stands('Where?');
   controller.close();
 });

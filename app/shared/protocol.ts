@@ -6,7 +6,7 @@ export type RenderTarget = 1 | 2 | 'both';
 /**
  * One command to the render pages: a controller posts it to `/api/update` (with `renderTarget` beside it), and it
  * arrives as the event `update`, `update:render1` or `update:render2`. The row's field values stand beside these
- * keys, by name; `colors`, `newsSuitePalette` and the logo addresses of `GraphicData` ride along in the same way.
+ * keys (`keyOfField`); `colors`, `newsSuitePalette` and the logo addresses of `GraphicData` ride along in the same way.
  * Commands are idempotent, and one may arrive twice.
  */
 export interface GraphicCommand {

@@ -22,13 +22,17 @@ const stage = new Stage({
   // The exporter stops the time in which graphics move.
   patience: address.headless ? null : PATIENCE_MS,
   onEnded: tellEnded,
-  onTrouble: (row, trouble) => socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble),
+  onTrouble: tellTrouble,
 });
 const clips = new Clips(plane('media'), address, tellEnded);
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
+
+function tellTrouble(row: string, trouble: string): void {
+  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble);
+}
 
 function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
   if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());

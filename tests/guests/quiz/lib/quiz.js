@@ -26,6 +26,9 @@ class Quiz extends HTMLElement {
     this.root.style.opacity = this.step < 0 ? 0 : 1;
   }
   updateAction({ data }) {
+    if (data.right > data.answers.length) {
+      return Promise.resolve({ statusCode: 422, statusMessage: 'There is no such answer' });
+    }
     this.data = data;
     this.draw();
     return Promise.resolve();
