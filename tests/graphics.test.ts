@@ -5,6 +5,7 @@ import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { OgrafValidationService } from '../app/src/services/templates/OgrafValidationService.ts';
+import { alphabets, translate } from './graphics/alphabets.ts';
 import { samples } from './graphics/samples.ts';
 import { openStage, type Stage } from './graphics/stage.ts';
 
@@ -84,18 +85,50 @@ const MIRRORED_TEXTS = `
     [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.data.trim()) && mirrors(element) % 2,
   ).map((element) => element.textContent)`;
 
-test('Arabic and Hebrew turn every graphic with texts round, and none of its texts', async () => {
-  const name = 'נועה בן־דוד';
-  for (const [graphic, { page: path, data }] of Object.entries(samples)) {
-    const page = await stage.open(path, { ...data, ...(data.f0 ? { f0: name } : {}) });
-    await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
-    const found = await inPage<string[]>(page, MIRRORED_TEXTS);
-    const turned = await inPage<boolean>(
-      page,
-      `return Boolean(scene.querySelector('.stand, .full')) && graphic.matches('[mirrored]')`,
-    );
-    assert.deepEqual({ graphic, turned, found }, { graphic, turned: Boolean(data.f0), found: [] });
-    await page.close();
+/** Texts whose letters or marks touch those of another text, or the edge of their plate. */
+const CRAMPED_TEXTS = `
+  const ink = document.createElement('canvas').getContext('2d');
+  const inkOf = (text) => {
+    const { fontWeight, fontSize, fontFamily, paddingTop, paddingBottom } = getComputedStyle(text);
+    ink.font = fontWeight + ' ' + fontSize + ' ' + fontFamily;
+    const reach = ink.measureText(text.textContent), capitals = ink.measureText('H').actualBoundingBoxAscent;
+    const { left, right, top, bottom } = text.getBoundingClientRect();
+    return {
+      text, left, right,
+      top: top + parseFloat(paddingTop) + capitals - reach.actualBoundingBoxAscent,
+      bottom: bottom - parseFloat(paddingBottom) + reach.actualBoundingBoxDescent,
+    };
+  };
+  const texts = [...scene.querySelectorAll('[data-fit]')].filter((text) => text.offsetWidth && text.textContent).map(inkOf);
+  return texts.filter((one) => {
+    const plate = (one.text.closest('.plate') ?? graphic).getBoundingClientRect();
+    return one.top < plate.top || one.bottom > plate.bottom || texts.some((other) => other !== one &&
+      one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom);
+  }).map(({ text }) => text.textContent)`;
+
+describe('every alphabet has the room that its marks need, and what is read from the right is mirrored, but no text', {
+  concurrency: 4,
+}, () => {
+  for (const [name, { page: path, data }] of Object.entries(samples)) {
+    test(name, async () => {
+      const page = await stage.open(path, data);
+      await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+      for (const [alphabet, words] of Object.entries(alphabets)) {
+        const translated = JSON.stringify(translate(path, data, words));
+        await inPage(page, `await graphic.updateAction({ data: ${translated}, skipAnimation: true })`);
+        const found = {
+          alphabet,
+          turned: await inPage(
+            page,
+            `return graphic.matches('[mirrored]') && Boolean(scene.querySelector('.stand, .full'))`,
+          ),
+          texts: await Promise.all([MIRRORED_TEXTS, TEXTS_OUTSIDE, CRAMPED_TEXTS].map((code) => inPage(page, code))),
+        };
+        const turned = Boolean(data.f0) && ['Arabic', 'Hebrew'].includes(alphabet);
+        assert.deepEqual(found, { alphabet, turned, texts: [[], [], []] });
+      }
+      await page.close();
+    });
   }
 });
 

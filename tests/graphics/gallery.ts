@@ -1,6 +1,6 @@
 /**
  * Takes pictures of the built graphics over a picture-like ground, to be looked at:
- *   node --import tsx tests/graphics/gallery.ts FOLDER [hold|motion|long|colours|alphabets|scenes] [Graphic...]
+ *   node --import tsx tests/graphics/gallery.ts FOLDER [texts|motion|colours|scenes] [Graphic...]
  */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -8,42 +8,47 @@ import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { colourSchemes, type GraphicColours } from '../../app/shared/graphicColours.ts';
 import type { GraphicData } from '../../app/shared/graphicPage.ts';
-import { alphabets, samples } from './samples.ts';
+import { alphabets, translate } from './alphabets.ts';
+import { samples } from './samples.ts';
 import { openStage } from './stage.ts';
 
-const [folder = '/tmp/gallery', what = 'hold', ...names] = process.argv.slice(2);
+const [folder = '/tmp/gallery', what = 'texts', ...names] = process.argv.slice(2);
 const wanted = Object.entries(samples).filter(([name]) => !names.length || names.includes(name));
 await mkdir(folder, { recursive: true });
 const stage = await openStage();
-const grounds = { night: await paintGround(''), noon: await paintGround('?noon') };
+const grounds = {
+  night: await paintGround(''),
+  noon: await paintGround('?noon'),
+  red: await paintGround('?red'),
+};
+
+type Ground = keyof typeof grounds;
 
 const MOTION_IN = [60, 140, 220, 300, 400, 520, 700, 1000];
 const MOTION_UPDATE = [60, 160, 260, 380, 520, 800];
 const MOTION_OUT = [60, 160, 260, 340, 420, 500];
 
 const kinds: Record<string, () => Promise<void>> = {
-  async hold() {
-    for (const [name, { page, data }] of wanted) await shoot(name, page, data, [['play', 9000]]);
-  },
-  async long() {
-    for (const [name, { page, data, long }] of wanted)
-      await shoot(`${name}-long`, page, { ...data, ...long }, [['play', 9000]]);
+  /** Usual, changed, long, no and foreign texts, over a dark, a light and a red picture in turn. */
+  async texts() {
+    for (const [name, { page, data, change, long }] of wanted) {
+      const none = Object.fromEntries(Object.keys(data).map((field) => [field, '']));
+      const foreign = Object.values(alphabets).map((words) => translate(page, data, words));
+      const texts = [data, { ...data, ...change }, { ...data, ...long }, none, ...foreign];
+      const layers: Buffer[] = [];
+      for (const text of texts) layers.push(await stand(page, text));
+      await sheet(name, await overGrounds(layers), 2);
+    }
   },
   async colours() {
-    for (const [name, { page, data }] of wanted)
-      for (const [scheme, colors] of Object.entries(colourSchemes))
-        await shoot(`${name}-${scheme}`, page, { ...data, colors, newsSuitePalette: colors }, [['play', 9000]], 'noon');
-  },
-  async alphabets() {
-    const pictures: Buffer[] = [];
-    for (const data of alphabets) {
-      const page = await stage.open(samples.RU3!.page, data);
-      await setGround(page, 'night');
-      await act(page, 'playAction()', 9000);
-      pictures.push(await page.screenshot({ clip: { x: 60, y: 620, width: 1200, height: 260 } }));
-      await page.close();
+    for (const [name, { page, data }] of wanted) {
+      const layers: Buffer[] = [];
+      for (const colors of Object.values(colourSchemes)) {
+        const layer = await stand(page, { ...data, colors, newsSuitePalette: colors });
+        layers.push(layer, layer, layer);
+      }
+      await sheet(`${name}-colours`, await overGrounds(layers), 3);
     }
-    await sheet('alphabets', pictures, 2);
   },
   /** Several graphics over one picture, as they stand on air, and one that moves: docs/graphics shows them. */
   async scenes() {
@@ -62,12 +67,11 @@ const kinds: Record<string, () => Promise<void>> = {
   async motion() {
     for (const [name, { page: path, data, change }] of wanted) {
       const page = await stage.open(path, data);
-      await setGround(page, 'night');
-      const pictures: Buffer[] = [];
+      const layers: Buffer[] = [];
       const film = async (action: string, times: number[]) => {
         for (const [i, time] of times.entries()) {
           await act(page, i ? '' : action, time);
-          pictures.push(await page.screenshot());
+          layers.push(await page.screenshot({ omitBackground: true }));
         }
         await act(page, '', 9000);
       };
@@ -75,28 +79,23 @@ const kinds: Record<string, () => Promise<void>> = {
       await film(`updateAction(${JSON.stringify({ data: { ...data, ...change } })})`, MOTION_UPDATE);
       await film('stopAction()', MOTION_OUT);
       await page.close();
-      await sheet(`${name}-motion`, await cropped(pictures, name), 4);
+      await sheet(`${name}-motion`, await overGrounds(layers, ['night']), 4);
     }
   },
 };
 await kinds[what]!();
 await stage.close();
 
-async function shoot(
-  name: string,
-  path: string,
-  data: GraphicData,
-  [[, time]]: [['play', number]],
-  ground: keyof typeof grounds = 'night',
-) {
+/** A graphic that has come to rest. */
+async function stand(path: string, data: GraphicData): Promise<Buffer> {
   const page = await stage.open(path, data);
-  await setGround(page, ground);
-  await act(page, 'playAction()', time);
-  await page.screenshot({ path: join(folder, `${name}.png`) });
+  await act(page, 'playAction()', 9000);
+  const layer = await page.screenshot({ omitBackground: true });
   await page.close();
+  return layer;
 }
 
-async function scene(name: string, ground: keyof typeof grounds, colors: GraphicColours, graphics: string[]) {
+async function scene(name: string, ground: Ground, colors: GraphicColours, graphics: string[]) {
   const layers: Buffer[] = [];
   for (const graphic of graphics) {
     const page = await stage.open(samples[graphic]!.page, { ...samples[graphic]!.data, colors });
@@ -154,7 +153,7 @@ async function act(page: Page, action: string, time: number) {
   })()`);
 }
 
-async function setGround(page: Page, ground: keyof typeof grounds) {
+async function setGround(page: Page, ground: Ground) {
   await page.addStyleTag({ content: `html { background: url(data:image/jpeg;base64,${grounds[ground]}) !important }` });
 }
 
@@ -166,32 +165,24 @@ async function paintGround(search: string): Promise<string> {
   return picture.toString('base64');
 }
 
-/** All pictures cut to the part in which anything differs from the empty ground. */
-async function cropped(pictures: Buffer[], name: string): Promise<Buffer[]> {
-  const empty = await sharp(Buffer.from(grounds.night, 'base64')).removeAlpha().raw().toBuffer();
-  const box = { left: 1920, top: 1080, right: 0, bottom: 0 };
-  for (const picture of pictures) {
-    const pixels = await sharp(picture).removeAlpha().raw().toBuffer();
-    for (let y = 0; y < 1080; y += 4)
-      for (let x = 0; x < 1920; x += 4) {
-        const at = (y * 1920 + x) * 3;
-        if (Math.abs(pixels[at]! - empty[at]!) + Math.abs(pixels[at + 2]! - empty[at + 2]!) < 60) continue;
-        box.left = Math.min(box.left, x);
-        box.right = Math.max(box.right, x);
-        box.top = Math.min(box.top, y);
-        box.bottom = Math.max(box.bottom, y);
-      }
-  }
-  const left = Math.max(0, box.left - 24);
-  const top = Math.max(0, box.top - 24);
-  const area = {
-    left,
-    top,
-    width: Math.min(1920, box.right + 28) - left,
-    height: Math.min(1080, box.bottom + 28) - top,
-  };
-  console.log(name, area);
-  return Promise.all(pictures.map((picture) => sharp(picture).extract(area).toBuffer()));
+/** Graphics over each ground in turn, all cut to the part in which any of them shows something. */
+async function overGrounds(layers: Buffer[], names = Object.keys(grounds) as Ground[]): Promise<Buffer[]> {
+  const [first, ...others] = layers;
+  const all = sharp(first).composite(others.map((input) => ({ input })));
+  const { info } = await sharp(await all.png().toBuffer())
+    .trim({ background: '#0000' })
+    .toBuffer({ resolveWithObject: true });
+  const left = Math.max(0, -(info.trimOffsetLeft ?? 0) - 24);
+  const top = Math.max(0, -(info.trimOffsetTop ?? 0) - 24);
+  const width = Math.min(1920 - left, info.width + 48);
+  const height = Math.min(1080 - top, info.height + 48);
+  return Promise.all(
+    layers.map(async (input, i) => {
+      const ground = Buffer.from(grounds[names[i % names.length]!], 'base64');
+      const picture = await sharp(ground).composite([{ input }]).png().toBuffer();
+      return sharp(picture).extract({ left, top, width, height }).toBuffer();
+    }),
+  );
 }
 
 async function sheet(name: string, pictures: Buffer[], columns: number) {

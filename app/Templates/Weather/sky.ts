@@ -12,7 +12,7 @@ const SKIES: Record<string, string[]> = {
 };
 const CLOUD = 'M34 84a21 21 0 0 1-3-42 29 29 0 0 1 55-9 26 26 0 0 1 8 51z';
 /** Three columns below the cloud, with two drops or flakes falling in each. */
-const COLUMNS = [26, 52, 78, 26, 52, 78];
+const COLUMNS = [22, 46, 70, 22, 46, 70];
 const SHAPES: Record<string, string> = {
   sun: '<circle cx="64" cy="60" r="38"/>',
   'sun small': '<circle cx="84" cy="36" r="27"/>',
