@@ -59,7 +59,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   assert.equal(shown.animation, 'animate-in');
   assert.equal(shown.f0, 'Ada Exmaple');
   const tally = page.getByLabel('Output 1', { exact: true });
-  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe');
+  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe:not(.waiting)');
   await picture.getByText('Ada Exmaple').waitFor();
   await tally.getByText('ON AIR').waitFor();
 
@@ -93,14 +93,14 @@ test('a controller that comes later knows what is on air, and a restarted output
   await lengthOn(first).fill('');
   await first.keyboard.press('Enter');
   await first.keyboard.press('F1');
-  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
   await first.close();
 
   const second = await open('/controller');
   const tally = second.getByLabel('Output 1', { exact: true });
   await tally.getByText('ON AIR').waitFor();
   await shown.reload();
-  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
 
   // Beside it a third one: a key of a remote control is obeyed by the one that was used last, and by no other.
   const third = await open('/controller');
@@ -111,7 +111,7 @@ test('a controller that comes later knows what is on air, and a restarted output
   await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
   await tally.getByText('Clear').waitFor();
   await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
-  await shown.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
   assert.deepEqual(commands, ['animate-out', 'animate-in']);
   output.off('update:render1');
   await third.close();
@@ -119,7 +119,7 @@ test('a controller that comes later knows what is on air, and a restarted output
   await second.keyboard.down('F12');
   await tally.getByText('Clear').waitFor();
   await second.keyboard.up('F12');
-  await shown.frameLocator('iframe').getByText('Ada Example').waitFor({ state: 'detached' });
+  await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor({ state: 'detached' });
   await Promise.all([second.close(), shown.close()]);
 });
 
@@ -187,7 +187,7 @@ test('controller and outputs come back by themselves after the server was away',
   await lengthOn(page).fill('');
   await page.keyboard.press('Enter');
   await page.keyboard.press('F1');
-  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe');
+  const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe:not(.waiting)');
   await picture.getByText('Ada Example').waitFor();
   await page.keyboard.press('F2');
   await picture.getByText('Ada Example').waitFor({ state: 'detached' });

@@ -6,11 +6,12 @@ import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
 
 export async function addGraphic(template: Template): Promise<void> {
-  const { filename, fields, defaultPlacement, defaultDuration } = template;
+  const { filename, defaultPlacement, defaultDuration } = template;
+  const values = initialValues(template);
   const row = {
-    ...initialValues(template),
+    ...values,
     template: filename,
-    fields: fields.join(','),
+    fields: Object.keys(values).join(','),
     placement: defaultPlacement,
     duration: defaultDuration,
   };
