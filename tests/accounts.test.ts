@@ -95,6 +95,23 @@ test('refuses what is missing, wrong or taken, also without a body', async () =>
   }
 });
 
+test('whoever fails too often waits, and nobody else does', async () => {
+  const email = 'guessed@example.com';
+  await register(email);
+  const login = (address: string, password: string) =>
+    fetch(`${hosted.url}/api/auth/login`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': address },
+      body: JSON.stringify({ email, password }),
+    });
+  const guesses = await Promise.all(Array.from({ length: 12 }, () => login('192.0.2.1', 'guess')));
+  assert.deepEqual(guesses.map(({ status }) => status).sort(), [...Array(10).fill(401), 429, 429]);
+  const refused = await login('192.0.2.1', 'secret');
+  assert.equal(refused.status, 429);
+  assert.ok(Number(refused.headers.get('retry-after')) > 200);
+  assert.equal((await login('192.0.2.2', 'secret')).status, 200);
+});
+
 test('recovers an account with its code, typed as people type', async () => {
   const { recovery_code } = await register('lost@example.com');
   const typed = { email: ' Lost@Example.com ', recovery_code: ` ${recovery_code} ` };

@@ -1,5 +1,6 @@
-import type { RequestHandler, Response } from 'express';
+import type { Request, RequestHandler, Response } from 'express';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
+import { SignInAttempts } from '../services/SignInAttempts.ts';
 import type { UserService } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
@@ -8,6 +9,11 @@ import { typedIn } from './answers.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
 
 const MIN_PASSWORD_LENGTH = 6;
+const attempts = new SignInAttempts();
+
+/** For all that hashes a password or a code. */
+const inTheirTurn = <Result>(request: Request, account: string, prove: () => Promise<Result>) =>
+  attempts.run(request.ip ?? '', account, prove);
 
 /** Registration, sign-in and recovery over HTTP. */
 export class AuthController {
@@ -21,7 +27,7 @@ export class AuthController {
     const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     // An account named "7" would sit in the event room of account 7.
     if (!email.includes('@') || !password) throw refusal('Email and password required');
-    const user = await this.auth.register(email, password, name);
+    const user = await inTheirTurn(request, email, () => this.auth.register(email, password, name));
     replaceSessionCookie(request, response, this.auth.generateToken(user));
     response.json({ success: true, message: 'Registration successful', user });
   };
@@ -30,7 +36,7 @@ export class AuthController {
     neverStored(response);
     const { email, password } = typedIn(request, 'email', 'password');
     if (!email || !password) throw refusal('Email and password required');
-    const { token, user } = await this.auth.login(email, password);
+    const { token, user } = await inTheirTurn(request, email, () => this.auth.login(email, password));
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
   };
@@ -64,19 +70,25 @@ export class AuthController {
     }
     const fault = faultOf(new_password, confirm_password);
     if (fault) throw refusal(fault);
-    await this.auth.changePassword(request.user!.id, old_password, new_password);
+    const { id, email } = request.user!;
+    await inTheirTurn(request, email, () => this.auth.changePassword(id, old_password, new_password));
     response.json({ success: true, message: 'Password changed successfully' });
   };
 
   readonly generateRecoveryCode: RequestHandler = async (request, response) => {
-    response.json(granted(await this.auth.generateRecoveryCodeForUser(request.user!.id)));
+    response.json(await this.newCode(request, request.user!.id));
   };
 
   readonly generateRecoveryCodeForUser: RequestHandler = async (request, response) => {
     const userId = leadingInteger(request.params.id);
     if (!userId) throw refusal('Invalid user ID');
-    response.json(granted(await this.auth.generateRecoveryCodeForUser(userId)));
+    response.json(await this.newCode(request, userId));
   };
+
+  private async newCode(request: Request, userId: number) {
+    const { email } = request.user!;
+    return granted(await inTheirTurn(request, email, () => this.auth.generateRecoveryCodeForUser(userId)));
+  }
 
   readonly resetPasswordWithRecoveryCode: RequestHandler = async (request, response) => {
     const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
@@ -86,7 +98,8 @@ export class AuthController {
     }
     const fault = faultOf(new_password, confirm_password);
     if (fault) throw refusal(fault);
-    await this.auth.resetPasswordWithRecoveryCode(addressOf(email), recovery_code.trim(), new_password);
+    const [address, code] = [addressOf(email), recovery_code.trim()];
+    await inTheirTurn(request, address, () => this.auth.resetPasswordWithRecoveryCode(address, code, new_password));
     response.json({ success: true, message: 'Password reset successfully' });
   };
 
@@ -94,7 +107,8 @@ export class AuthController {
     neverStored(response);
     const { email, recovery_code } = typedIn(request, 'email', 'recovery_code');
     if (!email || !recovery_code) throw refusal('Email and recovery code are required');
-    const { token, user } = await this.auth.loginWithRecoveryCode(addressOf(email), recovery_code.trim());
+    const [address, code] = [addressOf(email), recovery_code.trim()];
+    const { token, user } = await inTheirTurn(request, address, () => this.auth.loginWithRecoveryCode(address, code));
     replaceSessionCookie(request, response, token);
     response.json({ success: true, user });
   };

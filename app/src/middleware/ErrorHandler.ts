@@ -15,6 +15,7 @@ export const ErrorHandler = {
         error: (error?.message && toldOf(error)) || 'Internal server error',
       };
       if (process.env.NODE_ENV === 'development') body.stack = error?.stack;
+      if (error?.retryAfter) response.set('Retry-After', String(error.retryAfter));
       response.status(error?.statusCode || 500).json(body);
     };
   },

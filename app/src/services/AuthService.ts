@@ -3,8 +3,9 @@ import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
-import { refusal } from '../utils/errors.ts';
+import { refusal, ServiceError } from '../utils/errors.ts';
 import { parseStoredTime } from '../utils/storedTime.ts';
+import { WRONG_PROOF } from './SignInAttempts.ts';
 
 /** As a key object: a plain text is tried as a public key first, at every request. */
 const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
@@ -29,6 +30,8 @@ export interface RecoveryCodeGrant {
 
 const HASH_COST = 10;
 const HOUR_MS = 60 * 60 * 1000;
+/** Nobody's password: whoever guesses at an account that doesn't exist waits as long as at any other. */
+const NO_HASH = '$2b$10$EIsHNJToeYEpwb/blq0D5eXmndGkZs52xph4k1n1GQiQ1UAZcjSsy';
 const NEVER = '2999-12-31T23:59:59.000Z';
 
 const INVALID_CREDENTIALS = 'Invalid credentials';
@@ -66,10 +69,10 @@ export class AuthService {
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
     const found = this.users.findByEmail(email);
-    if (!found?.password_hash) throw refusal(INVALID_CREDENTIALS, 401);
-    const matches = await bcrypt.compare(password, found.password_hash).catch(() => false);
-    const user = this.users.findById(found.id);
-    if (!matches || user?.password_hash !== found.password_hash) throw refusal(INVALID_CREDENTIALS, 401);
+    const hash = found?.password_hash || NO_HASH;
+    const matches = await bcrypt.compare(password, hash).catch(() => false);
+    const user = found && this.users.findById(found.id);
+    if (!matches || user?.password_hash !== hash) throw wrongProof(INVALID_CREDENTIALS, 401);
     return this.signIn(user);
   }
 
@@ -95,9 +98,9 @@ export class AuthService {
 
   async changePassword(userId: number, oldPassword: string, newPassword: string): Promise<true> {
     const current = this.passwordHashOf(userId);
-    if (!(await bcrypt.compare(oldPassword, current))) throw refusal(WRONG_PASSWORD);
+    if (!(await bcrypt.compare(oldPassword, current))) throw wrongProof(WRONG_PASSWORD);
     const next = await bcrypt.hash(newPassword, HASH_COST);
-    if (this.passwordHashOf(userId) !== current) throw refusal(WRONG_PASSWORD);
+    if (this.passwordHashOf(userId) !== current) throw wrongProof(WRONG_PASSWORD);
     if (!this.users.updatePassword(userId, next)) throw new Error(PASSWORD_NOT_STORED);
     return true;
   }
@@ -125,16 +128,16 @@ export class AuthService {
 
   async loginWithRecoveryCode(email: string, code: string): Promise<{ token: string; user: SignedInUser }> {
     const match = await this.matchRecoveryCode(email, code);
-    if (!match || !this.users.markRecoveryCodeUsed(match.id)) throw refusal(INVALID_RECOVERY_CODE, 401);
+    if (!match || !this.users.markRecoveryCodeUsed(match.id)) throw wrongProof(INVALID_RECOVERY_CODE, 401);
     return this.signIn(this.users.findById(match.user_id)!);
   }
 
   async resetPasswordWithRecoveryCode(email: string, code: string, newPassword: string): Promise<true> {
     const match = await this.matchRecoveryCode(email, code);
-    if (!match) throw refusal(INVALID_RECOVERY_CODE);
+    if (!match) throw wrongProof(INVALID_RECOVERY_CODE);
     const hash = await bcrypt.hash(newPassword, HASH_COST);
     return this.users.atomically(() => {
-      if (!this.users.markRecoveryCodeUsed(match.id)) throw refusal(INVALID_RECOVERY_CODE);
+      if (!this.users.markRecoveryCodeUsed(match.id)) throw wrongProof(INVALID_RECOVERY_CODE);
       if (!this.users.updatePassword(match.user_id, hash)) throw new Error(PASSWORD_NOT_STORED);
       return true;
     });
@@ -142,13 +145,15 @@ export class AuthService {
 
   private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord | undefined> {
     const user = this.users.findByEmail(email);
-    for (const candidate of user ? this.users.getActiveRecoveryCodes(user.id) : []) {
-      if ((parseStoredTime(candidate.expires_at) ?? 0) < Date.now()) continue;
-      if (await bcrypt.compare(code, candidate.code_hash)) return candidate;
-    }
+    const codes = user ? this.users.getActiveRecoveryCodes(user.id) : [];
+    const valid = codes.filter(({ expires_at }) => (parseStoredTime(expires_at) ?? 0) >= Date.now());
+    if (valid.length === 0) await bcrypt.compare(code, NO_HASH);
+    for (const candidate of valid) if (await bcrypt.compare(code, candidate.code_hash)) return candidate;
     return undefined;
   }
 }
+
+const wrongProof = (message: string, statusCode = 400) => new ServiceError(message, { statusCode, code: WRONG_PROOF });
 
 export function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): SignedInUser {
   return { id, email, name, is_admin, render_token };

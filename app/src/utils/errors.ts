@@ -9,15 +9,26 @@ export interface SerializedError {
 export class ServiceError extends Error {
   readonly statusCode?: number;
   readonly code?: string;
+  /** Seconds after which the caller may try again. */
+  readonly retryAfter?: number;
 
   constructor(
     message: string,
-    { statusCode, code, cause }: { statusCode?: number; code?: string; cause?: unknown } = {},
+    {
+      statusCode,
+      code,
+      retryAfter,
+      cause,
+    }: Partial<Record<'statusCode' | 'retryAfter', number>> & {
+      code?: string;
+      cause?: unknown;
+    } = {},
   ) {
     super(message, cause === undefined ? undefined : { cause });
     this.name = 'ServiceError';
     if (statusCode !== undefined) this.statusCode = statusCode;
     if (code !== undefined) this.code = code;
+    if (retryAfter !== undefined) this.retryAfter = retryAfter;
   }
 }
 
