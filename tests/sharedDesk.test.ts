@@ -34,10 +34,10 @@ after(async () => {
   await server?.stop();
 });
 
-async function open(path: string, diary?: Diary): Promise<Page> {
+async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
   page.setDefaultTimeout(3000);
-  await diary?.follow(page);
+  await prepare?.(page);
   await page.goto(server.url + path);
   await page.locator('.run :is(li, .empty), .week').first().waitFor();
   return page;
@@ -224,6 +224,30 @@ test('an outside control opens a saved rundown as what it is: with its colours, 
   await controller.context().close();
 });
 
+test('a message that was under way takes nothing back that was typed since', async () => {
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'One' }] });
+  let deliver: (() => void)[] | null = [];
+  const controller = await open('/controller', (page) =>
+    page.routeWebSocket(/socket.io/, (channel) => {
+      channel.connectToServer().onMessage((message) => {
+        if (deliver && message.includes('playlist:update')) deliver.push(() => channel.send(message));
+        else channel.send(message);
+      });
+    }),
+  );
+  await post('playlist/add', { template: 'RU3/RU3.html', fields: 'f0', f0: 'Two' });
+  await row(controller, 'One').click();
+  await controller.keyboard.press('Enter');
+  const stored = controller.waitForResponse(/update$/);
+  await controller.keyboard.type('Ada');
+  await stored;
+  for (const message of deliver) message();
+  deliver = null;
+  await row(controller, 'Two').waitFor();
+  assert.equal(await controller.getByLabel('Fields').getByLabel('Name', { exact: true }).inputValue(), 'Ada');
+  await controller.context().close();
+});
+
 test('typing into a row that a colleague deletes ends there; deletions come back one by one', async () => {
   const playlist = ['One', 'Two', 'Three'].map((f0, id) => ({
     id: id + 1,
@@ -265,14 +289,16 @@ test('typing into a row that a colleague deletes ends there; deletions come back
 
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
-  const [first, second] = [await open('/controller', diary), await open('/controller', diary)];
+  const openController = () => open('/controller', (page) => diary.follow(page));
+  const [first, second] = [await openController(), await openController()];
   const scheduler = await open('/scheduler.html');
   const stored = new Map<number, { name: string; playlist: unknown[] }>();
   scheduler.on('request', (request) => {
     if (request.url().endsWith('/block')) stored.set(request.postDataJSON().id, request.postDataJSON());
   });
   await addRow(first);
-  await scheduler.locator('.booking').nth(1).waitFor();
+  for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
+  await scheduler.locator('.booking', { hasText: '11:00' }).waitFor();
 
   await Promise.all([
     work(first, typing(first, 'Name')),

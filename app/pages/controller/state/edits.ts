@@ -1,11 +1,9 @@
-import { TURN_HEADER } from '../../../shared/rundown.ts';
-import { ApiError, request } from '../../shared/api.ts';
-import type { Row } from '../model/rundown.ts';
+import { ApiError } from '../../shared/api.ts';
 import { rowIn } from '../model/scene.ts';
 import { attempt, desk } from './desk.ts';
-import { setAlarm } from './playout.ts';
+import { exchange, laidOver, layOver, send, takeOff, takeOffAll } from './server.ts';
 
-/** What was typed and the server has not confirmed yet, by row. */
+/** What was typed and is not stored yet, by row. */
 interface Edits {
   /** The rundown that it was typed in. */
   turn: number | null;
@@ -19,15 +17,11 @@ const TELL_MS = 700;
 
 let edits: Edits = { turn: null, rows: new Map() };
 
-/** Edits lie over whatever the server sends. */
-export const withEdits = (row: Row): Row => ({ ...row, ...edits.rows.get(row.id) });
-
 /** Shown at once, stored a moment later; nothing reaches the air before it is sent. */
 export function edit(id: number, patch: Record<string, unknown>): void {
   if (!rowIn(desk.get(), String(id))) return;
   edits.rows.set(id, { ...edits.rows.get(id), ...patch });
-  desk.set({ rows: desk.get().rows.map((row) => (row.id === id ? { ...row, ...patch } : row)) });
-  setAlarm();
+  layOver(id, patch);
   storeIn(STORE_MS, edits);
 }
 
@@ -37,15 +31,7 @@ export const flushEdits = () => storeInOrder(edits);
 export function leaveEdits(turn: number): void {
   void flushEdits();
   edits = { turn, rows: new Map() };
-}
-
-/** A change of the rundown, or of the earlier one that it was made in. */
-export function send<Answer>(
-  path: string,
-  body: object,
-  { turn = desk.get().turn, keepalive = false } = {},
-): Promise<Answer> {
-  return request<Answer>(`/api/playlist/${path}`, { body, headers: { [TURN_HEADER]: String(turn) }, keepalive });
+  takeOffAll();
 }
 
 function storeIn(ms: number, typed: Edits): void {
@@ -66,7 +52,7 @@ async function storeAll(typed: Edits): Promise<void> {
   if (!typed.rows.size) return;
   const stored = await Promise.all([...typed.rows].map(([id, patch]) => store(typed, id, patch)));
   if (stored.includes(false)) storeIn(RETRY_MS, typed);
-  tellOthersSoon();
+  tellOthersIn(TELL_MS);
 }
 
 /** False when it is worth another try. */
@@ -95,10 +81,20 @@ function refusalOf(error: unknown): string {
 
 let tellTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Other controllers are not told of a changed row. Releasing a group that doesn't exist changes nothing and tells them. */
-function tellOthersSoon(): void {
+function tellOthersIn(ms: number): void {
   clearTimeout(tellTimer);
-  tellTimer = setTimeout(() => attempt('Other controllers', () => send('uncouple', { bucketId: 'none' })), TELL_MS);
+  tellTimer = setTimeout(tellOthers, ms);
+}
+
+/**
+ * Other controllers are not told of a changed row. Releasing a group that doesn't exist changes nothing and tells them;
+ * what comes from then on has every word that was stored before.
+ */
+async function tellOthers(): Promise<void> {
+  const stored = laidOver();
+  for (const id of edits.rows.keys()) stored.delete(id);
+  if (await exchange('Other controllers do not know it yet', 'uncouple', { bucketId: 'none' })) takeOff(stored);
+  else tellOthersIn(RETRY_MS);
 }
 
 /** A page that closes still stores the last word. */

@@ -1,8 +1,9 @@
 import type { OpenRundown } from '../../../shared/rundown.ts';
 import { get, post } from '../../shared/api.ts';
 import { attempt, desk } from './desk.ts';
-import { flushEdits, send } from './edits.ts';
+import { flushEdits } from './edits.ts';
 import { openRundown } from './rows.ts';
+import { send } from './server.ts';
 
 /** The rundown on the desk is listed as well. */
 const WORKING = 'Default.json';
