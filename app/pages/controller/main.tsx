@@ -8,8 +8,10 @@ import './look/dock.css';
 import './look/deck.css';
 import './look/sheets.css';
 import { App } from './App.tsx';
+import { reportFailures } from './state/failures.ts';
 import { goLive } from './state/live.ts';
 
+reportFailures();
 goLive();
 createRoot(document.getElementById('desk')!).render(<App />);
 

@@ -22,6 +22,7 @@ export interface DesktopBridge {
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
+  chatRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
@@ -34,6 +35,7 @@ export interface DesktopBridge {
   onUpdateState(listener: (state: DesktopUpdateState) => void): () => void;
   getDiagnosticEntries(): Promise<DiagnosticEntry[]>;
   clearDiagnosticEntries(): Promise<unknown>;
+  reportDiagnostic(entry: Partial<DiagnosticEntry>): Promise<unknown>;
   openDiagnosticWindow(): Promise<unknown>;
   onDiagnosticEntry(listener: (entry: DiagnosticEntry) => void): () => void;
   onDiagnosticEntriesCleared(listener: () => void): () => void;

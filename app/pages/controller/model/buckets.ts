@@ -5,18 +5,17 @@ export interface Bucket {
   templates: Template[];
 }
 
-/** Templates by bucket; those without one come last. */
-export function bucketsOf(templates: Iterable<Template>): Bucket[] {
+/** Templates by bucket, in the order of the names; those without one come last, and hidden buckets not at all. */
+export function bucketsOf(templates: Iterable<Template>, order: readonly string[]): Bucket[] {
   const buckets = new Map<string, Template[]>();
   for (const template of templates) {
+    if (template.bucket && !template.bucket.bucket_visible) continue;
     const name = template.bucket?.bucket_name ?? 'Other';
     buckets.set(name, [...(buckets.get(name) ?? []), template]);
   }
-  return [...buckets].map(([name, list]) => ({ name, templates: list })).toSorted((a, b) => rank(a) - rank(b));
+  const place = ({ name }: Bucket) => (order.includes(name) ? order.indexOf(name) : order.length);
+  return [...buckets].map(([name, list]) => ({ name, templates: list })).toSorted((a, b) => place(a) - place(b));
 }
-
-/** The shipped order, then the operator's own. */
-const rank = ({ templates: [first] }: Bucket) => first?.bucket?.bucket_id ?? Number.POSITIVE_INFINITY;
 
 /** Templates whose name, file or bucket holds every word that was typed; names that begin with the text come first. */
 export function find(templates: Iterable<Template>, text: string): Template[] {

@@ -14,7 +14,7 @@ export interface Template {
   defaultDuration: number;
   isUserTemplate?: boolean;
   isLivinghold?: boolean;
-  bucket: { bucket_id: number; bucket_name: string } | null;
+  bucket: { bucket_id: number; bucket_name: string; bucket_visible: boolean | number } | null;
   templateDescriptor: Descriptor | null;
 }
 

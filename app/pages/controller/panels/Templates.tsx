@@ -9,11 +9,12 @@ import { moveTemplate } from '../state/templates.ts';
 /** The template browser: a click, or Enter on a found one, puts a graphic below the selected row. */
 export function Templates() {
   const templates = desk.use((state) => state.templates);
+  const order = desk.use((state) => state.bucketOrder);
   const [text, setText] = useState('');
   const [open, setOpen] = useState<string | null>(null);
   const [at, setAt] = useState(0);
 
-  const buckets = bucketsOf(templates.values());
+  const buckets = bucketsOf(templates.values(), order);
   const bucket =
     buckets.find(({ name }) => name === open) ?? buckets.find(({ name }) => name === 'Standard') ?? buckets[0];
   const shown = text ? find(templates.values(), text) : (bucket?.templates ?? []);

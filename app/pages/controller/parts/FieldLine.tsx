@@ -2,17 +2,20 @@ import { useId } from 'react';
 import type { Change } from '../model/command.ts';
 import type { Field } from '../model/templates.ts';
 import { textOf } from '../model/values.ts';
+import type { Suggestions } from '../state/suggestions.ts';
 
 interface Props {
   field: Field;
   value: unknown;
   change: Change | undefined;
   set: (value: unknown) => void;
+  suggestions: Suggestions;
 }
 
 /** One field. What is on air stands in the gap below it, so nothing moves when it differs. */
-export function FieldLine({ field, value, change, set }: Props) {
+export function FieldLine({ field, value, change, set, suggestions }: Props) {
   const id = useId();
+  const keep = (text: string) => suggestions.keep(field.name, text);
   return (
     <div className={`f ${change ? 'diff' : ''}`} title={field.hint}>
       <label htmlFor={id}>{field.label}</label>
@@ -25,7 +28,35 @@ export function FieldLine({ field, value, change, set }: Props) {
           </button>
         </span>
       )}
+      {!change && field.kind === 'text' && (
+        <Suggestion text={String(value ?? '')} offered={suggestions.texts[field.name]} use={set} keep={keep} />
+      )}
     </div>
+  );
+}
+
+interface SuggestionProps {
+  text: string;
+  offered: string | undefined;
+  use: (text: string) => void;
+  keep: (text: string) => void;
+}
+
+/** In the gap below the field that is being filled. */
+function Suggestion({ text, offered = '', use, keep }: SuggestionProps) {
+  if (text.trim() === offered) return null;
+  return (
+    <span className="was offer">
+      {text.trim() ? (
+        <button type="button" onClick={() => keep(text.trim())}>
+          Offer this in new rows
+        </button>
+      ) : (
+        <button type="button" onClick={() => use(offered)}>
+          Use “<span dir="auto">{offered}</span>”
+        </button>
+      )}
+    </span>
   );
 }
 

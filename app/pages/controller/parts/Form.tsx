@@ -7,6 +7,7 @@ import { fieldsOf, initialValues, nameOf, type Template } from '../model/templat
 import { desk } from '../state/desk.ts';
 import { edit } from '../state/edits.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
+import { useSuggestions } from '../state/suggestions.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import { FieldLine } from './FieldLine.tsx';
 import { PlaceField } from './PlaceField.tsx';
@@ -69,6 +70,7 @@ interface RowFormProps {
 function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
   const fields = useRef<HTMLDivElement>(null);
+  const suggestions = useSuggestions(row.template);
   useFreshRowFocus(row, fields);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
@@ -99,6 +101,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
             value={row[field.name] ?? initial[field.name]}
             change={changeOf(field.name)}
             set={(value) => set({ [field.name]: value })}
+            suggestions={suggestions}
           />
         ))}
         {!note && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}

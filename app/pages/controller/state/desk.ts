@@ -23,6 +23,8 @@ export interface Desk extends Scene {
   /** The rundown has been read once. */
   loaded: boolean;
   connected: boolean;
+  /** Names of the buckets, as they follow each other in the template browser. */
+  bucketOrder: readonly string[];
   /** Further rows of a selection, by key; for grouping, moving and deleting, never for the air. */
   marked: readonly string[];
   /** A row that was just added, until its first field has the focus. */
@@ -62,6 +64,7 @@ export const desk = createStore<Desk>({
   picked: false,
   current: null,
   marked: [],
+  bucketOrder: [],
   fresh: null,
   played: {},
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },

@@ -5,14 +5,16 @@ import { attempt, desk } from './desk.ts';
 
 export async function loadTemplates(): Promise<void> {
   await attempt('The templates could not be read', async () => {
-    const [list, order] = await Promise.all([
+    const [list, order, buckets] = await Promise.all([
       get<Template[]>('/api/templates'),
       get<{ value: unknown }>('/api/settings/template_order'),
+      get<{ name: string }[]>('/api/buckets').catch(() => []), // strangers have none of their own
     ]);
     // The list names an HTML template after its file; its manifest knows better.
     const named = list.map((template) => ({ ...template, name: template.templateDescriptor?.name ?? template.name }));
     const sorted = order.value ? named : everydayFirst(named);
-    desk.set({ templates: new Map(sorted.map((template) => [template.filename, template])) });
+    const bucketOrder = buckets.map(({ name }) => name);
+    desk.set({ bucketOrder, templates: new Map(sorted.map((template) => [template.filename, template])) });
   });
 }
 

@@ -9,6 +9,7 @@ interface OwnBucket {
   id: number;
   name: string;
   isGlobal: boolean;
+  is_visible: boolean | number;
   templates: { template_filename: string }[];
 }
 
@@ -28,6 +29,11 @@ export function Buckets() {
     event.preventDefault();
     setName('');
     void change(() => post('/api/buckets', { name }));
+  };
+  const moveUp = () => {
+    const at = own.indexOf(bucket!);
+    const order = own.map(({ id }) => id);
+    return post('/api/buckets/reorder', { order: order.with(at - 1, order[at]!).with(at, order[at - 1]!) });
   };
   const has = (filename: string) =>
     bucket?.templates.some(({ template_filename }) => template_filename === filename) ?? false;
@@ -76,6 +82,19 @@ export function Buckets() {
               value={bucket.name}
               save={(title) => change(() => put(`/api/buckets/${bucket.id}`, { name: title }))}
             />
+            <label className="switch">
+              <input
+                type="checkbox"
+                checked={Boolean(bucket.is_visible)}
+                onChange={({ target }) =>
+                  change(() => put(`/api/buckets/${bucket.id}`, { is_visible: target.checked }))
+                }
+              />
+              In the browser
+            </label>
+            <button type="button" className="link" disabled={bucket === own[0]} onClick={() => change(moveUp)}>
+              Move forward
+            </button>
             <button type="button" className="link" onClick={() => change(() => remove(`/api/buckets/${bucket.id}`))}>
               Delete
             </button>

@@ -1,10 +1,11 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
 import type { Template } from '../../model/templates.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
+import { useLoaded } from '../../state/useLoaded.ts';
 
 /** The folder of a template: what came in one package lies in one, and goes together. */
 const folderOf = ({ filename }: Template) => placeOf(filename).folder;
@@ -95,15 +96,15 @@ function Describe({ template, done }: { template: Template; done: () => void }) 
     defaultPlacement: template.defaultPlacement,
     defaultDuration: String(template.defaultDuration),
   });
+  // The list doesn't tell the category; the template's own manifest does.
+  const [stored] = useLoaded<{ manifest: { v_category?: string } }>(
+    `/api/templates/user-meta?name=${encodeURIComponent(template.filename)}`,
+  );
+  const category = stored?.manifest.v_category;
+  useEffect(() => setAbout((before) => ({ ...before, category: category ?? '' })), [category]);
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    const { category, defaultDuration, ...rest } = about;
-    const body = {
-      templateName: template.filename,
-      ...rest,
-      defaultDuration: Number(defaultDuration),
-      ...(category && { category }),
-    };
+    const body = { templateName: template.filename, ...about, defaultDuration: Number(about.defaultDuration) };
     if (!(await attempt('The template was not changed', () => post('/api/templates/update-meta', body)))) return;
     await loadTemplates();
     done();

@@ -9,6 +9,7 @@ import { Logos } from './Logos.tsx';
 import { NewsPalette } from './NewsPalette.tsx';
 import { Outputs } from './Outputs.tsx';
 import { OwnTemplates } from './OwnTemplates.tsx';
+import { People } from './People.tsx';
 import { Remote } from './Remote.tsx';
 import { Subtitles } from './Subtitles.tsx';
 import { ThisDesktop } from './ThisDesktop.tsx';
@@ -25,6 +26,7 @@ export const setupPages: { title: string; Page: ComponentType }[] = [
   { title: 'Own templates', Page: OwnTemplates },
   { title: 'Buckets', Page: Buckets },
   ...(desktop ? [{ title: 'Outputs', Page: Outputs }] : []),
+  { title: 'People', Page: People },
   { title: 'Remote', Page: Remote },
   ...(desktop ? [{ title: 'This desktop', Page: ThisDesktop }] : []),
 ];

@@ -1,0 +1,109 @@
+import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
+import { placeOf } from '../../../../shared/templateNames.ts';
+import { attempt, desk, note } from '../../state/desk.ts';
+import { type Message, type Partner, readMessages, sendTemplate, takeTemplate, write } from '../../state/people.ts';
+
+/** Messages of the service elsewhere reach no page by themselves. */
+const LOOK_AGAIN_MS = 3000;
+
+export function Chat({ partner, close }: { partner: Partner; close: () => void }) {
+  const [messages, setMessages] = useState<Message[]>([]);
+  const [text, setText] = useState('');
+  const load = useCallback(async () => {
+    const read = await attempt('The messages could not be read', () => readMessages(partner));
+    if (read) setMessages(read);
+  }, [partner]);
+  useEffect(() => {
+    void load();
+    const again = setInterval(load, LOOK_AGAIN_MS);
+    return () => clearInterval(again);
+  }, [load]);
+  const end = useRef<HTMLLIElement>(null);
+  const count = messages.length;
+  useEffect(() => {
+    if (count) end.current?.scrollIntoView();
+  }, [count]);
+
+  const send = async (event: FormEvent) => {
+    event.preventDefault();
+    if (!(await attempt('The message was not sent', () => write(partner, text)))) return;
+    setText('');
+    await load();
+  };
+  return (
+    <>
+      <div className="line">
+        <h3 dir="auto">{partner.name}</h3>
+        <button type="button" className="link" onClick={close}>
+          All friends and teams
+        </button>
+      </div>
+      <ol className="messages">
+        {messages.map((message) => (
+          <li key={`${message.sender_id} ${message.timestamp}`} ref={end}>
+            <small>
+              {message.sender_name ?? message.sender_email} · {timeOf(message)}
+            </small>
+            <span dir="auto">{message.text}</span>
+            {message.metadata?.shareId && <TakeTemplate shareId={message.metadata.shareId} name={message.text} />}
+          </li>
+        ))}
+      </ol>
+      <form className="line" onSubmit={send}>
+        <input
+          className="input"
+          dir="auto"
+          autoComplete="off"
+          placeholder="Message"
+          aria-label={`Message to ${partner.name}`}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <button type="submit" className="button" disabled={!text.trim()}>
+          Send
+        </button>
+      </form>
+      <GiveTemplate to={partner} sent={load} />
+    </>
+  );
+}
+
+const timeOf = ({ timestamp }: Message) =>
+  new Date(timestamp).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+
+function TakeTemplate({ shareId, name }: { shareId: string; name: string }) {
+  const take = async () => {
+    const taken = await attempt('The template was not added', async () => [await takeTemplate(shareId)]);
+    if (taken) note(`${name} is in the template browser`);
+  };
+  return (
+    <button type="button" className="link" onClick={take}>
+      Add to the template browser
+    </button>
+  );
+}
+
+function GiveTemplate({ to, sent }: { to: Partner; sent: () => void }) {
+  const templates = desk.use((state) => state.templates);
+  const own = new Map(
+    [...templates.values()].flatMap(({ isUserTemplate, filename, name }) =>
+      isUserTemplate ? [[placeOf(filename).folder, name]] : [],
+    ),
+  );
+  if (!own.size) return null;
+  const give = async (folder: string) => {
+    const name = own.get(folder) ?? folder;
+    await attempt('The template was not sent', async () => [await sendTemplate(to, folder, name)]);
+    sent();
+  };
+  return (
+    <select className="input" aria-label="Send a template" value="" onChange={({ target }) => give(target.value)}>
+      <option value="">Send one of your templates…</option>
+      {[...own].map(([folder, name]) => (
+        <option key={folder} value={folder}>
+          {name}
+        </option>
+      ))}
+    </select>
+  );
+}

@@ -1,0 +1,80 @@
+import { get, remove, request, upload } from '../../shared/api.ts';
+import { desktop } from '../../shared/desktop.ts';
+import { loadTemplates } from './templates.ts';
+
+/** Somebody, or a team, that one can write to. */
+export interface Partner {
+  kind: 'friend' | 'team';
+  id: number;
+  name: string;
+}
+
+export interface Friend {
+  /** Of the request or friendship. */
+  id: number;
+  friend_id: number;
+  email: string;
+  name: string | null;
+}
+
+export interface Message {
+  sender_id: number;
+  sender_email: string;
+  sender_name?: string;
+  text: string;
+  timestamp: string;
+  type: string;
+  metadata: { shareId?: string } | null;
+}
+
+type Method = 'GET' | 'POST' | 'DELETE';
+
+/** People are known to the service that this desktop signs in to; elsewhere that is the page's own server. */
+async function ask<T>(method: Method, path: string, body?: unknown): Promise<T> {
+  if (!desktop) return method === 'DELETE' ? remove<T>(path) : request<T>(path, { method, body });
+  const answer = await desktop.chatRequest({ method, path, body });
+  if (!answer.success) throw new Error(answer.error);
+  return answer.data as T;
+}
+
+export async function readPeople(): Promise<{ friends: Friend[]; requests: Friend[]; teams: Partner[] }> {
+  const [{ friends }, { requests }, { teams }] = await Promise.all([
+    ask<{ friends: Friend[] }>('GET', '/api/friends'),
+    ask<{ requests: Friend[] }>('GET', '/api/friends/pending'),
+    ask<{ teams: { id: number; name: string }[] }>('GET', '/api/teams'),
+  ]);
+  return { friends, requests, teams: teams.map(({ id, name }) => ({ kind: 'team', id, name })) };
+}
+
+export const befriend = (email: string) => ask('POST', '/api/friends/request', { email });
+export const accept = ({ id }: Friend) => ask('POST', '/api/friends/accept', { requestId: id });
+export const decline = ({ id }: Friend) => ask('POST', '/api/friends/decline', { requestId: id });
+export const unfriend = ({ friend_id }: Friend) => ask('DELETE', `/api/friends/${friend_id}`);
+
+export async function readMessages({ kind, id }: Partner): Promise<Message[]> {
+  const path = kind === 'team' ? `/api/message/team?teamId=${id}` : `/api/message/history/${id}`;
+  return (await ask<{ messages: Message[] }>('GET', path)).messages;
+}
+
+export function write(to: Partner, text: string, about: Partial<Message> = {}): Promise<unknown> {
+  if (to.kind === 'team') return ask('POST', '/api/message/team', { teamId: to.id, text, ...about });
+  return ask('POST', '/api/message/send', { receiverId: to.id, text, ...about });
+}
+
+/** A template goes apart from the message, which only says where it is. */
+export async function sendTemplate(to: Partner, folder: string, name: string): Promise<void> {
+  const { packageBase64 } = await get<{ packageBase64: string }>(
+    `/api/templates/export-package?name=${encodeURIComponent(folder)}`,
+  );
+  const receiver = to.kind === 'team' ? { teamId: to.id } : { receiverId: to.id };
+  const share = { packageBase64, name, ...receiver };
+  const { shareId } = await ask<{ shareId: string }>('POST', '/api/templates/share-package', share);
+  await write(to, name, { type: 'template', metadata: { shareId } });
+}
+
+export async function takeTemplate(shareId: string): Promise<void> {
+  const shared = await ask<{ name: string; packageBase64: string }>('GET', `/api/templates/share-package/${shareId}`);
+  const bytes = Uint8Array.from(atob(shared.packageBase64), (letter) => letter.charCodeAt(0));
+  await upload('/api/templates/upload', { template: new File([bytes], `${shared.name}.zip`) });
+  await loadTemplates();
+}
