@@ -30,8 +30,8 @@ export function callerOf({ socket, headers }: Asking): Caller {
 
 /** The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. */
 function passedOnHost({ socket, headers }: Asking): string | undefined {
-  if (isDesktopRuntime() || !isOwnAddress(socket.remoteAddress ?? '')) return undefined;
-  return /^[^,\s]+/.exec(headers['x-forwarded-host']?.toString() ?? '')?.[0];
+  const host = /^[^,\s]+/.exec(headers['x-forwarded-host']?.toString() ?? '')?.[0];
+  return host && !isDesktopRuntime() && isOwnAddress(socket.remoteAddress ?? '') ? host : undefined;
 }
 
 /** Whether a page of another origin asks. Browsers tell it with every request that can change something. */

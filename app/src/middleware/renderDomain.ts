@@ -15,7 +15,7 @@ export function isRenderHost(host = ''): boolean {
 export const onRenderDomain: RequestHandler = (request, response, next) => {
   const { hostname, host, protocol, originalUrl } = request;
   // No session of the service reaches a bare address or this computer's own name.
-  const isElsewhere = renderHost !== hostname && !isIP(hostname) && !hostname.includes('localhost');
-  if (!renderHost || !isElsewhere) return next();
-  response.redirect(`${protocol}://${host.replace(hostname, renderHost)}${originalUrl}`);
+  const isAtHome = !renderHost || !hostname || [renderHost, 'localhost'].includes(hostname) || isIP(hostname);
+  if (isAtHome) next();
+  else response.redirect(`${protocol}://${host.replace(hostname, renderHost)}${originalUrl}`);
 };
