@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { request } from 'node:http';
 import { after, before, test } from 'node:test';
 import { connectPage, registerAccount, type TestAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -120,6 +122,49 @@ test('named settings keep their rules, and credentials stay private', async () =
     [await read(ann, '/api/settings/layout'), await read(ben, '/api/settings/layout')].map(({ value }) => value),
     [[1], null],
   );
+});
+
+test('guests fill neither the memory nor the disk', async () => {
+  const font = (name: string, bytes: number) => {
+    const form = new FormData();
+    form.append('font', new Blob([Buffer.alloc(bytes)]), name);
+    return form;
+  };
+  const [large, small] = [5 * 1024 * 1024, 5_000_000];
+  assert.match((await post(null, '/api/fonts/upload', font('large.ttf', large + 1))).body.error, /too large/i);
+  assert.equal((await post(ann, '/api/fonts/upload', font('large.ttf', large + 1))).status, 200);
+
+  await post(ann, '/api/fonts/delete', { name: 'Large' });
+
+  const uploads = [...'abcdefghijkl'].map((name) => () => post(null, '/api/fonts/upload', font(`${name}.ttf`, small)));
+  const statuses: number[] = [];
+  for (const upload of uploads) statuses.push((await upload()).status);
+  assert.deepEqual(statuses, [...Array(10).fill(200), 413, 413]);
+  for (const { name } of (await ask(null, 'GET', '/api/fonts')).body.fonts) {
+    await post(null, '/api/fonts/delete', { name });
+  }
+
+  const headers = { 'Content-Type': 'multipart/form-data; boundary=x', Expect: '100-continue' };
+  const slow = request(`${server.url}/api/fonts/upload`, { method: 'POST', headers }).on('error', () => {});
+  slow.flushHeaders();
+  await once(slow, 'continue');
+  let isNext = false;
+  const next = post(null, '/api/fonts/upload', font('next.ttf', 10)).finally(() => {
+    isNext = true;
+  });
+  assert.equal((await post(ann, '/api/fonts/upload', font('own.ttf', small))).status, 200);
+  assert.ok(!isNext, 'one guest after the other');
+  slow.destroy();
+  assert.equal((await next).status, 200);
+  await post(null, '/api/fonts/delete', { name: 'Next' });
+  await post(ann, '/api/fonts/delete', { name: 'Own' });
+
+  const suggest = (field_name: string, suggestion_text: string) =>
+    post(null, '/api/field-suggestions', { template: 'full', field_name, suggestion_text });
+  assert.equal((await suggest('f0', 'x'.repeat(30_000))).status, 413);
+  for (let field = 0; field < 205; field += 1) await suggest(`f${field}`, 'x');
+  const { suggestions } = (await ask(null, 'GET', '/api/field-suggestions/full')).body;
+  assert.deepEqual([Object.keys(suggestions).length, 'f0' in suggestions, 'f204' in suggestions], [200, false, true]);
 });
 
 test('guests share fonts, logos and remembered texts; accounts keep theirs to themselves', async () => {

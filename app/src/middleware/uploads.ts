@@ -2,13 +2,40 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { RequestHandler } from 'express';
 import multer from 'multer';
+import { FairQueue } from '../utils/FairQueue.ts';
 
 const MIB = 1024 * 1024;
 const STAGING_FOLDER = join(tmpdir(), 'torva-media-uploads');
 
-/** Small single files (fonts, logos, template packages), kept in memory. */
-export const upload = multer({ limits: { fileSize: 50 * MIB }, defParamCharset: 'utf8' });
+/** One small file, kept in memory, and the few words that go with it. */
+const smallFile = (fileSize: number) =>
+  multer({ limits: { fileSize, files: 1, fields: 10, fieldSize: 10_000 }, defParamCharset: 'utf8' });
+const ofAccounts = smallFile(50 * MIB);
+const ofGuests = smallFile(5 * MIB);
+
+const GUEST_UPLOAD_MS = 30_000;
+const guests = new FairQueue({ atOnce: 1, ofOne: 5, ofAll: 50 });
+
+/** Takes a font, a logo or a template package. Guests bring theirs one after the other: together they could fill the memory. */
+export function upload(field: string): RequestHandler {
+  const [fromAccount, fromGuest] = [ofAccounts.single(field), ofGuests.single(field)];
+  return (request, response, next) => {
+    if (request.user) return fromAccount(request, response, next);
+    const untilAnswered = () =>
+      new Promise<void>((done) => {
+        if (response.closed) return done();
+        const impatience = setTimeout(() => request.destroy(), GUEST_UPLOAD_MS);
+        response.once('close', () => {
+          clearTimeout(impatience);
+          done();
+        });
+        fromGuest(request, response, next);
+      });
+    guests.run(request.ip ?? '', untilAnswered).catch(next);
+  };
+}
 
 mkdirSync(STAGING_FOLDER, { recursive: true });
 

@@ -26,7 +26,7 @@ function registerFonts({ app, auth, container }: ServerContext): void {
     const font = await uploads.saveFont(auth.getUserId(request), file.originalname, file.buffer);
     response.json({ status: 'ok', message: `Font "${font.name}" uploaded successfully`, font });
   });
-  app.post('/api/fonts/upload', upload.single('font'), save);
+  app.post('/api/fonts/upload', upload('font'), save);
 
   const remove = refusing('error', async (request, response) => {
     const { name } = request.body ?? {};
@@ -57,7 +57,7 @@ function registerLogos({ app, auth, container }: ServerContext): void {
     const url = await uploads.saveLogo(auth.getUserId(request), request.body.type ?? 'white', file.buffer);
     response.json({ status: 'ok', url });
   });
-  app.post('/api/logos/upload', upload.single('logo'), save);
+  app.post('/api/logos/upload', upload('logo'), save);
 
   const remove = refusing('error', async (request, response) => {
     await uploads.deleteLogo(auth.getUserId(request), request.body?.type);
@@ -66,6 +66,7 @@ function registerLogos({ app, auth, container }: ServerContext): void {
   app.post('/api/logos/delete', remove);
 }
 
+const LONGEST_SUGGESTION = 20_000;
 const SUGGESTION = ['template', 'field_name', 'suggestion_text'] as const;
 
 function registerFieldSuggestions({ app, auth, container }: ServerContext): void {
@@ -79,6 +80,7 @@ function registerFieldSuggestions({ app, auth, container }: ServerContext): void
   const save = refusing('error', (request, response) => {
     const { template, field_name: field, suggestion_text: text } = typedIn(request, ...SUGGESTION);
     if (!template || !field) throw refusal('Template and field_name required');
+    if (template.length + field.length + text.length > LONGEST_SUGGESTION) throw refusal('The text is too long', 413);
     suggestions.save(auth.getUserId(request), template, field, text);
     response.json({ status: 'ok', message: 'Suggestion saved' });
   });

@@ -46,7 +46,7 @@ function registerInstallation(server: ServerContext): void {
     emitTemplateCatalogUpdated(server, userId!, 'upload', result.template_name);
     response.json({ status: 'ok', ...result });
   });
-  app.post('/api/templates/upload', auth.requireAuth(), upload.single('template'), install);
+  app.post('/api/templates/upload', auth.requireAuth(), upload('template'), install);
 
   const remove = refusing('error', async (request, response) => {
     const name = request.body?.name;

@@ -1,5 +1,8 @@
 import type { Connection } from '../../database/connection.ts';
-import { writeForUser } from '../../database/guestRows.ts';
+import { GUEST_USER_ID, writeForUser } from '../../database/guestRows.ts';
+
+/** Anybody may be a guest: what they leave behind makes room for what comes next. */
+const MOST_OF_GUESTS = 200;
 
 /** One remembered text for each field of a template. */
 export class FieldSuggestionRepository {
@@ -21,6 +24,16 @@ export class FieldSuggestionRepository {
       SET suggestion_text = excluded.suggestion_text, updated_at = CURRENT_TIMESTAMP`,
     );
     writeForUser(this.db, userId, () => upsert.run(userId, template, field, text));
+    if (userId === GUEST_USER_ID) this.forgetOldest(MOST_OF_GUESTS);
+  }
+
+  private forgetOldest(kept: number): void {
+    this.db
+      .prepare(
+        `DELETE FROM user_field_suggestions WHERE id IN
+        (SELECT id FROM user_field_suggestions WHERE user_id = ? ORDER BY updated_at DESC, id DESC LIMIT -1 OFFSET ?)`,
+      )
+      .run(GUEST_USER_ID, kept);
   }
 
   delete(userId: number, template: string, field: string): void {

@@ -1,14 +1,16 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, statSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import { config } from '../../config/index.ts';
 import type { Connection } from '../../database/connection.ts';
+import { GUEST_USER_ID } from '../../database/guestRows.ts';
 import type { ValidationIssue } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor } from '../../ograf/TemplateDescriptor.ts';
 import { LogoRepository, type LogoType } from '../../repositories/settings/LogoRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
 import { findCustomTemplate, placeTemplate, removeTemplate } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
@@ -27,6 +29,9 @@ export interface TemplateUploadResult {
 }
 
 const SHOWN_ISSUES = 8;
+const GUESTS_ROOM = 50 * 1024 * 1024;
+/** An empty file takes its place in every list. */
+const LEAST_ROOM = 100 * 1024;
 
 /** What users bring along: template packages, fonts and logos. */
 export class FileUploadService {
@@ -78,8 +83,18 @@ export class FileUploadService {
     await removeTemplate(scopeFolder, findCustomTemplate(scopeFolder, templateName));
   }
 
-  saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
+  async saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
+    if (userId === GUEST_USER_ID) this.requireRoomForGuests(data);
     return saveFont(this.fontFolder(userId), filename, data);
+  }
+
+  /** Anybody may be a guest, and they never tidy up. */
+  private requireRoomForGuests(data: Buffer): void {
+    const folders = [this.fontFolder(GUEST_USER_ID), join(this.paths.logos, `user_${GUEST_USER_ID}`)];
+    const files = folders.flatMap((folder) => entriesOf(folder).map(({ name }) => join(folder, name)));
+    const sizes = files.map((file) => Math.max(LEAST_ROOM, statSync(file, { throwIfNoEntry: false })?.size ?? 0));
+    const taken = sizes.reduce((sum, size) => sum + size, data.length);
+    if (taken > GUESTS_ROOM) throw refusal('There is no room left for fonts and logos of guests', 413);
   }
 
   listFonts(userId: number): Promise<FontEntry[]> {
@@ -92,6 +107,7 @@ export class FileUploadService {
 
   async saveLogo(userId: number, type: unknown, data: Buffer): Promise<string> {
     const logoType = requireLogoType(type);
+    if (userId === GUEST_USER_ID) this.requireRoomForGuests(data);
     this.logos.save(userId, logoType, data);
     await this.writeLogo(userId, logoType, data);
     return logoUrl(logoType);
