@@ -1,6 +1,7 @@
 import { config } from '../config/index.ts';
 import type { UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
+import { Shelf } from '../utils/Shelf.ts';
 
 interface Message {
   sender_id: number;
@@ -21,16 +22,27 @@ export interface TeamChatMessage extends Message {
   sender_name: string;
 }
 
-/** Histories live in memory. Files don't travel in messages: a shared template is fetched by its id. */
+type Sent = ChatMessage | TeamChatMessage;
+
+/** Files don't travel in messages: a shared template is fetched by its id. */
 const MOST_CHARACTERS = 100_000;
+/** Histories live in memory, which is everybody's. */
+const ROOM_OF_A_SENDER = 1_000_000;
+const ROOM_OF_ALL = 100_000_000;
+/** What a message takes beside its words. */
+const OVERHEAD = 500;
 
 /** Two people share one history, whoever asks. */
 const pairOf = (one: number, other: number) => `${Math.min(one, other)}:${Math.max(one, other)}`;
+const teamOf = (teamId: number) => `team ${teamId}`;
+const conversationOf = (message: Sent) =>
+  'team_id' in message ? teamOf(message.team_id) : pairOf(message.sender_id, message.receiver_id);
 
 /** Chat histories, oldest message first. They live in memory and end with the server. */
 export class MessageService {
-  private readonly personal = new Map<string, ChatMessage[]>();
-  private readonly teams = new Map<number, TeamChatMessage[]>();
+  private readonly histories = new Map<string, Sent[]>();
+  private readonly all = new Shelf<Sent>(ROOM_OF_ALL);
+  private readonly bySender = new Map<number, Shelf<Sent>>();
 
   constructor(private readonly users: UserRepository) {}
 
@@ -43,7 +55,7 @@ export class MessageService {
     metadata: unknown = null,
   ): ChatMessage {
     const timestamp = new Date().toISOString();
-    return append(this.personal, pairOf(senderId, receiverId), {
+    return this.keep({
       sender_id: senderId,
       receiver_id: receiverId,
       sender_email: senderEmail,
@@ -66,7 +78,7 @@ export class MessageService {
     const sender = this.users.findById(senderId);
     if (!sender) throw new Error('User not found');
     const timestamp = new Date().toISOString();
-    return append(this.teams, teamId, {
+    return this.keep({
       team_id: teamId,
       sender_id: senderId,
       sender_email: senderEmail,
@@ -79,35 +91,51 @@ export class MessageService {
   }
 
   getHistory(user1: number, user2: number): ChatMessage[] {
-    return this.personal.get(pairOf(user1, user2)) ?? [];
+    return (this.histories.get(pairOf(user1, user2)) ?? []) as ChatMessage[];
   }
 
   getTeamHistory(teamId: number): TeamChatMessage[] {
-    return this.teams.get(teamId) ?? [];
+    return (this.histories.get(teamOf(teamId)) ?? []) as TeamChatMessage[];
   }
 
   deleteMessage(user1: number, user2: number, timestamp: string): void {
-    const pair = pairOf(user1, user2);
-    const history = this.personal.get(pair);
-    if (!history) return;
-    this.personal.set(
-      pair,
-      history.filter((message) => message.timestamp !== timestamp),
-    );
+    const deleted = this.getHistory(user1, user2).filter((message) => message.timestamp === timestamp);
+    for (const message of deleted) this.forget(message);
   }
 
   clearHistory(user1: number, user2: number): void {
-    this.personal.delete(pairOf(user1, user2));
+    for (const message of [...this.getHistory(user1, user2)]) this.forget(message);
   }
 
   clearTeamHistory(teamId: number): void {
-    this.teams.delete(teamId);
+    for (const message of [...this.getTeamHistory(teamId)]) this.forget(message);
   }
-}
 
-function append<Key, Sent>(histories: Map<Key, Sent[]>, key: Key, message: Sent): Sent {
-  if (JSON.stringify(message).length > MOST_CHARACTERS) throw refusal('The message is too long', 413);
-  const history = [...(histories.get(key) ?? []), message];
-  histories.set(key, history.slice(-config.messages.maxHistory));
-  return message;
+  /** The oldest messages make room: of the conversation, of the sender, of everybody. */
+  private keep<Message extends Sent>(message: Message): Message {
+    const { length } = JSON.stringify(message);
+    if (length > MOST_CHARACTERS) throw refusal('The message is too long', 413);
+    const conversation = conversationOf(message);
+    const history = this.histories.get(conversation) ?? [];
+    const own = this.bySender.get(message.sender_id) ?? new Shelf(ROOM_OF_A_SENDER);
+    this.histories.set(conversation, history);
+    this.bySender.set(message.sender_id, own);
+    history.push(message);
+    for (const shelf of [own, this.all]) shelf.put(message, length + OVERHEAD);
+
+    if (history.length > config.messages.maxHistory) this.forget(history[0]!);
+    for (const shelf of [own, this.all]) {
+      for (let oldest = shelf.surplus(); oldest; oldest = shelf.surplus()) this.forget(oldest);
+    }
+    return message;
+  }
+
+  private forget(message: Sent): void {
+    const conversation = conversationOf(message);
+    const rest = this.histories.get(conversation)?.filter((other) => other !== message) ?? [];
+    if (rest.length > 0) this.histories.set(conversation, rest);
+    else this.histories.delete(conversation);
+    this.bySender.get(message.sender_id)?.remove(message);
+    this.all.remove(message);
+  }
 }
