@@ -134,6 +134,9 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await page.getByRole('button', { name: /^F1 In/ }).click();
   await page.keyboard.press('Escape');
   await page.keyboard.press('F1');
+  await page.locator('.run .row.air').waitFor();
+  // Somebody sets the computer's clock back, and the graphic ends in time all the same.
+  await page.evaluate('{ const { now } = Date; Date.now = () => now() - 7_200_000; }');
   await page.getByText(/^Played/).waitFor();
   assert.deepEqual(heard, ['animate-in', 'animate-out']);
   await page.close();

@@ -136,12 +136,31 @@ test('what one page tells reaches exactly those it concerns', async () => {
   for (const page of [render, controller, forged, display]) page.disconnect();
 });
 
+test("a controller that comes later learns where its account's show stands, and no other page does", async () => {
+  const pages = await Promise.all([
+    connectPage(server.url, { token: ann.token }),
+    connectPage(server.url, { token: ann.token }),
+    connectPage(server.url, { renderToken: ann.render_token }),
+    connectPage(server.url, { token: ben.token }),
+    connectPage(server.url),
+  ]);
+  for (const page of pages.slice(2)) page.emit('show:keep', { air: 'of a stranger' });
+  pages[0]!.emit('show:keep', { air: 'on' });
+  const recalled: { show: { air: string } }[] = [];
+  for (const page of pages) recalled.push(await page.emitWithAck('show:recall'));
+  assert.deepEqual(
+    recalled.map((kept) => kept?.show.air),
+    ['on', 'on', undefined, 'of a stranger', undefined],
+  );
+  for (const page of pages) page.disconnect();
+});
+
 test('whatever a stranger sends, the show goes on', async () => {
   const hostile = { toString: 1, valueOf: 1 };
   const payloads = [null, 'x', [hostile], { itemId: hostile, layout: hostile, rowId: hostile, speed: hostile }];
   const events = ['colors:change', 'clear:all', 'template:size', 'item:auto-stop', 'render:reload', 'broadcast:status'];
   const displayEvents = ['stage-timer:update', 'stage-timer:local-update', 'stage-timer:layout-update'];
-  const prompterEvents = ['prompter:update', 'prompter:local-update'];
+  const prompterEvents = ['prompter:update', 'prompter:local-update', 'show:keep', 'show:recall'];
   for (const auth of [
     { renderToken: hostile },
     { token: hostile },

@@ -68,6 +68,22 @@ test('a graphic played again while it leaves stays', async () => {
   await page.close();
 });
 
+test('what was on air first lies behind, in whatever order a page that was loaded again hears of it', async () => {
+  const page = await openOutput(`/1/${account.render_token}`);
+  const command = { template: 'RU3/RU3.html', animation: 'animate-in' };
+  await send({ ...command, itemId: '1', f0: 'Front', airedFor: 2000 });
+  await send({ ...command, itemId: '2', f0: 'Behind', airedFor: 90_000 });
+  await page.locator('#graphics iframe:not(.waiting)').nth(1).waitFor();
+  const inFront = page.locator('#graphics iframe').nth(
+    await page.evaluate<number>(`[...document.querySelectorAll('#graphics iframe')]
+      .indexOf(document.elementFromPoint(960, 540))`),
+  );
+  await inFront.contentFrame().getByText('Front').first().waitFor();
+  for (const itemId of ['1', '2']) await send({ ...command, itemId, animation: 'animate-out' });
+  await count(page, 0);
+  await page.close();
+});
+
 test('thirty graphics in and out at random leave nothing behind', async () => {
   const page = await openOutput(`/1/${account.render_token}`);
   const templates = [

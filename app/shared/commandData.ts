@@ -2,7 +2,9 @@ import type { GraphicData } from './graphicPage.ts';
 
 /** What a command says beside the graphic's data. */
 const ENVELOPE =
-  'itemId template animation templateDescriptor instanceTransform hold ndiVideo newsSuitePlaylistId'.split(' ');
+  'itemId template animation templateDescriptor instanceTransform hold airedFor ndiVideo newsSuitePlaylistId'.split(
+    ' ',
+  );
 /** Settings that every graphic is given, unless it has a field of that name. */
 const LOOK = 'colors newsSuitePalette font standardLogoWhiteUrl standardLogoRgbUrl'.split(' ');
 /** What rows and the relay keep for themselves. */

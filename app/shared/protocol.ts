@@ -27,6 +27,8 @@ export interface GraphicCommand {
   instanceTransform?: Placement;
   /** Seconds that the controller will leave it on air, for the clocks of other controllers; 0: until taken out. */
   hold?: number;
+  /** Milliseconds that it is on air already, for a page that has to show it again and in its old place. */
+  airedFor?: number;
 }
 
 /** The `itemId` under which render pages and controllers talk about the whole air, over the relayed event `template:size`. */
@@ -46,7 +48,9 @@ export interface AirQuestion {
 export interface AirReport {
   itemId: typeof AIR;
   output: 1 | 2;
-  /** When the page was loaded, in milliseconds. */
+  /** The page's own clock as it tells this; all its times are read on that. No two computers agree on the time. */
+  now: number;
+  /** When the page was loaded. */
   loadedAt: number;
   graphics: { command: GraphicCommand; since: number }[];
 }
@@ -57,4 +61,21 @@ export interface AirTrouble {
   /** The `itemId` of the graphic. */
   row: string;
   trouble: string;
+}
+
+/** The `itemId` under which render pages tell, over the same road, what their viewers see. */
+export const PICTURE = 'picture';
+
+/** Told when the page has connected, when a controller asks for the air, and whenever it changes. */
+export interface PictureReport {
+  itemId: typeof PICTURE;
+  output: 1 | 2;
+  /** The page goes out to receivers, and speaks for every other page of the output. */
+  isPainted: boolean;
+  /** Graphics stand in the picture, or are still on their way out of it. Only painted pages tell. */
+  hasGraphics: boolean;
+  /** What else does, such as a test picture, in the operator's words. */
+  besides: string[];
+  /** What lies under everything; empty when that is nothing. */
+  ground: string;
 }

@@ -89,6 +89,11 @@ export class GraphicFrame {
     this.frame.remove();
   }
 
+  /** What went on air later lies in front, also when a page that was loaded again gets to know it first. */
+  lieAt(since: number): void {
+    this.frame.style.zIndex = String(Math.round((since - performance.timeOrigin) / 10));
+  }
+
   /** For graphics that can't place themselves. */
   moveTo({ x, y, origin }: Placement): void {
     const across = origin.endsWith('right') ? -x : x;

@@ -2,6 +2,7 @@ import { dataOf } from '../../shared/commandData.ts';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import type { AirReport, GraphicCommand } from '../../shared/protocol.ts';
+import { steady } from '../shared/steady.ts';
 import { GraphicFrame } from './GraphicFrame.ts';
 import { report } from './report.ts';
 import { pagesOf } from './templatePages.ts';
@@ -38,7 +39,7 @@ export class Stage {
   constructor(private readonly options: Options) {}
 
   /** Commands may arrive twice: the second changes nothing on the picture. */
-  handle(command: GraphicCommand): void {
+  handle({ airedFor = 0, ...command }: GraphicCommand): void {
     const itemId = String(command.itemId);
     if (command.animation === 'animate-out') {
       this.takeOut(itemId);
@@ -49,7 +50,8 @@ export class Stage {
     this.tell(itemId, entry, command);
     if (command.animation !== 'animate-in') return;
     const { played } = entry;
-    entry.played = { command, since: played?.since ?? Date.now() };
+    entry.played = { command, since: played?.since ?? steady() - airedFor };
+    entry.frame.lieAt(entry.played.since);
     if (!played) entry.frame.play(this.whenFree(itemId)).catch((error) => this.fail(itemId, entry, error));
   }
 

@@ -1,11 +1,21 @@
+import type { Socket } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
-import { AIR, type AirQuestion, type AirReport, type AirTrouble, type GraphicCommand } from '../../shared/protocol.ts';
+import {
+  AIR,
+  type AirQuestion,
+  type AirReport,
+  type AirTrouble,
+  type GraphicCommand,
+  type PictureReport,
+} from '../../shared/protocol.ts';
 import { openSocket } from '../shared/socket.ts';
+import { steady } from '../shared/steady.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
 import { Clips } from './media/Clips.ts';
 import type { ClipCommand } from './media/layer.ts';
+import { watchPicture } from './picture.ts';
 import { report } from './report.ts';
 import { Stage } from './Stage.ts';
 import { showTestPattern } from './testPattern.ts';
@@ -49,14 +59,7 @@ function connect() {
   channel.on('update', handleUpdate);
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);
-  const tellAir = () => {
-    if (address.preview) return;
-    const { output } = address;
-    const air: AirReport = { itemId: AIR, output, loadedAt: performance.timeOrigin, graphics: stage.onAir() };
-    channel.emit('template:size', air);
-  };
-  channel.on('connect', tellAir);
-  channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAir());
+  if (!address.preview) informControllers(channel);
   channel.on('render:reload', () => location.reload());
   channel.on('colors:change', ({ colors, enabled }: { colors?: GraphicColours; enabled?: boolean }) =>
     stage.wear({ colors: enabled && colors ? colors : null }),
@@ -70,6 +73,20 @@ function connect() {
   // A team that goes off the air can't reach its pages any more, so nothing may stay on them.
   channel.on('broadcast:status', ({ active }: { active: boolean }) => address.token && !active && clear());
   return channel;
+}
+
+/** Controllers go by what the pages of an output say about it. */
+function informControllers(channel: Socket): void {
+  const tell = (news: AirReport | PictureReport) => channel.connected && channel.emit('template:size', news);
+  const tellPicture = watchPicture(address, tell);
+  const tellAll = () => {
+    const { output } = address;
+    const { timeOrigin: loadedAt } = performance;
+    tell({ itemId: AIR, output, now: steady(), loadedAt, graphics: stage.onAir() });
+    tellPicture();
+  };
+  channel.on('connect', tellAll);
+  channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAll());
 }
 
 function putBackground(chosen: RenderBackground): void {

@@ -9,6 +9,7 @@ import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
+import { ShowMemory } from './ShowMemory.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
 
 /** The real-time hub: every page that shows or drives graphics is connected to it. */
@@ -16,6 +17,7 @@ export class SocketHandler {
   private readonly relays: ControllerRelays;
   private readonly teams: TeamBroadcasts;
   private readonly displays: LocalDisplays;
+  private readonly shows = new ShowMemory();
 
   constructor(
     private readonly io: Server,
@@ -58,6 +60,8 @@ export class SocketHandler {
     on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
     on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
+    on('show:keep', (show) => this.shows.keep(socket, show));
+    on('show:recall', (answer) => typeof answer === 'function' && answer(this.shows.recall(socket)));
     on('disconnect', () => this.handleDisconnect(socket));
   }
 

@@ -7,6 +7,7 @@ export interface OnAir {
   /** What the render pages were told last: the values on the screen. */
   command: GraphicCommand;
   outputs: readonly Output[];
+  /** On the steady clock, as all times of the air are. */
   since: number;
 }
 
@@ -17,8 +18,9 @@ export const outputsOf = (target: RenderTarget): readonly Output[] => (target ==
 export const targetOf = (outputs: readonly Output[]): RenderTarget => (outputs.length > 1 ? 'both' : (outputs[0] ?? 1));
 
 /** The air after a command that the server relayed to the render pages. */
-export function afterCommand(air: Air, command: GraphicCommand, target: RenderTarget, now: number): Air {
-  const { itemId } = command;
+export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
+  const { airedFor = 0, ...command } = told;
+  const itemId = told.itemId;
   const before = air.get(itemId);
   const named = outputsOf(target);
   const next = new Map(air);
@@ -30,10 +32,17 @@ export function afterCommand(air: Air, command: GraphicCommand, target: RenderTa
     const outputs = command.animation
       ? OUTPUTS.filter((output) => named.includes(output) || before?.outputs.includes(output))
       : before!.outputs;
-    next.set(itemId, { command, outputs, since: before?.since ?? now });
+    next.set(itemId, { command, outputs, since: before?.since ?? now - airedFor });
   }
   return next;
 }
+
+/** What shows a graphic again where it isn't any more: as it was, behind all that came later. */
+export const again = ({ command, since }: OnAir, now: number): GraphicCommand => ({
+  ...command,
+  animation: 'animate-in',
+  airedFor: now - since,
+});
 
 export function without(air: Air, itemId: string): Air {
   const next = new Map(air);

@@ -1,14 +1,14 @@
 import { outputsOf } from './air.ts';
 import { changesOf } from './command.ts';
-import { coveredBy } from './covering.ts';
+import { beneath, inPlaceOf, type Leaving } from './places.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
-import { linesIn, rowIn, rowsInOrder, type Scene, titleIn } from './scene.ts';
+import { linesIn, numberIn, rowIn, rowsInOrder, type Scene, testPicturesIn, titleIn } from './scene.ts';
 import { faultOf, missingIn, nameOf } from './templates.ts';
 
 /** What one key of the bottom row would do to the air. */
 export interface Act {
   in?: string;
-  out?: readonly string[];
+  out?: readonly Leaving[];
   /** Start or stop the timeline of a group. */
   start?: string;
   stop?: string;
@@ -37,8 +37,12 @@ export interface Deck {
 const off = (says: string): KeyCap => ({ state: 'off', says });
 
 export function deckOf(scene: Scene): Deck {
-  const group = selectedGroup(scene);
   const nextKey = nextOf(scene);
+  if (!scene.contact) {
+    const none = off('No contact');
+    return { in: none, out: none, next: none, send: none, clear: none, nextKey };
+  }
+  const group = selectedGroup(scene);
   const first = group ? groupIn(scene, group) : rowInKey(scene);
   const next = nextKeyCap(scene, nextKey);
   return {
@@ -67,10 +71,28 @@ function rowInKey(scene: Scene): KeyCap {
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
   const missing = missingIn(row, templates.get(row.template));
   if (missing) return off(`No ${missing.label.toLowerCase()} yet: ${nameOf(row, templates.get(row.template))}`);
-  const says = `${name} on ${outputsOf(row.renderTarget).join(' and ')}`;
-  const covered = coveredBy(row, scene);
-  if (covered) return { state: 'on', says: `${says}, over ${titleIn(scene, covered)}`, act: { in: keyOf(row) } };
-  return { state: 'go', says, act: { in: keyOf(row) } };
+  const act = playing(row, scene);
+  return { state: 'go', says: saying(row, act.out, scene), act };
+}
+
+/** What it means to play a row: whatever stands in its place makes room. */
+export const playing = (row: Row, scene: Scene) => ({ in: keyOf(row), out: inPlaceOf(row, scene) });
+
+/** All that comes and goes, by row numbers: short enough to be read in full. */
+function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
+  const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
+  if (!out.length && !under.length)
+    return `${titleIn(scene, keyOf(row))} on ${outputsOf(row.renderTarget).join(' and ')}`;
+  const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(under, scene)}` : ''}`;
+  return out.length ? `${comes}, ${listed(out, scene)} out` : comes;
+}
+
+function listed(graphics: readonly Leaving[], scene: Scene): string {
+  const names = graphics.map(({ key, outputs }) => {
+    const isPart = outputs.length < scene.air.get(key)!.outputs.length;
+    return isPart ? `${numberIn(scene, key)} on ${outputs}` : numberIn(scene, key);
+  });
+  return names.join(', ').replace(/, (?!.*, )/, ' and ');
 }
 
 function groupIn({ runs }: Scene, group: Group): KeyCap {
@@ -80,7 +102,7 @@ function groupIn({ runs }: Scene, group: Group): KeyCap {
 }
 
 function groupOut(scene: Scene, group: Group): KeyCap {
-  const out = group.rows.map(keyOf).filter((key) => scene.air.has(key));
+  const out = group.rows.flatMap((row) => leaving(scene, keyOf(row)));
   if (!out.length && !scene.runs[group.id]) return off(`${group.name || 'Group'} is not on air`);
   return { state: 'on', says: `Stop ${group.name || 'group'}`, act: { stop: group.id, out } };
 }
@@ -93,33 +115,44 @@ function onAirNow({ selected, current, air }: Scene): string | null {
 
 function outKey(scene: Scene): KeyCap {
   const key = onAirNow(scene);
-  if (key) return { state: 'on', says: titleIn(scene, key), act: { out: [key] } };
+  if (key) return { state: 'on', says: titleIn(scene, key), act: { out: leaving(scene, key) } };
   return off(scene.air.size ? 'Select what goes out' : 'Nothing on air');
 }
 
-/** The row below what is on air (or selected); or the one that was picked since, which is then prepared. */
+/** The row below the one that was played last, or else below the selected one; or a row picked since: it is prepared. */
 function nextOf(scene: Scene): string | null {
-  const { rows, air, selected, picked, templates, runs } = scene;
+  const { rows, air, selected, current, picked, templates, runs } = scene;
   const isPast = (row: Row) => row.bucketId !== null && runs[row.bucketId]?.played.includes(keyOf(row));
   const ready = (row: Row) => {
     const template = templates.get(row.template);
     return row.template !== NOTE && !air.has(keyOf(row)) && !faultOf(row, template) && !missingIn(row, template);
   };
-  const onAir = onAirNow(scene);
   const selectedRow = rowIn(scene, selected);
-  if (picked && onAir && selectedRow && ready(selectedRow)) return selected;
+  if (picked && air.size && selectedRow && ready(selectedRow)) return selected;
   const order = rowsInOrder(rows);
   const group = selectedGroup(scene);
-  const from = group ? order.indexOf(group.rows[0]!) : order.findIndex((row) => keyOf(row) === (onAir ?? selected)) + 1;
+  // A graphic on air that is merely looked at says nothing about what comes next.
+  const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
+  const last = isLast ? current : selected;
+  const from = group ? order.indexOf(group.rows[0]!) : order.findIndex((row) => keyOf(row) === last) + 1;
   const next = order.slice(from).find((row) => ready(row) && !isPast(row));
   return next ? keyOf(next) : null;
 }
 
+/** The last graphic makes room for the next one wherever they stand, unless it has no length: then it has its own key. */
 function nextKeyCap(scene: Scene, key: string | null): KeyCap {
-  if (!key) return off(scene.rows.length ? 'End of the rundown' : 'Nothing to play');
-  const leaving = onAirNow(scene);
-  const says = leaving ? `${titleIn(scene, key)} now, ${titleIn(scene, leaving)} out` : titleIn(scene, key);
-  return { state: 'on', says, act: { in: key, out: leaving ? [leaving] : [] } };
+  const row = rowIn(scene, key);
+  if (!row) return off(scene.rows.length ? 'End of the rundown' : 'Nothing to play');
+  const { current, air } = scene;
+  const last = current && air.get(current)?.command.hold ? leaving(scene, current) : [];
+  const out = [...last, ...inPlaceOf(row, scene).filter((other) => other.key !== last[0]?.key)];
+  return { state: 'on', says: saying(row, out, scene), act: { in: keyOf(row), out } };
+}
+
+/** A graphic that goes out wherever it is. */
+function leaving({ air }: Scene, key: string): Leaving[] {
+  const item = air.get(key);
+  return item ? [{ key, outputs: item.outputs }] : [];
 }
 
 function sendKey(scene: Scene): KeyCap {
@@ -133,7 +166,11 @@ function sendKey(scene: Scene): KeyCap {
   return { state: 'due', says: `${what} of ${titleIn(scene, keyOf(row))}`, act: { send: keyOf(row) } };
 }
 
-function clearKey({ air, runs }: Scene): KeyCap {
-  if (!air.size && !Object.keys(runs).length) return off('Nothing on air');
-  return { state: 'on', says: `Hold: ${air.size} ${air.size === 1 ? 'goes' : 'go'} out`, act: { clear: true } };
+function clearKey(scene: Scene): KeyCap {
+  const { air, runs } = scene;
+  const count = air.size + testPicturesIn(scene).length;
+  const isRunning = Object.keys(runs).length > 0;
+  if (!count && !isRunning) return off('Nothing on air');
+  const says = count ? `Hold: ${count} ${count === 1 ? 'goes' : 'go'} out` : 'Hold: the timeline stops';
+  return { state: 'on', says, act: { clear: true } };
 }

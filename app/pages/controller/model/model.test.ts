@@ -11,7 +11,7 @@ import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './ru
 import type { Scene } from './scene.ts';
 import { initialValues, type Template } from './templates.ts';
 import { clock, readClock } from './time.ts';
-import { dueRows, nextMoment } from './timeline.ts';
+import { dueRows, isMissed, nextMoment } from './timeline.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 
@@ -40,7 +40,19 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
       0,
     );
   }
-  return { rows, templates, air, look: LOOK, runs: {}, selected: null, picked: false, current: null, ...more };
+  return {
+    rows,
+    templates,
+    air,
+    look: LOOK,
+    runs: {},
+    contact: true,
+    pictures: {},
+    selected: null,
+    picked: false,
+    current: null,
+    ...more,
+  };
 }
 
 describe('the rundown', () => {
@@ -146,6 +158,12 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     ['all is well', { graphics: shows('a') }, {}, {}],
     ['a page shows what nobody here played', { graphics: shows('a', 'b') }, {}, { found: shows('b') }],
     ['it was taken out just now', { graphics: shows('a', 'b') }, { played: { b: 19_500 } }, { unsettled: true }],
+    [
+      'a page slept while it was taken out',
+      { graphics: shows('a', 'b') },
+      { played: { b: 9000 } },
+      { overdue: shows('b') },
+    ],
     ['it missed a command of this session', {}, { heard: new Set('a') }, { resend: ['a'] }],
     ['it was restarted', { loadedAt: 9000 }, { seen: new Set('a') }, { resend: ['a'] }],
     ['only a page that slept still shows it', { loadedAt: 100 }, { seen: new Set('a') }, {}],
@@ -154,8 +172,8 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     ['it went on air just now', {}, { air: afterCommand(new Map(), command('a'), 1, 19_500) }, { unsettled: true }],
   ];
   for (const [name, report, knowledge, verdict] of cases) {
-    const told: AirReport = { itemId: 'air', output: 1, loadedAt: 0, graphics: [], ...report };
-    const expected = { found: [], resend: [], gone: [], unsettled: false, ...verdict };
+    const told: AirReport = { itemId: 'air', output: 1, now: 20_000, loadedAt: 0, graphics: [], ...report };
+    const expected = { found: [], overdue: [], resend: [], gone: [], unsettled: false, ...verdict };
     assert.deepEqual(judge(told, { ...known, ...knowledge }, 20_000), expected, name);
   }
 });
@@ -169,26 +187,26 @@ describe('the bottom row', () => {
 
   it('says what each key will do, and offers the next step', () => {
     const cases: [string, Scene, string[]][] = [
-      ['nothing on air', scene(rows, { selected: '1' }), ['go Guest 1 on 1', 'off Nothing on air', 'on Guest 2']],
+      ['nothing on air', scene(rows, { selected: '1' }), ['go Guest 1 on 1', 'off Nothing on air', 'on Guest 2 on 1']],
       [
         'the selected one is on air',
         scene(rows, { selected: '1', current: '1', onAir: [1] }),
-        ['off Already on air: Guest 1', 'on Guest 1', 'go Guest 2 now, Guest 1 out'],
+        ['off Already on air: Guest 1', 'on Guest 1', 'go 2 in, 1 out'],
       ],
       [
         'another one was picked meanwhile',
         scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
-        ['on Guest 4 on 1, over Guest 1', 'on Guest 1', 'go Guest 4 now, Guest 1 out'],
+        ['go 4 in, 1 out', 'on Guest 1', 'on 4 in, 1 out'],
       ],
       [
         'a timeline went on while the selection stood',
         scene(rows, { selected: '1', current: '2', onAir: [2] }),
-        ['on Guest 1 on 1, over Guest 2', 'on Guest 2', 'go Guest 4 now, Guest 2 out'],
+        ['go 1 in, 2 out', 'on Guest 2', 'on 4 in, 2 out'],
       ],
       [
         'a broken row',
         scene(rows, { selected: '3' }),
-        ['off Guest 3: no template', 'off Nothing on air', 'go Guest 4'],
+        ['off Guest 3: no template', 'off Nothing on air', 'go Guest 4 on 1'],
       ],
     ];
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
@@ -206,6 +224,35 @@ describe('the bottom row', () => {
     assert.deepEqual([added.f0, added.f1], ['', 'Latest']);
     const state = { ...scene([added], { selected: '1' }), templates: new Map([[ticker.filename, ticker]]) };
     assert.equal(deckOf(state).in.says, 'No items yet: Ticker');
+  });
+
+  it('lets only those leave that stand in the way, or whose time is up with the next one', () => {
+    const [bottom, top] = [{ placement: '70,2,bottom-left' }, { placement: '70,70,top-right' }];
+    const title = { ...lowerThird, filename: 'Start.html', isLivinghold: true } as Template;
+    const next = (...played: Partial<Row>[]) => {
+      const shown = played.map((more, at) => row(at + 1, more));
+      const coming = row(9);
+      const onAir = shown.map(({ id }) => id);
+      const state = scene([...shown, coming], { onAir, current: String(onAir.at(-1)), selected: '1', picked: true });
+      return deckOf({ ...state, templates: new Map(state.templates).set(title.filename, title) }).next.says;
+    };
+    assert.equal(next({}, bottom), '3 in, 1 out', 'the ticker was played last, and stays');
+    assert.equal(next(bottom, top), 'Guest 9 on 1');
+    assert.equal(next(bottom, { ...top, duration: 8 }), '3 in, 2 out');
+    assert.equal(next({ renderTarget: 2 }), 'Guest 9 on 1', 'on the other output');
+    assert.equal(next({ renderTarget: 'both' }), '2 in, 1 on 1 out');
+    assert.equal(next({ template: title.filename }), 'Guest 9 on 1', 'it lies behind');
+    const over = scene([row(1), row(2, bottom), row(3, { template: title.filename })], {
+      onAir: [1, 2],
+      selected: '3',
+    });
+    over.templates = new Map(over.templates).set(title.filename, title);
+    assert.equal(deckOf(over).in.says, '3 in over 1 and 2');
+  });
+
+  it('does nothing without a server', () => {
+    const { in: first, out, next, send, clear } = deckOf(scene(rows, { onAir: [1], selected: '1', contact: false }));
+    for (const key of [first, out, next, send, clear]) assert.deepEqual(key, { state: 'off', says: 'No contact' });
   });
 
   it('never takes out a second graphic when "Out" is pressed twice', () => {
@@ -243,6 +290,18 @@ describe('a timeline', () => {
     );
     assert.equal(nextMoment(group, { ...run, played: ['1'] }), 7000);
     assert.equal(nextMoment(group, { ...run, played: ['1', '2'] }), 11_000);
+  });
+
+  it('leaves out what it missed while no page kept the clock', () => {
+    const rows = [
+      row(1, { bucketId: 'g', duration: 4 }),
+      row(2, { bucketId: 'g', startOffset: 6, duration: 4 }),
+      row(3, { bucketId: 'g', startOffset: 10, duration: 0 }),
+    ];
+    const group = groupOf(rows, 'g');
+    const run = { startedAt: 0, played: [] };
+    const missedAt = (now: number) => rows.filter((each) => isMissed(each, group, run, now)).map(({ id }) => id);
+    assert.deepEqual([missedAt(7000), missedAt(10_100), missedAt(60_000)], [[1], [1, 2], [1, 2, 3]]);
   });
 });
 

@@ -17,6 +17,8 @@ export interface Knowledge {
 export interface Verdict {
   /** Shown there and unknown here: on air, so that the operator can take it out. */
   found: AirReport['graphics'];
+  /** Still shown there, though it was taken out: the page slept through that. */
+  overdue: AirReport['graphics'];
   /** Missing there for certain: the page was started or connected after the command. */
   resend: string[];
   /** Nobody shows it any more. */
@@ -28,6 +30,16 @@ export interface Verdict {
 /** A command needs this long at most to reach every page and come back in a report. */
 export const SETTLED_MS = 1500;
 
+/** The report with all its times on the reader's clock. A page that has been open since an older version tells no time. */
+export function onOwnClock(report: AirReport, now: number): AirReport {
+  const lead = now - (report.now || now);
+  return {
+    ...report,
+    loadedAt: report.loadedAt + lead,
+    graphics: report.graphics.map(({ command, since }) => ({ command, since: since + lead })),
+  };
+}
+
 /**
  * What a render page's report means. Nothing comes back on air by it unless this controller knows that it belongs there:
  * a page that slept through an "out" must not bring its graphic back to the others.
@@ -36,7 +48,8 @@ export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Know
   const { air, played, connectedAt, heard, seen } = knowledge;
   const moving = (at = 0) => at > now - SETTLED_MS;
   const unknown = graphics.filter(({ command: { itemId } }) => !air.get(itemId)?.outputs.includes(output));
-  const found = unknown.filter(({ command }) => !moving(played[command.itemId]));
+  const certain = unknown.filter(({ command }) => !moving(played[command.itemId]));
+  const isOverdue = ({ command, since }: AirReport['graphics'][number]) => since < (played[command.itemId] ?? 0);
 
   const shown = new Set(graphics.map(({ command }) => command.itemId));
   const lacking = [...air].filter(([key, { outputs }]) => outputs.includes(output) && !shown.has(key));
@@ -46,9 +59,10 @@ export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Know
   // Every page has had the time to come back and tell.
   const late = connectedAt < now - 3 * SETTLED_MS;
   return {
-    found,
+    found: certain.filter((graphic) => !isOverdue(graphic)),
+    overdue: certain.filter(isOverdue),
     resend: resend.map(([key]) => key),
     gone: late ? unsure.map(([key]) => key) : [],
-    unsettled: unknown.length > found.length || lacking.length > settled.length || (!late && unsure.length > 0),
+    unsettled: unknown.length > certain.length || lacking.length > settled.length || (!late && unsure.length > 0),
   };
 }

@@ -1,4 +1,5 @@
-import type { Air } from './air.ts';
+import type { PictureReport } from '../../../shared/protocol.ts';
+import { type Air, OUTPUTS, type Output } from './air.ts';
 import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
@@ -12,6 +13,10 @@ export interface Scene {
   look: Look;
   /** Running timelines by group id. */
   runs: Readonly<Record<string, Run>>;
+  /** The server answers. Without it no key can do what it says. */
+  contact: boolean;
+  /** What each output shows, as far as its pages have told. */
+  pictures: { readonly [output in Output]?: PictureReport };
   /** A row, a group, or a graphic on air that has no row any more. */
   selected: string | null;
   /** The operator selected it by hand, after the last graphic was played: it is prepared. */
@@ -33,6 +38,16 @@ export const rowsInOrder = (rows: Row[]): Row[] =>
   linesIn(rows).flatMap((line) => (line.kind === 'row' ? line.row : line.group.collapsed ? line.group.rows : []));
 
 export const rowIn = ({ rows }: Pick<Scene, 'rows'>, key: string | null) => rows.find((row) => keyOf(row) === key);
+
+/** Outputs that send the test picture. */
+export const testPicturesIn = ({ pictures }: Pick<Scene, 'pictures'>): Output[] =>
+  OUTPUTS.filter((output) => pictures[output]?.besides.includes('Test picture'));
+
+/** The number of a row; what is on air and has no row any more goes by its title. */
+export function numberIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
+  const at = rowsInOrder(scene.rows).findIndex((row) => keyOf(row) === key);
+  return at < 0 ? titleIn(scene, key) : String(at + 1);
+}
 
 /** What an operator calls a graphic: the name it was given, else what it says, else its kind. */
 export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {

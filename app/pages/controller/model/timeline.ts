@@ -1,4 +1,4 @@
-import { type Group, keyOf, type Row, startOf } from './rundown.ts';
+import { type Group, keyOf, lengthOf, type Row, startOf } from './rundown.ts';
 
 /** A group whose timeline is running. */
 export interface Run {
@@ -10,13 +10,24 @@ export interface Run {
 const waiting = (group: Group, run: Run) => group.rows.filter((row) => !run.played.includes(keyOf(row)));
 
 export const startTime = (row: Row, run: Run) => run.startedAt + startOf(row) * 1000;
+export const endTime = (group: Group, run: Run) => run.startedAt + group.length * 1000;
 
+/** Rows whose time has come, and that nobody has played. */
 export function dueRows(group: Group, run: Run, now: number): Row[] {
   return waiting(group, run).filter((row) => startTime(row, run) <= now);
 }
 
+/** A graphic without an end that comes later than this, after its timeline is over, would surprise everybody. */
+const LATE_MS = 5000;
+
+/** Whether a row that is due was missed: no page kept the clock while its time went by. */
+export function isMissed(row: Row, group: Group, run: Run, now: number): boolean {
+  const start = startTime(row, run);
+  const end = lengthOf(row) ? start + lengthOf(row) * 1000 : Math.max(endTime(group, run), start + LATE_MS);
+  return end <= now;
+}
+
 /** When the timeline next has something to do; its own end is the last thing. */
 export function nextMoment(group: Group, run: Run): number {
-  const end = run.startedAt + group.length * 1000;
-  return Math.min(end, ...waiting(group, run).map((row) => startTime(row, run)));
+  return Math.min(endTime(group, run), ...waiting(group, run).map((row) => startTime(row, run)));
 }

@@ -18,8 +18,10 @@ export function Foot() {
 
 function Message() {
   const state = desk.use((all) => all);
-  const { connected, loaded, notice, rows, templates } = state;
-  if (!connected && loaded) return <span className="warn">▲ The server is away. Trying again.</span>;
+  const { contact, connected, loaded, notice, rows, templates } = state;
+  if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
+  if (!connected && loaded)
+    return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
   if (notice) {
     const { text, problem, action } = notice;
     return (

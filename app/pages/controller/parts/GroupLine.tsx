@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { memo } from 'react';
-import { useNow } from '../../shared/now.ts';
+import { useSteadyNow } from '../../shared/now.ts';
 import type { Group } from '../model/rundown.ts';
 import { clock } from '../model/time.ts';
 import type { Run } from '../model/timeline.ts';
@@ -46,7 +46,7 @@ export const GroupLine = memo(function GroupLine({ lineKey, group, run, selected
 const passed = (run: Run, now: number) => Math.max(0, now - run.startedAt) / 1000;
 
 function Playhead({ group, run }: { group: Group; run: Run }) {
-  const seconds = passed(run, useNow());
+  const seconds = passed(run, useSteadyNow());
   const left = `${(100 * Math.min(seconds, group.length)) / group.length}%`;
   return (
     <>
@@ -56,4 +56,5 @@ function Playhead({ group, run }: { group: Group; run: Run }) {
   );
 }
 
-const Left = ({ group, run }: { group: Group; run: Run }) => `${clock(group.length - passed(run, useNow()))} left`;
+const Left = ({ group, run }: { group: Group; run: Run }) =>
+  `${clock(group.length - passed(run, useSteadyNow()))} left`;

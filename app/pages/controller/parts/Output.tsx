@@ -4,8 +4,8 @@ import { keyOf, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
 import { seat } from '../model/seats.ts';
 import { startTime } from '../model/timeline.ts';
-import { desk } from '../state/desk.ts';
-import { healthOf, outputs } from '../state/outputs.ts';
+import { type Desk, desk } from '../state/desk.ts';
+import { isOnAir } from '../state/outputs.ts';
 import { select } from '../state/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
 import { Preview } from './Preview.tsx';
@@ -21,18 +21,20 @@ export function Output({ output }: { output: Id }) {
   const keys = onAir.map(([key]) => key);
   seats.current = seat(seats.current, keys, [...soon.keys()], LINES);
 
-  const isTest = outputs.use((all) => healthOf(all, output)?.testPatternActive);
+  const tally = tallyOf(state, output);
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
   const numbers = new Map(
     linesIn(state.rows).flatMap((line) => (line.kind === 'row' ? [[line.key, line.number]] : [])),
   );
   return (
-    <section className={`out out${output} ${onAir.length ? 'air' : ''}`} aria-label={`Output ${output}`}>
+    <section className={`out out${output} ${tally.kind}`} aria-label={`Output ${output}`}>
       <div className="tally">
         <span className="n">{output}</span>
-        {onAir.length ? 'ON AIR' : isTest ? 'Test picture' : 'Clear'}
-        <span className="left">{leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}</span>
+        {tally.says}
+        <span className="left">
+          {tally.kind === 'air' && leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}
+        </span>
       </div>
       <Preview output={output} />
       <ul className="slots">
@@ -62,6 +64,19 @@ export function Output({ output }: { output: Id }) {
       <OutputHealth output={output} />
     </section>
   );
+}
+
+/** What viewers of the output see. Red is whatever the operator has to take out before it is clear. */
+function tallyOf(
+  { contact, isAware, air, pictures }: Desk,
+  output: Id,
+): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
+  const { hasGraphics, besides = [], ground } = pictures[output] ?? {};
+  if (!contact) return { kind: 'lost', says: 'No contact' };
+  if (isOnAir(air, output) || hasGraphics) return { kind: 'air', says: 'ON AIR' };
+  if (besides[0]) return { kind: 'air', says: besides[0] };
+  if (!isAware) return { kind: '', says: '' };
+  return ground ? { kind: 'ground', says: ground } : { kind: '', says: 'Clear' };
 }
 
 /** What running timelines will bring to this output, by time. */

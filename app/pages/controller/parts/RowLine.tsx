@@ -1,5 +1,5 @@
 import { type DragEvent, memo } from 'react';
-import { useNow } from '../../shared/now.ts';
+import { useSteadyNow } from '../../shared/now.ts';
 import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
 import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { faultOf, kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
@@ -101,7 +101,7 @@ function Bar({ row, group }: { row: Row; group: Group }) {
 
 /** Its parts in all rows of the group make one line. */
 function Playhead({ run, length }: { run: Run; length: number }) {
-  const passed = (useNow() - run.startedAt) / 1000;
+  const passed = (useSteadyNow() - run.startedAt) / 1000;
   return <i className="playhead" style={{ left: `${(100 * Math.min(passed, length)) / length}%` }} />;
 }
 

@@ -1,8 +1,9 @@
-import { useNow } from '../../shared/now.ts';
+import { useSteadyNow } from '../../shared/now.ts';
+import { steady } from '../../shared/steady.ts';
 import { endOf, type OnAir } from '../model/air.ts';
 import { clock, timeOfDay } from '../model/time.ts';
 
-export const TimeTo = ({ at }: { at: number }) => clock((at - useNow()) / 1000);
+export const TimeTo = ({ at }: { at: number }) => clock((at - useSteadyNow()) / 1000);
 
 /** Time left of a graphic on air; nothing when it stays until somebody takes it out. */
 export function TimeLeft({ onAir }: { onAir: OnAir }) {
@@ -32,7 +33,7 @@ export function StateCell({ state, onAir, fault, startsAt, playedAt }: Props) {
           in <TimeTo at={startsAt} />
         </b>
       )}
-      {state === 'done' && playedAt && `Played ${timeOfDay(playedAt)}`}
+      {state === 'done' && playedAt && `Played ${timeOfDay(playedAt + Date.now() - steady())}`}
     </span>
   );
 }

@@ -22,9 +22,14 @@ export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | null;
 export interface Desk extends Scene {
   /** The rundown has been read once. */
   loaded: boolean;
+  /** It has been found out what is on air. */
+  isAware: boolean;
+  /** The event channel stands. */
   connected: boolean;
   /** Names of the buckets, as they follow each other in the template browser. */
   bucketOrder: readonly string[];
+  /** Of several open controllers the one that was used last: it keeps the clock, and remote controls move it. */
+  inHand: boolean;
   /** Further rows of a selection, by key; for grouping, moving and deleting, never for the air. */
   marked: readonly string[];
   /** A row that was just added, until its first field has the focus. */
@@ -55,7 +60,11 @@ export interface Team {
 
 export const desk = createStore<Desk>({
   loaded: false,
+  isAware: false,
   connected: false,
+  inHand: true,
+  contact: true,
+  pictures: {},
   rows: [],
   templates: new Map(),
   air: new Map(),

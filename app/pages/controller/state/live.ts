@@ -3,31 +3,29 @@ import {
   type AirReport,
   type AirTrouble,
   type GraphicCommand,
+  PICTURE,
+  type PictureReport,
   type RenderTarget,
 } from '../../../shared/protocol.ts';
 import { desktop } from '../../shared/desktop.ts';
-import type { OnAir } from '../model/air.ts';
 import { deckOf } from '../model/deck.ts';
+import { SETTLED_MS } from '../model/report.ts';
 import { keyOf } from '../model/rundown.ts';
 import { linesIn, rowIn } from '../model/scene.ts';
-import { type Desk, desk, note } from './desk.ts';
+import { onCleared, onCommand, onEndedItself, onTrouble } from './air.ts';
+import { keepTime } from './clockwork.ts';
+import { watchContact } from './contact.ts';
+import { desk, note } from './desk.ts';
 import { socket } from './events.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
-import { followOutputs } from './outputs.ts';
-import {
-  onCleared,
-  onCommand,
-  onConnected,
-  onEndedItself,
-  onReport,
-  onTrouble,
-  perform,
-  press,
-  putIn,
-} from './playout.ts';
+import { recallShow, rememberShow } from './memory.ts';
+import { followOutputs, hideTestPictures } from './outputs.ts';
+import { perform, play, press } from './playout.ts';
+import { onConnected, onPicture, onReport } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
+import { followTimelines } from './runs.ts';
 import { select, selectBy } from './selection.ts';
 import { followStage } from './stage.ts';
 import { keepTeamStage } from './teamStage.ts';
@@ -35,13 +33,19 @@ import { loadTemplates } from './templates.ts';
 
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
-  restoreAir();
+  rememberShow();
+  keepTime();
   socket.on('connect', () => {
     desk.set({ connected: true });
-    onConnected();
-    void readEverything();
+    recallShow(onConnected);
+    readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));
+  void watchContact(() => {
+    void readEverything();
+    // Where nobody remembers the show, the outputs have told what they show by then.
+    setTimeout(() => desk.set({ isAware: true }), SETTLED_MS);
+  });
 
   socket.on('playlist:open', onOpened);
   socket.on('playlist:update', onRows);
@@ -54,9 +58,15 @@ export function goLive(): void {
     ['update:render2', 2],
   ];
   for (const [event, target] of relayed) socket.on(event, (command: GraphicCommand) => onCommand(command, target));
-  socket.on('clear:all', onCleared);
-  socket.on('template:size', (report: AirReport) => report.itemId === AIR && report.graphics && onReport(report));
-  socket.on('template:size', (told: AirTrouble) => told.itemId === AIR && told.trouble && onTrouble(told));
+  socket.on('clear:all', () => {
+    onCleared();
+    hideTestPictures();
+  });
+  socket.on('template:size', (news: AirReport | AirTrouble | PictureReport) => {
+    if (news.itemId === PICTURE) onPicture(news);
+    else if (news.itemId === AIR && 'graphics' in news) onReport(news);
+    else if (news.itemId === AIR && 'trouble' in news) onTrouble(news);
+  });
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
   onRemote('control:play', toggle);
@@ -71,13 +81,19 @@ export function goLive(): void {
   );
   onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
   followHand();
+  followTimelines();
   followOutputs();
   followStage();
   keepTeamStage();
 }
 
+let isReading = false;
+
 async function readEverything(): Promise<void> {
+  if (isReading) return;
+  isReading = true;
   await Promise.all([loadTemplates(), loadLook(), loadRundown()]);
+  isReading = false;
   const { rows, selected, air } = desk.get();
   const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
   if (rows[0] && !isThere) select(keyOf(rows[0]));
@@ -93,7 +109,7 @@ function toggle(): void {
 }
 
 function playNamed(key: string): void {
-  if (rowIn(desk.get(), key)) putIn(key);
+  if (rowIn(desk.get(), key)) play(key);
   else note('An outside control asked for a graphic that is not in this rundown');
 }
 
@@ -114,26 +130,4 @@ function askBeforeLeaving(): void {
     window.close();
   };
   note('Something is on air. Closing this window ends the outputs.', { label: 'Close all the same', run: close });
-}
-
-// ---- a reloaded page still knows what is on air
-
-const KEPT = 'torva-desk';
-
-function restoreAir(): void {
-  desk.subscribe(keepAir);
-  const kept = sessionStorage.getItem(KEPT);
-  if (!kept) return;
-  const { air, ...rest } = JSON.parse(kept) as Partial<Desk> & { air: [string, OnAir][] };
-  desk.set({ ...rest, air: new Map(air) });
-}
-
-let keptAir: unknown;
-
-function keepAir(): void {
-  const { air, runs, played, selected, current } = desk.get();
-  const now = [air, runs, played, selected, current];
-  if (Array.isArray(keptAir) && now.every((part, at) => part === (keptAir as unknown[])[at])) return;
-  keptAir = now;
-  sessionStorage.setItem(KEPT, JSON.stringify({ air: [...air], runs, played, selected, current }));
 }

@@ -1,6 +1,7 @@
 import { desktop, type NdiStatus } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Air, OUTPUTS, type Output } from '../model/air.ts';
+import { testPicturesIn } from '../model/scene.ts';
 import { attempt, desk } from './desk.ts';
 
 /** What the desktop tells of its outputs; nothing in a plain browser. */
@@ -34,6 +35,11 @@ export function followOutputs(): void {
     if (air !== before) uncover(air);
     before = air;
   });
+}
+
+/** Whoever cleared the outputs, the test picture goes with the graphics. */
+export function hideTestPictures(): void {
+  if (desktop) for (const output of testPicturesIn(desk.get())) void showTestPicture(output, false);
 }
 
 /** The test picture makes room for the first graphic. */

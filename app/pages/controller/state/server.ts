@@ -2,7 +2,6 @@ import { TURN_HEADER } from '../../../shared/rundown.ts';
 import { request } from '../../shared/api.ts';
 import type { Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
-import { setAlarm } from './playout.ts';
 
 type Patch = Record<string, unknown>;
 
@@ -54,7 +53,6 @@ export function show(rows: Row[], also: Partial<Desk> = {}): void {
     return old && same(old, now) ? old : now;
   });
   desk.set({ ...also, rows: next, loaded: true });
-  setAlarm();
 }
 
 function same(a: Row, b: Row): boolean {
@@ -69,7 +67,6 @@ let typed = new Map<number, Patch>();
 export function layOver(id: number, patch: Patch): void {
   typed.set(id, { ...typed.get(id), ...patch });
   desk.set({ rows: desk.get().rows.map((row) => (row.id === id ? { ...row, ...patch } : row)) });
-  setAlarm();
 }
 
 export const laidOver = () => new Map(typed);

@@ -2,7 +2,7 @@ import { get } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { attempt, desk, type Team } from './desk.ts';
 import { socket } from './events.ts';
-import { tellTeamEverything } from './playout.ts';
+import { tellTeamEverything } from './relay.ts';
 
 /** Everything that goes on air also goes to the team's render pages while this is on. */
 export async function setBroadcast(on: boolean): Promise<void> {

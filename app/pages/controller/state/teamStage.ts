@@ -4,7 +4,7 @@ import { gather } from '../../shared/gather.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { desk } from './desk.ts';
 import { socket } from './events.ts';
-import { remindTeam } from './playout.ts';
+import { remindTeam } from './relay.ts';
 import { clock, stage, stateNow } from './stage.ts';
 
 /** The team's displays take a controller for lost when they hear nothing for three times as long. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { post } from '../../../shared/api.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
-import { attempt, note } from '../../state/desk.ts';
+import { attempt, desk, note } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 interface Setting {
@@ -23,6 +23,7 @@ export function Background() {
   const [stored, reload] = useLoaded<Stored>('/api/settings/render-background');
   const [scope, setScope] = useState<'individual' | 'team'>('individual');
   const [draft, setDraft] = useState<Partial<Setting>>({});
+  const onAir = desk.use((state) => state.air.size > 0);
   const cameras = useCameras(draft.mode === 'video-input');
   if (!stored) return null;
   const setting = { ...(scope === 'team' ? stored.teamMode : stored.individualMode), ...draft };
@@ -100,9 +101,15 @@ export function Background() {
         />
       </div>
       <div className="line">
-        <button type="button" className="button go" disabled={!Object.keys(draft).length || lacksCamera} onClick={save}>
+        <button
+          type="button"
+          className="button go"
+          disabled={!Object.keys(draft).length || lacksCamera || onAir}
+          onClick={save}
+        >
           Use this background
         </button>
+        {onAir && <small>Take everything off air first: the whole picture would change.</small>}
       </div>
     </>
   );

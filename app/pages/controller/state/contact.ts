@@ -1,0 +1,22 @@
+import { request } from '../../shared/api.ts';
+import { desk } from './desk.ts';
+
+const LOOK_MS = 1000;
+/** A server that needs longer than this for a single word is no help in a show. */
+const PATIENCE_MS = 2000;
+
+/** Keeps asking whether the server still answers: one that hangs doesn't close its event channel. */
+export async function watchContact(onFound: () => unknown): Promise<never> {
+  let before = false;
+  for (;;) {
+    const contact = await request('/api/version', { timeout: PATIENCE_MS }).then(
+      () => true,
+      () => false,
+    );
+    if (contact !== desk.get().contact) desk.set({ contact });
+    document.documentElement.classList.toggle('lost', !contact);
+    if (contact && !before) onFound();
+    before = contact;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+}

@@ -1,0 +1,74 @@
+import { steady } from '../../shared/steady.ts';
+import type { OnAir } from '../model/air.ts';
+import { type Desk, desk } from './desk.ts';
+import { socket } from './events.ts';
+
+/** Where the show stands: the tab keeps it for its next load, and the server for controllers that come later. */
+interface Show extends Pick<Desk, 'runs' | 'played' | 'current' | 'selected'> {
+  air: [string, OnAir][];
+  /** The clock by which its times are told, as it was kept. */
+  now: number;
+  /** Of what the tab and the server remember, the later one is right. */
+  changedAt: number;
+}
+
+const SHARED = ['air', 'runs', 'played', 'current'] as const;
+const KEPT = 'torva-show';
+let changedAt = 0;
+
+export function rememberShow(): void {
+  const kept = sessionStorage.getItem(KEPT);
+  if (kept) {
+    const { show, at } = JSON.parse(kept) as { show: Show; at: number };
+    take(show, Date.now() - at);
+  }
+  let before = desk.get();
+  desk.subscribe(() => {
+    const now = desk.get();
+    const isNews = SHARED.some((part) => now[part] !== before[part]);
+    const isSelection = now.selected !== before.selected;
+    before = now;
+    if (isNews) keepForAll();
+    else if (isSelection) keep();
+  });
+}
+
+function keep(): Show {
+  const { air, runs, played, current, selected } = desk.get();
+  const show: Show = { air: [...air], runs, played, current, selected, now: steady(), changedAt };
+  sessionStorage.setItem(KEPT, JSON.stringify({ show, at: Date.now() }));
+  return show;
+}
+
+function keepForAll(): void {
+  const { inHand } = desk.get();
+  if (inHand) changedAt = Math.max(steady(), changedAt + 1);
+  const show = keep();
+  if (inHand && socket.connected) socket.emit('show:keep', show);
+}
+
+function take(show: Show, age: number): void {
+  changedAt = show.changedAt;
+  const lead = steady() - show.now - age;
+  const shift = <Item>(times: Readonly<Record<string, Item>>, by: (item: Item) => Item) =>
+    Object.fromEntries(Object.entries(times).map(([key, item]) => [key, by(item)]));
+  desk.set({
+    air: new Map(show.air.map(([key, item]) => [key, { ...item, since: item.since + lead }])),
+    runs: shift(show.runs, (run) => ({ ...run, startedAt: run.startedAt + lead })),
+    played: shift(show.played, (at) => at + lead),
+    current: show.current,
+    selected: desk.get().selected ?? show.selected,
+  });
+}
+
+const ANSWER_MS = 1000;
+
+/** Goes on where the show stands by now. Tells whether the server knew that. */
+export function recallShow(then: (isKnown: boolean) => void): void {
+  socket.timeout(ANSWER_MS).emit('show:recall', (_problem: unknown, kept: { show: Show; age: number } | null) => {
+    const isKnown = Boolean(kept && kept.show.changedAt >= changedAt);
+    if (isKnown) take(kept!.show, kept!.age);
+    else keepForAll();
+    then(isKnown);
+  });
+}

@@ -1,0 +1,52 @@
+import type { AirReport, PictureReport } from '../../../shared/protocol.ts';
+import { steady } from '../../shared/steady.ts';
+import { afterCommand, again } from '../model/air.ts';
+import { judge, onOwnClock, SETTLED_MS } from '../model/report.ts';
+import { titleIn } from '../model/scene.ts';
+import { changeAir, heard } from './air.ts';
+import { desk } from './desk.ts';
+import { askForAir } from './events.ts';
+import { tell, tellOut } from './relay.ts';
+
+const knowledge = { connectedAt: 0, heard, seen: new Set<string>() };
+let asking: ReturnType<typeof setTimeout> | undefined;
+
+/**
+ * Whatever happened while the event channel was away, the render pages know it. What this controller holds for the air
+ * counts as seen there only if it can't have changed meanwhile.
+ */
+export function onConnected(isCertain: boolean): void {
+  knowledge.connectedAt = steady();
+  heard.clear();
+  knowledge.seen = new Set(isCertain ? desk.get().air.keys() : []);
+  askForAir();
+  if (isCertain) desk.set({ isAware: true });
+}
+
+export function onReport(told: AirReport): void {
+  const report = onOwnClock(told, steady());
+  const { output, graphics } = report;
+  const { air, played } = desk.get();
+  const { found, overdue, resend, gone, unsettled } = judge(report, { air, played, ...knowledge }, steady());
+  for (const { command } of graphics) knowledge.seen.add(command.itemId);
+  for (const { command, since } of found) {
+    changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-in' }, output, since));
+  }
+  for (const { command } of overdue) tellOut(command, [output]);
+  for (const key of resend) {
+    tell(again(air.get(key)!, steady()), output, `${titleIn(desk.get(), key)} is not on output ${output}`);
+  }
+  for (const key of gone) {
+    const { command } = air.get(key)!;
+    changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-out' }, output, steady()));
+  }
+  if (!unsettled) return;
+  clearTimeout(asking);
+  asking = setTimeout(askForAir, SETTLED_MS);
+}
+
+export function onPicture(picture: PictureReport): void {
+  const { pictures } = desk.get();
+  const { output, isPainted } = picture;
+  if (isPainted || !pictures[output]?.isPainted) desk.set({ pictures: { ...pictures, [output]: picture } });
+}

@@ -1,0 +1,22 @@
+import { accountOf, type HubSocket } from './hubState.ts';
+
+interface Kept {
+  show: unknown;
+  toldAt: number;
+}
+
+/** Where each account's show stands, as its controllers tell it: one that comes into the middle of it goes on from there. */
+export class ShowMemory {
+  private readonly shows = new Map<number, Kept>();
+
+  keep(sender: HubSocket, show: unknown): void {
+    const account = accountOf(sender);
+    if (account && !sender.data.isRenderClient) this.shows.set(account, { show, toldAt: performance.now() });
+  }
+
+  /** With its age in milliseconds, because no two computers agree on the time. */
+  recall(asker: HubSocket): { show: unknown; age: number } | null {
+    const kept = asker.data.isRenderClient ? undefined : this.shows.get(accountOf(asker) ?? 0);
+    return kept ? { show: kept.show, age: performance.now() - kept.toldAt } : null;
+  }
+}

@@ -1,0 +1,149 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, beforeEach, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import { postJson, registerAccount } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+// What controllers and outputs know of the air when one of them, or the server, goes in the middle of a show.
+let server: TestServer;
+let browser: Browser;
+let renderToken: string;
+
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
+  mkdirSync(join(server.folder, '.torva'), { recursive: true });
+  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
+  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  renderToken = render_token;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const GUESTS = 4;
+const ticker = {
+  id: 9,
+  duration: 0,
+  template: 'Ticker/Ticker.html',
+  fields: 'f0',
+  f0: 'News',
+  placement: '96,54,bottom-left',
+};
+const guest = (at: number) => ({
+  ...{ id: at + 1, f0: `Guest ${at + 1}`, startOffset: 4 * at, duration: 3 },
+  ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left', bucketId: 'talk' },
+});
+beforeEach(async () => {
+  await postJson(`${server.url}/api/clear-all`, {});
+  const playlist = [ticker, ...Array.from({ length: GUESTS }, (_, at) => guest(at))];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+});
+
+/** In a browser window of its own, as on another computer. */
+async function open(path: string): Promise<Page> {
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(server.url + path);
+  return page;
+}
+const openOutput = () => open(`/1/${renderToken}?ndi=1`);
+const openController = async () => {
+  const page = await open('/controller');
+  await page.getByText(`${GUESTS} rows on one timeline`).waitFor();
+  return page;
+};
+const says = (page: Page, text: string) => page.locator('.out1 .tally', { hasText: text }).waitFor();
+const onAir = (page: Page) => page.locator('.out1 li:not(.soon)');
+const shown = (output: Page, text: string) => output.frameLocator('#graphics iframe').getByText(text).first();
+const gone = { state: 'detached' } as const;
+
+/** As the system kills it: nothing in the page has a last word. */
+async function kill(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  session.send('Page.crash').catch(() => {});
+  await page.waitForEvent('crash');
+  await page.context().close();
+}
+
+async function startShow(controller: Page, output: Page): Promise<void> {
+  await controller.keyboard.press('1');
+  await controller.keyboard.press('F1');
+  await controller.getByText('rows on one timeline').click();
+  await controller.keyboard.press('F1');
+  await onAir(controller).getByText('Guest 1').waitFor();
+  await output.locator('#graphics iframe').nth(1).waitFor();
+}
+
+test('a timeline belongs to all controllers: it survives the one that started it, and stops in any other', async () => {
+  const output = await openOutput();
+  const [first, second] = [await openController(), await openController()];
+  await startShow(first, output);
+  await onAir(second).getByText('Guest 1').waitFor();
+  await kill(first);
+  await onAir(second).getByText('Guest 2').waitFor();
+  await second.getByText('rows on one timeline').click();
+  await second.keyboard.press('F2');
+  await onAir(second).getByText('Guest 2').waitFor(gone);
+  assert.match(await second.getByRole('button', { name: /^F1 In/ }).innerText(), /Start Group/);
+  assert.deepEqual(await onAir(second).locator('b').allInnerTexts(), ['News']);
+  await Promise.all([output.context().close(), second.context().close()]);
+});
+
+test('a show goes on after its controller and its outputs died at once', async () => {
+  const [controller, output] = [await openController(), await openOutput()];
+  await startShow(controller, output);
+  await Promise.all([kill(controller), kill(output)]);
+  const [next, shownAgain] = [await openController(), await openOutput()];
+  await onAir(next).getByText('News').waitFor();
+  await shown(shownAgain, 'News').waitFor();
+  await onAir(next).getByText('Guest 3').waitFor();
+  await next.keyboard.down('F12');
+  await says(next, 'Clear');
+  await next.keyboard.up('F12');
+  assert.equal(await shownAgain.locator('#graphics iframe').count(), 0);
+  await Promise.all([next.context().close(), shownAgain.context().close()]);
+});
+
+test('the tally names whatever viewers see, and says so when nobody can know', async () => {
+  const [controller, output] = [await openController(), await openOutput()];
+  await says(controller, 'Clear');
+  const background = (mode: string) =>
+    postJson(`${server.url}/api/settings/render-background`, { mode, renderTarget: '1' });
+  await background('chroma-green');
+  await says(controller, 'Green');
+  await output.evaluate('window.__torvaSetTestPattern({ enabled: true })');
+  await says(controller, 'Test picture');
+  await output.evaluate('window.__torvaSetTestPattern({ enabled: false })');
+  await background('transparent');
+  await says(controller, 'Clear');
+
+  server.process.kill('SIGSTOP');
+  await says(controller, 'No contact');
+  assert.equal(await controller.locator('.deck button.off').count(), 5);
+  server.process.kill('SIGCONT');
+  await says(controller, 'Clear');
+  await Promise.all([controller.context().close(), output.context().close()]);
+});
+
+test('while only the event channel is away, the keys work and the tally is right', async () => {
+  const output = await openOutput();
+  const context = await browser.newContext();
+  await context.route('**/socket.io/**', (route) => route.abort());
+  await context.routeWebSocket('**/socket.io/**', (socket) => socket.close());
+  const controller = await context.newPage();
+  await controller.goto(`${server.url}/controller`);
+  await controller.getByText('News').first().waitFor();
+  await controller.keyboard.press('1');
+  await controller.keyboard.press('F1');
+  await says(controller, 'ON AIR');
+  await shown(output, 'News').waitFor();
+  await controller.keyboard.press('F2');
+  await says(controller, 'Clear');
+  await shown(output, 'News').waitFor(gone);
+  await Promise.all([context.close(), output.context().close()]);
+});
