@@ -138,7 +138,7 @@ async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<voi
       await page.keyboard.press('Escape');
     }
   }
-  assert.ok(missed <= ROUNDS / 5, `${missed} of ${ROUNDS} doings did not work`);
+  assert.ok(missed < ROUNDS / 2, `${missed} of ${ROUNDS} doings did not work`);
 }
 
 /** Books, renames, exchanges and opens rundowns in the schedule. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { after, beforeEach, test } from 'node:test';
 import { colourSchemes } from '../../../shared/graphicColours.ts';
 import { openTestDatabase } from '../../database/testDatabase.ts';
+import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { OpenRundownService } from './OpenRundownService.ts';
@@ -50,7 +51,10 @@ test('the saved rundown follows the desk, palette included, and comes back whole
 });
 
 test('rundowns without a name are kept, however many of one minute', () => {
+  const settings = new SettingsRepository(db);
   for (const word of ['first', 'second', 'third']) {
+    // An older page may have called it like the working one.
+    if (word === 'third') settings.set('user', user, 'open_rundown', '{ "file": "Default.json" }');
     type(word);
     open.open(user, null);
     open.open(user, null);

@@ -35,13 +35,13 @@ export class OpenRundownService {
   }
 
   get(userId: number): OpenRundown {
-    const { earlier, ...open } = this.desks.read(userId);
+    const { earlier, ...open } = this.desk(userId);
     return open;
   }
 
   /** While a saved rundown stands on the desk, it is the working one that has its latest rows. */
   isOnDesk(userId: number, rundown: number): boolean {
-    const { file } = this.desks.read(userId);
+    const { file } = this.desk(userId);
     return file !== null && this.rundowns.findByName(userId, rundownNameOf(file)) === rundown;
   }
 
@@ -56,7 +56,7 @@ export class OpenRundownService {
   open(userId: number, filename: string | null): void {
     const file = filename === null ? null : fileOf(rundownNameOf(filename));
     this.save(userId);
-    const desk = this.desks.read(userId);
+    const desk = this.desk(userId);
     if (file !== null && [desk.file, WORKING_FILE].includes(file)) return;
     const chosen = file === null ? null : this.find(userId, file);
     this.rundowns.inTransaction(() => {
@@ -71,7 +71,7 @@ export class OpenRundownService {
   /** Saves rows from elsewhere, such as a booking's, as a rundown of their own; answers its file. */
   add(userId: number, title: string, rows: unknown): string {
     return this.rundowns.inTransaction(() => {
-      const desk = this.desks.read(userId);
+      const desk = this.desk(userId);
       const { file, titles } = this.named(userId, desk, title);
       this.desks.write(userId, { ...desk, titles });
       return this.saved.savePlaylist(userId, file, rows);
@@ -82,7 +82,7 @@ export class OpenRundownService {
   saveAs(userId: number, title: string, replace: boolean): void {
     this.save(userId);
     this.rundowns.inTransaction(() => {
-      const desk = this.desks.read(userId);
+      const desk = this.desk(userId);
       const taken = this.files(userId).find((file) => file !== WORKING_FILE && titleOf(file, desk.titles) === title);
       if (!taken || !(replace || taken === desk.file)) {
         this.desks.write(userId, this.saveNew(userId, desk, title));
@@ -100,7 +100,7 @@ export class OpenRundownService {
     const named = filename ? fileOf(rundownNameOf(filename)) : null;
     const file = named === WORKING_FILE ? null : named;
     return this.rundowns.inTransaction(() => {
-      const desk = this.desks.read(userId);
+      const desk = this.desk(userId);
       const playlist = this.working.importPlaylist(userId, rows, palette);
       if (file) this.copyTo(userId, file);
       if (file || desk.file) this.turn(userId, desk, file);
@@ -126,14 +126,14 @@ export class OpenRundownService {
   /** Gives the saved rundown what it lacks, before anybody reads or replaces it. */
   save(userId: number): void {
     if (this.upToDate.has(userId)) return;
-    const { file } = this.desks.read(userId);
+    const { file } = this.desk(userId);
     if (file) this.rundowns.inTransaction(() => this.copyTo(userId, file));
     this.upToDate.add(userId);
   }
 
   /** Somebody else wrote or deleted a saved rundown. True if what stands on the desk was that one, and no longer is. */
   letGo(userId: number, filename: string): boolean {
-    const desk = this.desks.read(userId);
+    const desk = this.desk(userId);
     if (!desk.file || ![desk.file, WORKING_FILE].includes(fileOf(rundownNameOf(filename)))) return false;
     this.desks.write(userId, { ...desk, file: null });
     return true;
@@ -142,11 +142,18 @@ export class OpenRundownService {
   /** The saved rundown that a change of an earlier turn belongs to; nothing while that one stands on the desk. */
   rundownOfTurn(userId: number, turn: string | undefined): number | undefined {
     if (turn === undefined) return undefined;
-    const desk = this.desks.read(userId);
+    const desk = this.desk(userId);
     const file = desk.earlier[turn];
     if (file === undefined || file === desk.file) return undefined;
     if (file === null) throw refusal(ANOTHER_OPENED, 409);
     return this.find(userId, file);
+  }
+
+  /** Pages once named it themselves, also like the working rundown: that is none. */
+  private desk(userId: number): StoredDesk {
+    const desk = this.desks.read(userId);
+    const file = desk.file && fileOf(rundownNameOf(desk.file));
+    return { ...desk, file: file === WORKING_FILE ? null : file };
   }
 
   private find(userId: number, file: string): number {
