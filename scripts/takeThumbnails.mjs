@@ -1,4 +1,4 @@
-// Takes a picture of every shipped graphic for the template browser: node --import tsx scripts/takeThumbnails.mjs
+// Takes pictures of the shipped graphics for the template browser: node --import tsx scripts/takeThumbnails.mjs [FOLDER...]
 import { createReadStream, existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
@@ -21,6 +21,7 @@ const SAMPLES = {
   'Text here': 'And what it means for everybody who was there',
   'Quotation here': 'Something worth repeating',
   'Place here': 'Harbour',
+  'Programme here': 'Tonight',
   Station: 'Torva',
 };
 /** What only one graphic shows. */
@@ -37,7 +38,8 @@ const browser = await launchBrowser();
 try {
   await buildGraphics(built);
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-  for (const folder of await readdir(sources)) await take(page, folder);
+  const wanted = process.argv.slice(2);
+  for (const folder of wanted.length > 0 ? wanted : await readdir(sources)) await take(page, folder);
 } finally {
   await browser.close();
   server.close();

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
@@ -8,6 +8,7 @@ import { OgrafValidationService } from '../app/src/services/templates/OgrafValid
 import { alphabets, translate } from './graphics/alphabets.ts';
 import { samples } from './graphics/samples.ts';
 import { openStage, type Stage } from './graphics/stage.ts';
+import { areAlike, difference, playInSteps } from './graphics/stepping.ts';
 
 let stage: Stage;
 before(async () => {
@@ -206,4 +207,49 @@ test('a video export sees intros of their own length, whatever runs on for ever'
       await page.close();
     }),
   );
+});
+
+describe('a video export shows the same picture for the same time', { concurrency: 8 }, () => {
+  for (const [name, { page: path, data }] of Object.entries(samples)) {
+    test(name, async () => {
+      const page = await stage.open(path, data);
+      const step = await playInSteps(page);
+      const times = [400, 4000, 40_000];
+      const first = [];
+      for (const time of times) first.push(await step(time));
+      for (const [i, time] of times.entries()) assert.ok(areAlike(first[i]!, await step(time)), `${time} ms`);
+      await page.close();
+    });
+  }
+});
+
+/** When the pieces that move for ever begin again: the earliest, one between, and the last, after the graphic has come in. */
+const NEW_ROUNDS = `
+  const rounds = scene.getAnimations().map((move) => move.effect.getTiming()).filter((it) => it.iterations === Infinity);
+  const begins = rounds.map(({ delay, duration }) => delay + duration * Math.ceil((3000 - delay) / duration));
+  begins.sort((a, b) => a - b);
+  return [0, begins.length >> 1, begins.length - 1].map((i) => begins[i])`;
+
+describe('a background moves on all the time, and begins its rounds anew without a jump', { concurrency: 8 }, () => {
+  const { buckets } = JSON.parse(readFileSync(join(import.meta.dirname, '../app/config/globalTemplates.json'), 'utf8'));
+  const { templates } = buckets.find(({ name }: { name: string }) => name === 'Livinghold´s');
+  for (const [name, { page: path, data }] of Object.entries(samples)) {
+    if (!templates.includes(path)) continue;
+    test(name, async () => {
+      const page = await stage.open(path, data);
+      const step = await playInSteps(page);
+      for (const time of await inPage<number[]>(page, NEW_ROUNDS)) {
+        const [earlier, before, after, later] = [
+          await step(time - 120),
+          await step(time - 40),
+          await step(time + 40),
+          await step(time + 2000),
+        ] as const;
+        const usual = difference(earlier, before);
+        assert.ok(difference(before, after) < 2 * usual + 0.02, `A jump after ${time} ms`);
+        assert.ok(difference(after, later) > 2 * usual, `Nothing moves after ${time} ms`);
+      }
+      await page.close();
+    });
+  }
 });

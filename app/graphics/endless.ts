@@ -12,6 +12,11 @@ export function endless(
   return element.animate(frames, { duration, delay: -(at + duration), iterations: Infinity });
 }
 
+/** What something is at evenly spaced moments of a round, from 0 to 1. */
+export function moments<T>(steps: number, at: (time: number) => T): T[] {
+  return Array.from({ length: steps + 1 }, (_, i) => at(i / steps));
+}
+
 /** Takes everything out of an element; what moved for ever would go on unseen. */
 export function empty(element: Element) {
   for (const child of [...element.children]) discard(child);

@@ -1,3 +1,4 @@
+import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import type { GraphicData } from '../../app/shared/graphicPage.ts';
 
 interface Sample {
@@ -19,6 +20,14 @@ const LATEST = [
   'Halvik lead Port Ansel 2–1 after 67 minutes',
   'Night buses run every half hour until Sunday',
 ].join('\n');
+
+/** A background has nothing to say; on air it may get other colours. */
+const background = (page: string): Sample => ({
+  page,
+  data: {},
+  change: { colors: colourSchemes.Daylight },
+  long: {},
+});
 
 export const samples: Record<string, Sample> = {
   Start: {
@@ -125,4 +134,21 @@ export const samples: Record<string, Sample> = {
     change: { f1: 'Port Ansel' },
     long: { f0: NAME, f1: SENTENCE },
   },
+  AbstractWaves: background('AbstractWaves/abstractwaves.html'),
+  BlurredLines: background('BlurredLines/blurredlines.html'),
+  CascadingWaves: background('CascadingWaves/cascadingwaves.html'),
+  Connections: background('Connections/Connections.html'),
+  FloatingColours: background('FloatingColours/FloatingColours.html'),
+  FloatingDots: background('FloatingDots/FloatingDots.html'),
+  LiquidMorphingBlobs: background('LiquidMorphingBlobs/LiquidMorphingBlobs.html'),
+  PolygonWaves: background('PolygonWaves/polygonwaves.html'),
+  Stripes: background('Stripes/Stripes.html'),
+  TextStripes: {
+    page: 'TextStripes/TextStripes.html',
+    data: { f0: 'The Harbour Hour' },
+    change: { f0: 'Night Ferry' },
+    long: { f0: SENTENCE },
+  },
+  Trimesh: background('Trimesh/Trimesh.html'),
+  ColourWaves: background('ColourWaves/colourwaves.html'),
 };
