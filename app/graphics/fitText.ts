@@ -12,6 +12,7 @@ export function fitText(element: HTMLElement, text: string) {
   element.style.fontSize = '';
   element.dir = directionOf(text);
   element.textContent = text;
+  element.style.wordBreak = KOREAN.test(text) ? 'keep-all' : '';
   leaveRoom(element, text);
   const width = room > 0 ? room : roomInPlate(element) + room;
   const full = Number.parseFloat(getComputedStyle(element).fontSize);
@@ -25,6 +26,8 @@ export function fitText(element: HTMLElement, text: string) {
   else cut(element, () => element.offsetWidth > width);
 }
 
+/** Its lines end between words, while Chinese and Japanese ones end anywhere. */
+const KOREAN = /\p{sc=Hangul}/u;
 /** Nothing on air is smaller. */
 const SMALLEST = 24;
 const ONE_LINE = [
