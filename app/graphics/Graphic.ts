@@ -10,18 +10,16 @@ import { inTime } from './inTime.ts';
 import { showLogo } from './logo.ts';
 import {
   announce,
+  changeLayout,
   comeBack,
   enter,
   glide,
   leave,
   leaveBehind,
-  positionsOn,
   replace,
-  resize,
   type Standpoints,
-  slide,
+  takeLayout,
   takeOver,
-  takeSize,
 } from './motion.ts';
 import { place } from './placement.ts';
 
@@ -183,15 +181,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
       return;
     }
     const isNew = (field: string) => this.text(field) !== this.shown.get(field);
-    const plates = live
-      ? this.plates.map((plate) => ({
-          plate,
-          size: takeSize(plate),
-          texts: positionsOn(plate),
-          fields: fieldsOf(plate),
-        }))
-      : [];
-
+    const before = live && takeLayout(this.plates);
     const lines = this.all('[data-field]');
     const changed = live ? lines.filter((line) => isNew(line.dataset.field!)) : [];
     const old = changed.map(leaveBehind);
@@ -210,10 +200,9 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     });
     if (this.onAir) this.run(isNew);
 
-    for (const { plate, size, texts, fields } of plates) {
-      slide(plate, texts);
-      resize(plate, size);
-      if (fields.some(isNew)) announce(plate);
+    if (before) {
+      changeLayout(before);
+      for (const plate of this.plates) if (fieldsOf(plate).some(isNew)) announce(plate);
     }
     for (const field of Object.keys(this.data)) this.shown.set(field, this.text(field));
   }

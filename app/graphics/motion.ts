@@ -145,10 +145,53 @@ export function replace(line: HTMLElement, { copy, place }: Copy) {
 
 const groundOf = (line: HTMLElement) => line.closest<HTMLElement>('.plate, .full')!;
 
-/** Where the texts stand on their plate. */
-export function positionsOn(plate: HTMLElement): Map<HTMLElement, DOMPoint> {
-  return new Map(texts(plate).map((text) => [text, positionOn(plate, text)]));
+interface Box {
+  element: HTMLElement;
+  width: number;
+  height: number;
 }
+
+/** How plates, their keys and their texts stand in a moment. */
+export interface Layout {
+  boxes: Box[];
+  texts: { plate: HTMLElement; text: HTMLElement; place: DOMPoint }[];
+}
+
+const RESIZE = 'resize';
+
+/** The layout as it is seen now; a resize that was under way makes room for the next one. */
+export function takeLayout(plates: HTMLElement[]): Layout {
+  const boxes = plates.flatMap((plate) => [plate, ...plate.querySelectorAll<HTMLElement>('.key')]).map(boxOf);
+  const places = plates.flatMap((plate) =>
+    texts(plate).map((text) => ({ plate, text, place: positionOn(plate, text) })),
+  );
+  for (const move of boxes.flatMap(({ element }) => element.getAnimations())) if (move.id === RESIZE) move.cancel();
+  return { boxes, texts: places };
+}
+
+/** Plates and keys follow the length of their texts, and what these push aside goes there: nothing jumps. */
+export function changeLayout({ boxes, texts }: Layout) {
+  const now = boxes.map(({ element }) => boxOf(element));
+  for (const [i, { element, width, height }] of boxes.entries()) {
+    const next = now[i]!;
+    if (width === next.width && height === next.height) continue;
+    element.animate(
+      { width: [`${width}px`, `${next.width}px`], height: [`${height}px`, `${next.height}px`] },
+      { id: RESIZE, duration: 560, easing: FOLLOW },
+    );
+  }
+  for (const { plate, text, place } of texts) {
+    const { x, y } = positionOn(plate, text);
+    if (text.getAnimations().length || (place.x === x && place.y === y)) continue;
+    text.animate({ translate: [`${place.x - x}px ${place.y - y}px`, '0 0'] }, { duration: 560, easing: FOLLOW });
+  }
+}
+
+const boxOf = (element: HTMLElement): Box => ({
+  element,
+  width: element.offsetWidth,
+  height: element.offsetHeight,
+});
 
 function positionOn(ground: HTMLElement, text: HTMLElement): DOMPoint {
   const at = new DOMPoint();
@@ -159,18 +202,6 @@ function positionOn(ground: HTMLElement, text: HTMLElement): DOMPoint {
   return at;
 }
 
-/** Texts that were pushed aside by a new one go there, they don't jump. */
-export function slide(plate: HTMLElement, was: Map<HTMLElement, DOMPoint>) {
-  for (const [text, now] of positionsOn(plate)) {
-    const before = was.get(text);
-    if (!before || text.getAnimations().length || (before.x === now.x && before.y === now.y)) continue;
-    text.animate(
-      { translate: [`${before.x - now.x}px ${before.y - now.y}px`, '0 0'] },
-      { duration: 560, easing: FOLLOW },
-    );
-  }
-}
-
 /** What is put somewhere else on air goes there. */
 export function glide(element: HTMLElement, put: () => void) {
   const was = element.getBoundingClientRect();
@@ -178,34 +209,6 @@ export function glide(element: HTMLElement, put: () => void) {
   const now = element.getBoundingClientRect();
   if (was.x === now.x && was.y === now.y) return;
   element.animate({ translate: [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'] }, { duration: 560, easing: FOLLOW });
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-/** The plate's size in this moment; a resize that was under way makes room for the next one. */
-export function takeSize(plate: HTMLElement): Size {
-  const size = sizeOf(plate);
-  for (const move of plate.getAnimations()) if (move.id === RESIZE) move.cancel();
-  return size;
-}
-
-function sizeOf(plate: HTMLElement): Size {
-  return { width: plate.offsetWidth, height: plate.offsetHeight };
-}
-
-const RESIZE = 'resize';
-
-/** A plate follows the length of its text. */
-export function resize(plate: HTMLElement, was: Size) {
-  const now = sizeOf(plate);
-  if (now.width === was.width && now.height === was.height) return;
-  plate.animate(
-    { width: [`${was.width}px`, `${now.width}px`], height: [`${was.height}px`, `${now.height}px`] },
-    { id: RESIZE, duration: 560, easing: FOLLOW },
-  );
 }
 
 /** Reads where running moves have brought their elements, then ends them. */
