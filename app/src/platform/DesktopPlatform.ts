@@ -174,6 +174,8 @@ export interface WindowOptions {
   title: string;
   /** Hidden until `show` without it. */
   show?: boolean;
+  /** At the left edge of the screen instead of its middle. */
+  aside?: boolean;
   bridge?: PageBridge;
   /** Decides about a window that the page asks for: none, or one with these settings. */
   onOpenWindow?: (url: string) => PopupOptions | null;

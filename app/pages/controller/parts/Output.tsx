@@ -2,7 +2,7 @@ import { useRef } from 'react';
 import { endOf, type Output as Id, outputsOf } from '../model/air.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
-import { seat } from '../model/seats.ts';
+import { seat, withComing } from '../model/seats.ts';
 import { startTime } from '../model/timeline.ts';
 import { type Desk, desk } from '../state/desk.ts';
 import { isOnAir } from '../state/outputs.ts';
@@ -19,7 +19,7 @@ export function Output({ output }: { output: Id }) {
   const soon = upcoming(state, output);
   const seats = useRef<readonly (string | null)[]>([]);
   const keys = onAir.map(([key]) => key);
-  seats.current = seat(seats.current, keys, [...soon.keys()], LINES);
+  seats.current = seat(seats.current, keys, LINES);
 
   const tally = tallyOf(state, output);
   // The big clock counts to the next thing that leaves this output.
@@ -38,7 +38,7 @@ export function Output({ output }: { output: Id }) {
       </div>
       <Preview output={output} />
       <ul className="slots">
-        {seats.current.map((key, place) => {
+        {withComing(seats.current, [...soon.keys()]).map((key, place) => {
           const item = key ? state.air.get(key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
           return (

@@ -40,6 +40,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
     selected && 'sel',
     marked && 'marked',
     drop && `drop-${drop}`,
+    row.template === NOTE && 'note',
   ];
   return (
     <li

@@ -23,12 +23,11 @@ export function Rundown() {
   const [drop, setDrop] = useState<Drop | null>(null);
   const list = useRef<HTMLOListElement>(null);
 
-  // A selected row is always in sight; the list moves for nothing else.
+  // The selected row, and the last one that was marked, are always in sight; the list moves for nothing else.
+  const edge = (state.marked[0] === state.selected ? state.marked.at(-1) : state.marked[0]) ?? state.selected ?? '';
   useEffect(() => {
-    list.current
-      ?.querySelector(`[data-key="${CSS.escape(state.selected ?? '')}"]`)
-      ?.scrollIntoView({ block: 'nearest' });
-  }, [state.selected]);
+    list.current?.querySelector(`[data-key="${CSS.escape(edge)}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [edge]);
 
   const click = (event: MouseEvent) => {
     const key = lineUnder(event)?.dataset.key;
@@ -87,7 +86,7 @@ export function Rundown() {
       <div className="cols">
         <span />
         <span>Graphic</span>
-        <span>On screen</span>
+        <span>{state.marked.length > 1 ? `${state.marked.length} rows selected` : 'On screen'}</span>
         <span className="time">
           <span>Start</span>Length
         </span>

@@ -53,8 +53,9 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
       return;
     }
     const window = platform.openWindow({
-      width: 720,
+      width: 700,
       height: 760,
+      aside: true, // the tallies are on the right
       title: 'Torva Diagnostic Terminal',
       show: true,
       bridge: shell.bridge,

@@ -288,7 +288,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     const [left, top, availWidth, availHeight] = (await this.content!.run(script)) as [number, number, number, number];
     const width = Math.min(this.options.width, availWidth);
     const height = Math.min(this.options.height, availHeight);
-    return { left: left + ((availWidth - width) >> 1), top: top + ((availHeight - height) >> 1), width, height };
+    const space = this.options.aside ? 0 : availWidth - width;
+    return { left: left + (space >> 1), top: top + ((availHeight - height) >> 1), width, height };
   }
 
   private end(): void {

@@ -82,7 +82,7 @@ export function Buckets() {
               value={bucket.name}
               save={(title) => change(() => put(`/api/buckets/${bucket.id}`, { name: title }))}
             />
-            <label className="switch">
+            <label className="tick">
               <input
                 type="checkbox"
                 checked={Boolean(bucket.is_visible)}

@@ -28,11 +28,14 @@ export function DataSources() {
     // An empty key of a known source means: leave the stored one.
     const body = { name, url, ...(auth || !id ? { auth: auth || null } : {}) };
     const stored = await attempt('The source was not stored', () =>
-      id ? put(`/api/api-sources/${id}`, body) : post('/api/api-sources', body),
+      id
+        ? put<{ source?: Source }>(`/api/api-sources/${id}`, body)
+        : post<{ source?: Source }>('/api/api-sources', body),
     );
     if (!stored) return;
     setEntry(EMPTY);
     await reload();
+    if (stored.source) await test(stored.source);
   };
   const test = async ({ id }: Source) => {
     const answer = await attempt('The source did not answer', () =>
