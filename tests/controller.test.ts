@@ -127,16 +127,21 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   const heard: unknown[] = [];
-  output.on('update:render1', ({ animation }) => heard.push(animation));
+  const gone = new Promise<void>((done) => {
+    output.on('update:render1', ({ animation }) => {
+      heard.push(animation);
+      if (animation === 'animate-out') done();
+    });
+  });
   const length = lengthOn(page);
   await length.fill('0:01');
   await length.press('Enter');
   await page.getByRole('button', { name: /^F1 In/ }).click();
   await page.keyboard.press('Escape');
   await page.keyboard.press('F1');
-  await page.locator('.run .row.air').waitFor();
   // Somebody sets the computer's clock back, and the graphic ends in time all the same.
   await page.evaluate('{ const { now } = Date; Date.now = () => now() - 7_200_000; }');
+  await gone;
   await page.getByText(/^Played/).waitFor();
   assert.deepEqual(heard, ['animate-in', 'animate-out']);
   await page.close();
@@ -254,5 +259,38 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await press('3');
   assert.equal(await selected.innerText(), '3');
   assert.equal(await page.locator('.run .row').count(), 3);
+  await page.close();
+});
+
+test('what keys did to the rundown is taken back step by step', async () => {
+  const playlist = ['One', 'Two', 'Three'].map((f0, at) => ({
+    id: at + 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0',
+    f0,
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const lines = page.locator('.run li');
+  const stands = (...texts: string[]) =>
+    page.waitForFunction(
+      `[...document.querySelectorAll('.run li')].map((line) => line.querySelector('.txt')?.textContent ?? 'group').join()
+        === '${texts}'`,
+    );
+  await lines.getByText('One').click();
+  await page.keyboard.press('Alt+ArrowDown');
+  await stands('Two', 'One', 'Three');
+  await page.keyboard.press('Control+d');
+  await stands('Two', 'One', 'One', 'Three');
+  await page.keyboard.press('Shift+ArrowDown');
+  await page.keyboard.press('Control+g');
+  await stands('Two', 'One', 'group', 'One', 'Three');
+  await page.keyboard.press('Control+z');
+  await stands('Two', 'One', 'One', 'Three');
+  await page.keyboard.press('Control+z');
+  await stands('Two', 'One', 'Three');
+  await page.keyboard.press('Control+z');
+  await stands('One', 'Two', 'Three');
   await page.close();
 });

@@ -12,7 +12,8 @@ const KEYS: [string[], string][] = [
   [['Alt', '↑'], 'Move the row; Alt ↓ moves it down'],
   [['Ctrl', 'D'], 'Copy the row'],
   [['Ctrl', 'G'], 'Put selected rows on one timeline'],
-  [isMac ? ['⌘', '⌫'] : ['Delete'], 'Delete the row; Ctrl Z brings it back'],
+  [isMac ? ['⌘', '⌫'] : ['Delete'], 'Delete the row'],
+  [['Ctrl', 'Z'], 'Take back a deletion, copy, move or group'],
 ];
 
 export const Keys = () => (

@@ -1,9 +1,9 @@
-import { inOrder } from '../../shared/inOrder.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
-import { type Deletion, desk, note } from './desk.ts';
+import { desk, note } from './desk.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
+import { remember } from './undo.ts';
 
 /** Rows on air stay: a graphic must not lose its row while it is on the screen. */
 export async function removeSelected(): Promise<void> {
@@ -24,34 +24,16 @@ export async function removeSelected(): Promise<void> {
   if (!deleted.length || desk.get().turn !== turn) return;
   select(neighbour ? keyOf(neighbour) : null);
   const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
-  offer([...desk.get().deleted, { text, rows: deleted, before }]);
-}
-
-/** The last deletion can be taken back, then the one before it. */
-function offer(deletions: readonly Deletion[]): void {
-  desk.set({ deleted: deletions, notice: null });
-  const last = deletions.at(-1);
-  if (last) note(last.text, { label: 'Undo', run: undo });
-}
-
-const road = inOrder();
-export const undo = () => road(takeBack);
-
-async function takeBack(): Promise<void> {
-  const { deleted, turn } = desk.get();
-  const last = deleted.at(-1);
-  if (!last) return;
-  const left = [...last.rows];
-  while (left[0] && (await bringBack(left[0], last.before, turn))) left.shift();
-  if (desk.get().turn !== turn) return;
-  const others = desk.get().deleted.filter((each) => each !== last);
-  if (left.length) desk.set({ deleted: [...others, { ...last, rows: left }] });
-  else offer(others);
+  const takeBack = async () => {
+    while (deleted[0] && (await bringBack(deleted[0], before, turn))) deleted.shift();
+    return !deleted.length;
+  };
+  remember({ text, takeBack });
 }
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();
-const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
+export const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
 
 async function bringBack(row: Row, before: readonly Row[], turn: number | null): Promise<boolean> {
   const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));

@@ -1,20 +1,13 @@
 import type { Titles } from '../../../shared/rundown.ts';
 import { createStore } from '../../shared/store.ts';
-import type { Row } from '../model/rundown.ts';
 import type { Scene } from '../model/scene.ts';
+import type { Step } from './undo.ts';
 
 export interface Notice {
   text: string;
   /** Something failed, as against something that was done. */
   problem?: boolean;
   action?: { label: string; run: () => void };
-}
-
-/** Rows that were deleted together, and the rundown as it was. */
-export interface Deletion {
-  text: string;
-  rows: readonly Row[];
-  before: readonly Row[];
 }
 
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | null;
@@ -36,8 +29,8 @@ export interface Desk extends Scene {
   fresh: number | null;
   /** When a row last went out. */
   played: Readonly<Record<string, number>>;
-  /** What can be taken back, the last deletion at the end. */
-  deleted: readonly Deletion[];
+  /** What can be taken back, the last one at the end. */
+  steps: readonly Step[];
   /** The saved rundown that this one is. */
   file: string | null;
   /** What the operator called the saved rundowns. */
@@ -77,7 +70,7 @@ export const desk = createStore<Desk>({
   fresh: null,
   played: {},
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },
-  deleted: [],
+  steps: [],
   file: null,
   titles: {},
   turn: null,

@@ -1,10 +1,11 @@
 import { commandOf, type KeyCommand } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
-import { removeSelected, undo } from './deletion.ts';
+import { removeSelected } from './deletion.ts';
 import { desk } from './desk.ts';
 import { press } from './playout.ts';
 import { duplicate, groupSelected, moveSelected } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
+import { undo } from './undo.ts';
 
 const CLEAR_HOLD_MS = 1000;
 

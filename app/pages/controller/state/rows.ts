@@ -54,4 +54,4 @@ function takeDesk({ file, titles, turn }: OpenRundown): Partial<Desk> {
 }
 
 /** Nothing is selected under the hands of somebody who didn't open it: a key would put it on air. */
-const UNTOUCHED = { savedAt: null, selected: null, marked: [], played: {}, deleted: [], notice: null };
+const UNTOUCHED = { savedAt: null, selected: null, marked: [], played: {}, steps: [], notice: null };

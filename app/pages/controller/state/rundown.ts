@@ -1,9 +1,11 @@
 import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../model/scene.ts';
 import { initialValues, type Template } from '../model/templates.ts';
+import { arrange } from './arrangement.ts';
 import { desk } from './desk.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
+import { remember } from './undo.ts';
 
 export async function addGraphic(template: Template): Promise<void> {
   const { filename, defaultPlacement, defaultDuration } = template;
@@ -37,18 +39,40 @@ async function add(row: Record<string, unknown>): Promise<void> {
 export async function duplicate(): Promise<void> {
   const source = rowIn(desk.get(), desk.get().selected);
   if (!source) return;
+  const { turn } = desk.get();
   const answer = await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
-  if (answer) select(String((answer.item as Row).id));
+  if (!answer) return;
+  const { id } = answer.item as Row;
+  select(String(id));
+  const copied = contentOf(id);
+  remember({
+    isPast: () => contentOf(id) !== copied || desk.get().air.has(String(id)),
+    takeBack: async () => Boolean(await change('The copy is still there', 'delete', { id }, turn)),
+  });
+}
+
+/** What a row says, wherever it stands and in whatever group it was. */
+function contentOf(id: number): string {
+  const row = rowIn(desk.get(), String(id)) ?? {};
+  return JSON.stringify(Object.entries(row).filter(([key]) => !/^(position|startOffset|bucket)/.test(key)));
 }
 
 export function moveSelected(by: -1 | 1): void {
   const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
-  if (order) void change('The rows were not moved', 'reorder', { order });
+  if (order) void arrange(() => change('The rows were not moved', 'reorder', { order }));
 }
 
 /** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */
-export async function dropRow(draggedKey: string, targetKey: string, side: 'before' | 'after'): Promise<void> {
-  const { rows, marked, turn } = desk.get();
+export const dropRow = (draggedKey: string, targetKey: string, side: 'before' | 'after') =>
+  arrange((turn) => putDown(draggedKey, targetKey, side, turn));
+
+async function putDown(
+  draggedKey: string,
+  targetKey: string,
+  side: 'before' | 'after',
+  turn: number | null,
+): Promise<void> {
+  const { rows, marked } = desk.get();
   const dragged = marked.includes(draggedKey) ? selectedRows() : rows.filter((row) => keyOf(row) === draggedKey);
   const order = rowsInOrder(rows);
   const target = order.find(
@@ -57,7 +81,7 @@ export async function dropRow(draggedKey: string, targetKey: string, side: 'befo
   if (!target || !dragged.length || dragged.includes(target)) return;
   const joins = target.bucketId && !(targetKey.startsWith('group:') && side === 'before') ? target.bucketId : null;
   for (const row of dragged) {
-    if (row.bucketId && row.bucketId !== joins) await ungroup(row.bucketId, [row], turn);
+    if (row.bucketId && row.bucketId !== joins) await release(row.bucketId, turn, [row]);
   }
   const strangers = dragged.filter((row) => row.bucketId !== joins);
   const joining = { itemIds: strangers.map(({ id }) => id), bucketId: joins };
@@ -71,11 +95,16 @@ export async function groupSelected(): Promise<void> {
   const rows = selectedRows();
   if (!rows.length) return;
   const bucketId = `group-${Date.now().toString(36)}`;
-  const answer = await change('The rows were not grouped', 'couple', { itemIds: rows.map(({ id }) => id), bucketId });
-  if (answer) select(groupKey(bucketId));
+  const itemIds = rows.map(({ id }) => id);
+  await arrange(async (turn) => {
+    const answer = await change('The rows were not grouped', 'couple', { itemIds, bucketId }, turn);
+    if (answer) select(groupKey(bucketId));
+  });
 }
 
-export function ungroup(bucketId: string, rows?: Row[], turn?: number | null): Promise<unknown> {
+export const ungroup = (bucketId: string) => arrange((turn) => release(bucketId, turn));
+
+function release(bucketId: string, turn: number | null, rows?: Row[]): Promise<unknown> {
   const body = { bucketId, ...(rows && { itemIds: rows.map(({ id }) => id) }) };
   return change('The group was not released', 'uncouple', body, turn);
 }

@@ -1,0 +1,31 @@
+import { inOrder } from '../../shared/inOrder.ts';
+import { desk, note } from './desk.ts';
+
+/** Something that was done to the rundown. */
+export interface Step {
+  /** What stands at the foot until the next step. Quiet ones are seen where they happened. */
+  text?: string;
+  /** Too much hangs on it by now. */
+  isPast?(): boolean;
+  /** False when it didn't work, and can be tried again. */
+  takeBack(): Promise<boolean>;
+}
+
+export const remember = (step: Step) => offer([...desk.get().steps, step]);
+
+/** The last step can be taken back, then the one before it. */
+function offer(steps: readonly Step[]): void {
+  const text = steps.at(-1)?.text;
+  desk.set({ steps, notice: null });
+  if (text) note(text, { label: 'Undo', run: undo });
+}
+
+const road = inOrder();
+export const undo = () => road(takeBack);
+
+async function takeBack(): Promise<void> {
+  const { steps, turn } = desk.get();
+  const last = steps.findLast((step) => !step.isPast?.());
+  if (!last || !(await last.takeBack()) || desk.get().turn !== turn) return;
+  offer(desk.get().steps.filter((step) => step !== last));
+}
