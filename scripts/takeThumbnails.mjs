@@ -21,6 +21,7 @@ const SAMPLES = {
   'Text here': 'And what it means for everybody who was there',
   'Quotation here': 'Something worth repeating',
   'Place here': 'Harbour',
+  'Source here': 'Who counted',
   'Programme here': 'Tonight',
   Station: 'Torva',
 };
