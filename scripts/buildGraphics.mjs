@@ -20,44 +20,56 @@ const OWN_FONTS = [
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
 
-/** Taken by takeThumbnails.mjs. */
-const THUMBNAIL = 'thumbnail.webp';
-
 /** Writes the finished template folders, each whole by itself, below `outDir`. */
 export async function buildGraphics(outDir) {
   const folders = (await readdir(sources, { withFileTypes: true })).filter((entry) => entry.isDirectory());
   const fonts = await readFonts(OWN_FONTS);
   await Promise.all([
-    ...folders.map((folder) => buildGraphic(folder.name, join(outDir, folder.name), fonts)),
+    ...folders.map((folder) => buildFolder(folder.name, join(outDir, folder.name), fonts)),
     ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
   ]);
 }
 
-async function buildGraphic(name, target, fonts) {
+/** A folder may hold several graphics with the same fields: each has its manifest, its module, its page and its picture. */
+async function buildFolder(name, target, fonts) {
   const source = join(sources, name);
-  const manifestFile = (await readdir(source)).find((file) => file.endsWith('.ograf.json'));
-  const manifest = JSON.parse(await readFile(join(source, manifestFile), 'utf8'));
-  await writeOutFields(manifest.schema.properties, source);
-  const pictures = existsSync(join(source, THUMBNAIL)) ? [THUMBNAIL] : [];
-  manifest.thumbnails = pictures.map((file) => ({ file, resolution: { width: 320, height: 180 } }));
-  const page = manifest.v_torva.legacyEntry ?? 'wrapper.html';
-
+  const files = (await readdir(source)).filter((file) => file.endsWith('.ograf.json'));
+  const manifests = await Promise.all(files.map((file) => readManifest(join(source, file))));
+  const hasPages = manifests.some(({ v_torva }) => v_torva.legacyEntry);
   await mkdir(target, { recursive: true });
   await Promise.all([
-    bundle(join(source, 'graphic.ts')).then((code) => writeFile(join(target, manifest.main), code)),
-    writeFile(join(target, manifestFile), `${JSON.stringify(manifest, null, 2)}\n`),
-    ...pictures.map((file) => copyFile(join(source, file), join(target, file))),
-    writeFile(join(target, page), pageSource(name, manifest)),
-    manifest.v_torva.legacyEntry && writeFile(join(target, 'template-placement.json'), placementSource(manifest)),
+    ...manifests.map((manifest, i) => buildGraphic(source, files[i], manifest, target)),
+    hasPages && writeFile(join(target, 'template-placement.json'), placementSource(manifests[0])),
     writeFonts(fonts, 'fonts.css', target),
   ]);
 }
 
-/** Fields that several graphics have are named in their manifests by `$ref`. */
-async function writeOutFields(fields, folder) {
+async function buildGraphic(source, manifestFile, manifest, target) {
+  const pictures = [thumbnailOf(manifest)].filter((file) => existsSync(join(source, file)));
+  manifest.thumbnails = pictures.map((file) => ({ file, resolution: { width: 320, height: 180 } }));
+  const code = await bundle(join(source, manifest.main.replace('.mjs', '.ts')));
+  await Promise.all([
+    writeFile(join(target, manifest.main), code),
+    writeFile(join(target, manifestFile), `${JSON.stringify(manifest, null, 2)}\n`),
+    writeFile(join(target, manifest.v_torva.legacyEntry ?? 'wrapper.html'), pageSource(manifest)),
+    ...pictures.map((file) => copyFile(join(source, file), join(target, file))),
+  ]);
+}
+
+/** What several graphics have is named in their manifests by `$ref`: a field, or all fields of another manifest. */
+async function readManifest(file) {
+  const manifest = JSON.parse(await readFile(file, 'utf8'));
+  if (manifest.schema.$ref) manifest.schema = (await readManifest(join(dirname(file), manifest.schema.$ref))).schema;
+  const fields = manifest.schema.properties;
   for (const [name, { $ref, ...own }] of Object.entries(fields)) {
-    if ($ref) fields[name] = { ...JSON.parse(await readFile(join(folder, $ref), 'utf8')), ...own };
+    if ($ref) fields[name] = { ...JSON.parse(await readFile(join(dirname(file), $ref), 'utf8')), ...own };
   }
+  return manifest;
+}
+
+/** Taken by takeThumbnails.mjs. */
+export function thumbnailOf({ main }) {
+  return main.replace('graphic', 'thumbnail').replace('.mjs', '.webp');
 }
 
 async function bundle(entry) {
@@ -80,8 +92,8 @@ function withPlainExport(code) {
 }
 
 /** Shows the graphic by itself; whoever frames the page plays it, once `ografReady` has settled. */
-function pageSource(folder, manifest) {
-  const tag = `torva-${folder.toLowerCase()}`;
+function pageSource(manifest) {
+  const tag = manifest.id.replace('com.torva.', 'torva-');
   return `<!doctype html>
 <html lang="en">
 <head>

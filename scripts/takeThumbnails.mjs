@@ -7,7 +7,7 @@ import { dirname, extname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import sharp from 'sharp';
 import { launchBrowser } from '../tests/support/launchBrowser.ts';
-import { buildGraphics } from './buildGraphics.mjs';
+import { buildGraphics, thumbnailOf } from './buildGraphics.mjs';
 
 const sources = resolve(dirname(fileURLToPath(import.meta.url)), '../app/Templates');
 const TYPES = { '.html': 'text/html', '.mjs': 'text/javascript', '.css': 'text/css', '.json': 'application/json' };
@@ -26,7 +26,11 @@ const SAMPLES = {
   Station: 'Torva',
 };
 /** What only one graphic shows. */
-const OWN_SAMPLES = { Bumper: { f0: 'Tonight' }, Weather: { f2: 'Sun and clouds' } };
+const OWN_SAMPLES = {
+  Bumper: { f0: 'Tonight' },
+  Weather: { f2: 'Sun and clouds' },
+  Scoreboard: { f0: 'Home', f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '' },
+};
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
 const server = createServer(({ url }, answer) => {
@@ -40,26 +44,19 @@ try {
   await buildGraphics(built);
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
   const wanted = process.argv.slice(2);
-  for (const folder of wanted.length > 0 ? wanted : await readdir(sources)) await take(page, folder);
+  for (const folder of wanted.length > 0 ? wanted : await readdir(sources)) {
+    const manifests = (await readdir(join(built, folder))).filter((file) => file.endsWith('.ograf.json'));
+    for (const manifest of manifests) await take(page, folder, manifest);
+  }
 } finally {
   await browser.close();
   server.close();
   await rm(built, { recursive: true });
 }
 
-async function take(page, folder) {
-  const files = await readdir(join(built, folder));
-  const entry = files.find((file) => file.endsWith('.html'));
-  const manifest = JSON.parse(
-    await readFile(
-      join(
-        built,
-        folder,
-        files.find((file) => file.endsWith('.ograf.json')),
-      ),
-      'utf8',
-    ),
-  );
+async function take(page, folder, manifestFile) {
+  const manifest = JSON.parse(await readFile(join(built, folder, manifestFile), 'utf8'));
+  const entry = manifest.v_torva.legacyEntry ?? 'wrapper.html';
   const fields = Object.entries(manifest.schema.properties).filter(([name]) => name !== 'placement');
   const sampleOf = ({ examples: [example] = [], default: initial }) => SAMPLES[example] ?? example ?? initial;
   const samples = Object.fromEntries(fields.map(([name, field]) => [name, sampleOf(field)]));
@@ -72,8 +69,8 @@ async function take(page, folder) {
     await window.ografComponent.playAction();
   }, data);
   const picture = await page.screenshot({ omitBackground: true });
-  await writeFile(join(sources, folder, 'thumbnail.webp'), await closeUp(picture));
-  console.log(folder);
+  await writeFile(join(sources, folder, thumbnailOf(manifest)), await closeUp(picture));
+  console.log(manifest.name);
 }
 
 /** The part of the frame in which something stands, in the frame's shape. */

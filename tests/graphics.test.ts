@@ -153,6 +153,42 @@ test('the newest of play and stop wins, wherever the graphic is on its way', asy
   await page.close();
 });
 
+/** What rolling digits show; their time passes only when it is told to. */
+const ON_THE_CLOCK = `
+  const show = () => [...scene.querySelectorAll('.time > *')].map((cell) => {
+    const strip = cell.querySelector('i'), values = strip?.textContent.split('\\n');
+    if (!strip) return cell.textContent;
+    const [{ top }, { top: from, height }] = [cell, strip].map((part) => part.getBoundingClientRect());
+    return values[Math.round((top - from) / height * values.length)].trim();
+  }).join('');
+  const wait = (seconds) => {
+    for (const roll of scene.querySelector('.time').getAnimations({ subtree: true })) {
+      roll.pause();
+      roll.currentTime += seconds * 1000;
+    }
+    return show();
+  };`;
+
+test('a match clock runs on through a goal and past 100 minutes, stops where it is, and goes on from there', async () => {
+  const { page: path, data } = samples.Scoreboard!;
+  const match = { ...data, f4: '99:30' };
+  const page = await stage.open(path, match);
+  const change = (news: object) => `await graphic.updateAction({ data: ${JSON.stringify({ ...match, ...news })} });`;
+  const shown = await inPage(
+    page,
+    `${ON_THE_CLOCK}
+    await graphic.playAction({ skipAnimation: true });
+    const seen = [wait(20.2)];
+    ${change({ f1: '3' })} seen.push(wait(20));
+    ${change({ f1: '3', f5: 'Stopped' })} seen.push(wait(60));
+    ${change({ f1: '3' })} seen.push(wait(5));
+    ${change({ f1: '3', f4: '45:00', f5: 'Runs down' })} seen.push(wait(60.2));
+    return seen;`,
+  );
+  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00']);
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge'];
   await Promise.all(

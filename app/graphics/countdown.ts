@@ -11,7 +11,7 @@ export function countDownTo(element: HTMLElement, text: string) {
   }
   const long = left >= 3600;
   element.classList.toggle('long', long);
-  rollDigits(element, long ? 'H:Mm:Ss' : 'Mm:Ss', left, true);
+  rollDigits(element, long ? 'H:Mm:Ss' : 'Mm:Ss', left, 'down');
 }
 
 function secondsLeft(text: string): number | undefined {

@@ -2,9 +2,14 @@ import { empty, endless } from './endless.ts';
 
 /** Each digit is a strip that rolls just before the change and lands on it: an endless animation, no timer. */
 
-/** How many values a place has, and the seconds each stands. `H` shows two figures. */
+/** How many values a place has, and the seconds each stands. */
 const PLACES: Record<string, [count: number, seconds: number]> = {
+  /** Hours of the day, in two figures. */
   H: [24, 3600],
+  /** Hundreds of minutes: there is nothing to see of them before they are reached. */
+  C: [10, 6000],
+  /** Tens of minutes, which go on after the hour. */
+  T: [10, 600],
   M: [6, 600],
   m: [10, 60],
   S: [6, 10],
@@ -12,10 +17,12 @@ const PLACES: Record<string, [count: number, seconds: number]> = {
 };
 const ROLL_SECONDS = 0.36;
 
+type Way = 'up' | 'down' | 'still';
+
 /** Fills an element with digits: `format` such as "H:Mm", `at` in seconds; counting down ends at 0 and stays. */
-export function rollDigits(element: HTMLElement, format: string, at: number, down = false) {
+export function rollDigits(element: HTMLElement, format: string, at: number, way: Way = 'up') {
   empty(element);
-  element.append(...[...format].map((key) => (PLACES[key] ? digit(key, at, down) : mark(key))));
+  element.append(...[...format].map((key) => (PLACES[key] ? digit(key, at, way) : mark(key))));
 }
 
 function mark(text: string): HTMLElement {
@@ -25,36 +32,43 @@ function mark(text: string): HTMLElement {
   return element;
 }
 
-function digit(key: string, at: number, down: boolean): HTMLElement {
+function digit(key: string, at: number, way: Way): HTMLElement {
   const [count, each] = PLACES[key]!;
-  const values = Array.from({ length: count + 1 }, (_, i) =>
-    String((down ? count - i : i) % count).padStart(key === 'H' ? 2 : 1, '0'),
-  );
+  const values = Array.from({ length: count + 1 }, (_, i) => figures(key, (way === 'down' ? count - i : i) % count));
   const cell = document.createElement('span');
   cell.className = 'digit';
-  cell.dataset.width = values[0];
+  cell.dataset.width = '0'.repeat(figures(key, 1).length);
   const strip = cell.appendChild(document.createElement('i'));
   strip.textContent = values.join('\n');
 
-  const cycle = count * each;
-  const stand = (index: number, offset: number): Keyframe => ({
-    translate: `0 ${(-100 * index) / (count + 1)}%`,
-    offset,
-  });
-  const frames = values
-    .slice(1)
-    .flatMap((_, i) => [
-      stand(i, i / count),
-      { ...stand(i, (i + 1 - ROLL_SECONDS / each) / count), easing: 'cubic-bezier(.5,0,.15,1)' },
-    ]);
-  const whole = [...frames, stand(count, 1)];
-  if (down) countDown(strip, whole, at, cycle, each);
-  else endless(strip, whole, cycle * 1000, at * 1000);
+  roll(strip, (index) => ({ translate: `0 ${(-100 * index) / (count + 1)}%` }));
+  if (key === 'C') roll(cell, (index) => ({ width: values[index] === BLANK ? '.2em' : 'calc(1ch + .2em)' }));
   return cell;
+
+  /** Goes from the look of one value to that of the next. */
+  function roll(part: HTMLElement, look: (index: number) => Record<string, string>) {
+    const stands = values.slice(1).flatMap((_, i) => [
+      { ...look(i), offset: i / count },
+      { ...look(i), offset: (i + 1 - ROLL_SECONDS / each) / count, easing: 'cubic-bezier(.5,0,.15,1)' },
+    ]);
+    const frames = [...stands, { ...look(count), offset: 1 }];
+    const cycle = count * each;
+    if (way === 'still') Object.assign(part.style, look(Math.floor(at / each) % count));
+    else if (way === 'up') endless(part, frames, cycle * 1000, at * 1000);
+    else countDown(part, frames, at, cycle, each);
+  }
+}
+
+/** A line of its own, even as the last one. */
+const BLANK = ' ';
+
+function figures(key: string, value: number): string {
+  if (key === 'C' && value === 0) return BLANK;
+  return String(value).padStart(key === 'H' ? 2 : 1, '0');
 }
 
 /** Ends at 0 and stays there; begins a whole cycle in the past, as endless moves do. */
-function countDown(strip: HTMLElement, frames: Keyframe[], at: number, cycle: number, each: number) {
+function countDown(part: HTMLElement, frames: Keyframe[], at: number, cycle: number, each: number) {
   const past = Math.ceil(at / cycle) * cycle + cycle + each - 1;
-  strip.animate(frames, { duration: cycle * 1000, delay: (at - past) * 1000, iterations: past / cycle, fill: 'both' });
+  part.animate(frames, { duration: cycle * 1000, delay: (at - past) * 1000, iterations: past / cycle, fill: 'both' });
 }

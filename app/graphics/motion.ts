@@ -3,7 +3,7 @@
  * a quarter disc, then its end travels on; the texts it carries land a little later; the spark goes ahead of it all.
  */
 const SET_OFF = 'cubic-bezier(.5,0,.8,.55)';
-const LAND = 'cubic-bezier(.14,.6,.12,1)';
+export const LAND = 'cubic-bezier(.14,.6,.12,1)';
 const FOLLOW = 'cubic-bezier(.4,0,.1,1)';
 const GLIDE = 'cubic-bezier(.5,0,.1,1)';
 
@@ -141,6 +141,13 @@ export function replace(line: HTMLElement, { copy, place }: Copy) {
     { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
     { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },
   );
+}
+
+/** Writes something new on a line before everybody's eyes. */
+export function exchange(line: HTMLElement, write: () => void) {
+  const old = leaveBehind(line);
+  write();
+  replace(line, old);
 }
 
 const groundOf = (line: HTMLElement) => line.closest<HTMLElement>('.plate, .full')!;

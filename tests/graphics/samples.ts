@@ -28,6 +28,28 @@ const background = (page: string): Sample => ({
   change: { colors: colourSchemes.Daylight },
   long: {},
 });
+const MATCH = {
+  f0: 'Halvik',
+  f1: '2',
+  f2: 'Port Ansel',
+  f3: '1',
+  f4: '67:14',
+  f5: 'Runs',
+  f6: '',
+  f7: '2nd half',
+  f8: 'Ada Nkemelu, 68’',
+  f9: 'Goal',
+};
+const LONG_MATCH = {
+  f0: NAME,
+  f1: '3 (11)',
+  f2: NAME,
+  f3: '3 (10)',
+  f4: '119:58',
+  f7: SENTENCE,
+  f8: NAME,
+  f9: SENTENCE,
+};
 
 export const samples: Record<string, Sample> = {
   Start: {
@@ -151,4 +173,11 @@ export const samples: Record<string, Sample> = {
   },
   Trimesh: background('Trimesh/Trimesh.html'),
   ColourWaves: background('ColourWaves/colourwaves.html'),
+  Scoreboard: { page: 'Scoreboard/scoreboard.html', data: MATCH, change: { f1: '3' }, long: LONG_MATCH },
+  ScoreboardSmall: {
+    page: 'Scoreboard/scoreboardSmall.html',
+    data: { ...MATCH, f0: 'HAL', f2: 'ANS' },
+    change: { f1: '3' },
+    long: LONG_MATCH,
+  },
 };
