@@ -29,7 +29,7 @@ const SAMPLES = {
 const OWN_SAMPLES = {
   Bumper: { f0: 'Tonight' },
   Weather: { f2: 'Sun and clouds' },
-  Scoreboard: { f0: 'Home', f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '' },
+  Scoreboard: { f0: 'Home', f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
 };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
