@@ -1,5 +1,6 @@
 import background from './background.css?inline';
 import { Graphic, type Manifest } from './Graphic.ts';
+import { tone } from './tones.ts';
 
 /**
  * A moving picture that fills the frame behind everything else. The picture is there from the beginning; its pieces are
@@ -10,7 +11,7 @@ export abstract class Background extends Graphic {
     super(
       manifest,
       background + styles,
-      `<div class="plate full"><div class="picture">${picture}</div><i class="spark"></i></div>`,
+      `<div class="plate full" style="background: ${tone(0)}"><div class="picture">${picture}</div><i class="spark"></i></div>`,
     );
   }
 

@@ -77,7 +77,7 @@ function bend(x: number, y: number, across: number, down: number): string {
   const back = (r: number) => `${x} ${y + down * r}A${r} ${r} 0 0 ${1 - clockwise} ${x + across * r} ${y}`;
   const lines = LINES.map((r) => `M${there(r + WIDTH / 2)}L${back(r - WIDTH / 2)}z`);
   const water = `M${there(LINES.at(-1)! + WIDTH)}L${x} ${y}z`;
-  return `<path fill="var(--ground)" d="${water}"/><path fill="${tone(0.28)}" d="${lines.join('')}"/>`;
+  return `<path fill="${tone(0)}" d="${water}"/><path fill="${tone(0.28)}" d="${lines.join('')}"/>`;
 }
 
 /** The long ways along the middle lines, from one border of the chart to another. */

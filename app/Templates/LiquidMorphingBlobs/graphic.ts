@@ -9,9 +9,9 @@ import manifest from './LiquidMorphingBlobs.ograf.json';
  */
 const DROPS = [
   { size: 450, x: 240, y: 110, across: 90, down: 70, turns: 1, from: 0 },
-  { size: 230, x: 810, y: 640, across: 340, down: 130, turns: -1, from: 2.4 },
-  { size: 350, x: 1500, y: 910, across: 120, down: 70, turns: 1, from: 1.4 },
-  { size: 190, x: 1580, y: 190, across: 90, down: 70, turns: -1, from: 0.6 },
+  { size: 230, x: 770, y: 660, across: 310, down: 130, turns: -1, from: 2.4 },
+  { size: 350, x: 1520, y: 910, across: 120, down: 70, turns: 1, from: 1.4 },
+  { size: 190, x: 1630, y: 180, across: 80, down: 70, turns: -1, from: 0.6 },
 ];
 /** Depth lines around every drop, as parts of its size. */
 const LINES = [1.3, 1.1, 0.93, 0.78, 0.64, 0.51, 0.39, 0.28];
@@ -47,7 +47,7 @@ function dropsAt(time: number): Drop[] {
 }
 
 function liquid(drops: Drop[], part: number): string {
-  const necks = drops.slice(1).map((drop, i) => neck(drops[i]!, drop, part));
+  const necks = drops.slice(1).map((drop, i) => reachFor(drops[i]!, drop, part) + reachFor(drop, drops[i]!, part));
   return drops.map((drop) => disc(drop, part)).join('') + necks.join('');
 }
 
@@ -57,30 +57,45 @@ function disc({ x, y, size }: Drop, part: number): string {
 }
 
 /**
- * What joins two drops: a round bay on each side touches them both. Where the bays meet, the neck breaks, and its ends
- * draw back.
+ * Half of what joins a drop to another one. On both sides of the neck a round bay touches both drops; when the bays meet,
+ * the neck breaks, and a nose is left of it. All seen from the drop, with the other one on its right.
  */
-function neck(one: Drop, other: Drop, part: number): string {
-  const [r1, r2] = [one.size * part, other.size * part];
-  const apart = Math.hypot(other.x - one.x, other.y - one.y);
-  const bay = Math.max(0.4 * (r1 + r2), (apart - r1 - r2) / 2);
-  // As if the first drop stood at zero and the other one to its right: the middle of the lower bay, ...
-  const x = Math.min((apart ** 2 + (r1 + bay) ** 2 - (r2 + bay) ** 2) / (2 * apart), r1 + bay);
-  const y = Math.sqrt(Math.max(0, (r1 + bay) ** 2 - x ** 2));
-  // ... where it touches the drops, ...
-  const [left, right] = [r1 / (r1 + bay), r2 / (r2 + bay)];
-  const touch1: Point = [x * left, y * left];
-  const touch2: Point = [apart + (x - apart) * right, y * right];
-  // ... and where the neck is thinnest, or its ends are.
-  const waist = Math.min(Math.max(x, Math.min(touch1[0], touch2[0])), Math.max(touch1[0], touch2[0]));
-  const thick = Math.max(0, y - Math.sqrt(Math.max(0, bay ** 2 - (waist - x) ** 2)));
-  const gap = Math.sqrt(Math.max(0, bay ** 2 - y ** 2));
+function reachFor(drop: Drop, other: Drop, part: number): string {
+  const [r, r2] = [drop.size * part, other.size * part];
+  const apart = Math.hypot(other.x - drop.x, other.y - drop.y);
+  const bay = Math.max(0.4 * (r + r2), (apart - r - r2) / 2);
+  const x = Math.min((apart ** 2 + (r + bay) ** 2 - (r2 + bay) ** 2) / (2 * apart), r + bay);
+  const y = Math.sqrt(Math.max(0, (r + bay) ** 2 - x ** 2));
 
-  const [across, down] = [(other.x - one.x) / apart, (other.y - one.y) / apart];
-  const at = (along: number, beside: number) =>
-    `${(one.x + across * along - down * beside).toFixed(1)} ${(one.y + down * along + across * beside).toFixed(1)}`;
-  const round = `A${bay.toFixed(1)} ${bay.toFixed(1)} 0 0 0 `;
-  const between = ([x1, y1]: Point, [x2, y2]: Point) =>
-    `M${at(x1, -y1)}${round}${at(x2, -y2)}L${at(x2, y2)}${round}${at(x1, y1)}z`;
-  return between(touch1, [waist - gap, thick]) + between([waist + gap, thick], touch2);
+  // Where the shore of the upper bay leaves the drop, and where it comes to the other one.
+  const [from, to] = [Math.atan2(y, -x), Math.atan2(y, apart - x)];
+  const isBroken = y < bay && from > Math.PI / 2 && to < Math.PI / 2;
+  const shore = isBroken ? nose(r, Math.PI - from) : arc(x, -y, bay, from, Math.min(Math.max(Math.PI / 2, to), from));
+
+  const [across, down] = [(other.x - drop.x) / apart, (other.y - drop.y) / apart];
+  const at = ([along, beside]: Point) =>
+    `${(drop.x + across * along - down * beside).toFixed(1)} ${(drop.y + down * along + across * beside).toFixed(1)}`;
+  const [a, b, c, d] = shore.map(at);
+  const [e, f, g, h] = shore.map(([along, beside]) => at([along, -beside]));
+  return `M${a}C${b} ${c} ${d}L${h}C${g} ${f} ${e}z`;
+}
+
+type Curve = [Point, Point, Point, Point];
+
+function arc(x: number, y: number, r: number, from: number, to: number): Curve {
+  const pull = (4 / 3) * Math.tan((to - from) / 4);
+  const at = (angle: number, ahead: number): Point => [
+    x + r * (Math.cos(angle) - ahead * Math.sin(angle)),
+    y + r * (Math.sin(angle) + ahead * Math.cos(angle)),
+  ];
+  return [at(from, 0), at(from, pull), at(to, -pull), at(to, 0)];
+}
+
+/** The upper side of what a drop stretches towards the other one, as wide as the angle. */
+function nose(r: number, angle: number): Curve {
+  const root: Point = [r * Math.cos(angle), -r * Math.sin(angle)];
+  const tip: Point = [(r + r / Math.cos(angle)) / 2, 0];
+  const corner: Point = [tip[0], (-r / 2) * Math.tan(angle / 2)];
+  const towards = ([x, y]: Point): Point => [x + (2 / 3) * (corner[0] - x), y + (2 / 3) * (corner[1] - y)];
+  return [root, towards(root), towards(tip), tip];
 }
