@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
-import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -77,6 +77,41 @@ async function teamToken(): Promise<string> {
   const answer = await fetch(`${server.url}/api/teams/active-by-token`, { headers });
   return ((await answer.json()) as { team: { broadcast_token: string } }).team.broadcast_token;
 }
+
+test('whatever another account tells the stage, controllers and displays go on', async () => {
+  const desk = await open('/controller', 1366, 768);
+  const [timer, prompter] = [await open('/stage-timer'), await open('/prompter')];
+  const panel = desk.getByRole('tabpanel').filter({ visible: true });
+  const setLength = async (length: string) => {
+    await desk.getByRole('tab', { name: 'Timer' }).click();
+    await panel.getByLabel('Length').fill(length);
+    await panel.getByLabel('Length').press('Enter');
+    await timer.getByText(length).waitFor();
+  };
+  await setLength('38:00');
+  const { token } = await registerAccount(server.url, 'other@example.com');
+  const other = await connectPage(server.url, { token, localDisplay: true });
+  const passages = [null, 7, { rowId: {}, title: [], text: { a: 1 } }];
+  const nonsense = [
+    'text',
+    { remaining: 1 },
+    { timer: null },
+    { timer: { length: 'x', left: {}, running: 1 }, message: { a: 1 }, onAir: [], script: 7, prompter: 'x' },
+    { timer: {}, script: passages, arrangement: { layout: {}, sizing: 'x' }, prompter: {}, changedAt: 'x' },
+  ];
+  for (const state of nonsense) other.emit('stage-timer:local-update', state);
+  other.emit('stage-timer:layout-update', { layout: 'production', sizing: [{}] });
+  other.emit('prompter:local-update', { rowId: 'x' });
+  await setLength('39:00');
+
+  other.emit('stage-timer:local-update', { remaining: 1 });
+  await desk.reload();
+  await setLength('41:00');
+  await desk.getByRole('tab', { name: 'Prompter' }).click();
+  await desk.getByLabel('Speed up').click();
+  await Promise.all([desk, timer, prompter].map((page) => page.close()));
+  other.disconnect();
+});
 
 /** How far the text has moved up, on the width that all prompters share. */
 const travelled = (page: Page) =>

@@ -63,6 +63,60 @@ export interface Told {
   transport?: 'local';
 }
 
+type Sent = Record<string, unknown>;
+const recordOf = (value: unknown): Sent => (typeof value === 'object' && value !== null ? (value as Sent) : {});
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+const numberOf = (value: unknown, otherwise = 0) => (Number.isFinite(value) ? (value as number) : otherwise);
+
+/**
+ * What a display or a controller was told. Any account may tell something: what is missing or of the wrong kind stands
+ * for nothing, and what has no countdown is no state at all.
+ */
+export function stageStateFrom(told: unknown): (StageState & Told) | null {
+  const { timer, message, onAir, next, script, changedAt, arrangement, prompter, transport, generatedAt } =
+    recordOf(told);
+  if (typeof timer !== 'object' || timer === null) return null;
+  const { length, left, running, warnAt } = recordOf(timer);
+  return {
+    timer: { length: numberOf(length), left: numberOf(left), running: running === true, warnAt: numberOf(warnAt, 60) },
+    message: textOf(message),
+    onAir: textOf(onAir),
+    next: textOf(next),
+    script: Array.isArray(script) ? script.map(passageFrom) : [],
+    changedAt: numberOf(changedAt),
+    ...(arrangement !== undefined && { arrangement: arrangementFrom(arrangement) }),
+    ...(prompter !== undefined && { prompter: { ...steeringFrom(prompter), age: numberOf(recordOf(prompter).age) } }),
+    ...(transport === 'local' && { transport }),
+    generatedAt: numberOf(generatedAt),
+  };
+}
+
+function passageFrom(sent: unknown): Passage {
+  const { rowId, title, text } = recordOf(sent);
+  return { rowId: textOf(rowId), title: textOf(title), text: textOf(text) };
+}
+
+export function arrangementFrom(told: unknown): StageTimerLayout {
+  const { layout, sizing } = recordOf(told);
+  const message = numberOf(recordOf(sizing).message);
+  return { layout: layout === 'production' ? layout : 'classic', sizing: message ? { message } : null };
+}
+
+export function steeringFrom(told: unknown): Steering & Told {
+  const { sourceId, ownerId, rowId, scrollRatio, fontSize, speed, running, transport, generatedAt } = recordOf(told);
+  return {
+    sourceId: textOf(sourceId),
+    ownerId: textOf(ownerId),
+    rowId: textOf(rowId),
+    scrollRatio: numberOf(scrollRatio),
+    fontSize: numberOf(fontSize, 64),
+    speed: numberOf(speed, 50),
+    running: running === true,
+    ...(transport === 'local' && { transport }),
+    generatedAt: numberOf(generatedAt),
+  };
+}
+
 export const leftAt = ({ timer, generatedAt }: StageState & Told, now: number) =>
   timer.running ? timer.left - (now - generatedAt) / 1000 : timer.left;
 

@@ -1,7 +1,7 @@
 import '../shared/tokens.css';
 import '../shared/display.css';
 import './page.css';
-import type { StageState, Steering } from '../../shared/stage.ts';
+import { stageStateFrom, steeringFrom } from '../../shared/stage.ts';
 import { openDisplay, watchContact } from '../shared/display.ts';
 import { Prompter } from './Prompter.ts';
 
@@ -15,9 +15,9 @@ const prompter: Prompter = new Prompter(element('text'), display.clock, (steerin
 
 let heard: string | undefined;
 
-display.follow<Steering>('prompter:update', (steering) => prompter.follow(steering, steering.generatedAt));
-display.follow<StageState>('stage-timer:update', ({ script, prompter: steering, generatedAt }) => {
-  prompter.show(script ?? []);
+display.follow('prompter:update', steeringFrom, (steering) => prompter.follow(steering, steering.generatedAt));
+display.follow('stage-timer:update', stageStateFrom, ({ script, prompter: steering, generatedAt }) => {
+  prompter.show(script);
   // The controller can't reach a team's prompters by an event of their own, and tells the same steering many times.
   if (steering && steering.sourceId !== heard) prompter.follow(steering, generatedAt - steering.age);
   heard = steering?.sourceId;

@@ -10,8 +10,8 @@ export interface Display {
   isTeam: boolean;
   /** Painted into an output of the desktop. */
   ndi: boolean;
-  /** Runs for every state that is meant for this display. */
-  follow<State extends object>(event: string, run: (state: State & Told) => void): void;
+  /** Runs for every state that is meant for this display, as `read` understands it. */
+  follow<State extends Told>(event: string, read: (told: unknown) => State | null, run: (state: State) => void): void;
 }
 
 /**
@@ -33,10 +33,11 @@ export function openDisplay(catchUp: () => void): Display {
     clock,
     isTeam: token !== undefined,
     ndi: new URLSearchParams(location.search).get('ndi') === '1',
-    follow: <State extends object>(event: string, run: (state: State & Told) => void) =>
-      socket.on(event, (state: State & Told) => {
+    follow: (event, read, run) =>
+      socket.on(event, (told: unknown) => {
+        const state = read(told);
         // A display on the operator's computer is in the rooms of the operator's team as well.
-        if ((state.transport !== 'local') !== (token !== undefined)) return;
+        if (!state || (state.transport !== 'local') !== (token !== undefined)) return;
         clock.hear(state.generatedAt);
         run(state);
       }),

@@ -2,11 +2,13 @@ import '../shared/tokens.css';
 import '../shared/display.css';
 import './stage-timer.css';
 import {
+  arrangementFrom,
   leftAt,
   onTheSameCount,
   phaseOf,
   type StageState,
   type StageTimerLayout,
+  stageStateFrom,
   type Told,
 } from '../../shared/stage.ts';
 import { clock, timeOfDay } from '../controller/model/time.ts';
@@ -25,8 +27,7 @@ const display = openDisplay(() => {
 let told: (StageState & Told) | null = null;
 let ticking: ReturnType<typeof setTimeout>;
 
-display.follow<StageState>('stage-timer:update', (state) => {
-  if (!state.timer) return;
+display.follow('stage-timer:update', stageStateFrom, (state) => {
   told = onTheSameCount(told, state);
   if (state.arrangement) arrange(state.arrangement);
   write(element('on-air'), state.onAir);
@@ -35,7 +36,7 @@ display.follow<StageState>('stage-timer:update', (state) => {
   showTime();
   drainBar(told);
 });
-display.socket.on('stage-timer:layout', arrange);
+display.socket.on('stage-timer:layout', (told) => arrange(arrangementFrom(told)));
 
 function write(target: HTMLElement, text = ''): void {
   if (target.textContent !== text) target.textContent = text;

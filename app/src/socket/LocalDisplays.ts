@@ -21,8 +21,8 @@ export class LocalDisplays {
 
   updateStageTimer(sender: HubSocket, payload: unknown): void {
     const known = accountOf(sender) !== undefined || sender.data.isTeamBroadcast;
-    if (!payload || !known) return;
-    this.stageTimer = stageTimerState(Object(payload), { transport: 'local' });
+    if (!isRecord(payload) || !known) return;
+    this.stageTimer = stageTimerState(payload, { transport: 'local' });
     this.show('stage-timer:update', this.stageTimer);
   }
 

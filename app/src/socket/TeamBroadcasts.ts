@@ -26,8 +26,8 @@ export class TeamBroadcasts {
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {
-    if (!token || !payload || !this.live.has(token)) return false;
-    const state = stageTimerState(Object(payload), { teamToken: token });
+    if (!token || !isRecord(payload) || !this.live.has(token)) return false;
+    const state = stageTimerState(payload, { teamToken: token });
     this.stageTimers.set(token, state);
     this.io.to(teamRoom(token)).emit('stage-timer:update', state);
     return true;

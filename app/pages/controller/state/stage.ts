@@ -1,9 +1,12 @@
 import {
+  arrangementFrom,
   leftAt,
   onTheSameCount,
   type StageState,
   type StageTimerLayout,
   type Steering,
+  stageStateFrom,
+  steeringFrom,
   type Timer,
   type Told,
 } from '../../../shared/stage.ts';
@@ -91,7 +94,10 @@ let isServerAware = false;
 /** Keeps this controller in step with the studio's displays, and them with the rundown. */
 export function followStage(): void {
   socket.on('connect', remindServer);
-  socket.on('stage-timer:update', (state: StageState & Told) => {
+  socket.on('stage-timer:update', (said) => {
+    const state = stageStateFrom(said);
+    // What the displays can't read, they have to be told anew.
+    if (!state) return tell();
     if (state.transport !== 'local') return;
     clock.hear(state.generatedAt);
     isServerAware = true;
@@ -100,8 +106,9 @@ export function followStage(): void {
     if (state.changedAt < told.changedAt) tell();
     else keep(onTheSameCount(told, state));
   });
-  socket.on('stage-timer:layout', (arrangement: StageTimerLayout) => stage.set({ arrangement }));
-  socket.on('prompter:update', (steering: Steering & Told) => {
+  socket.on('stage-timer:layout', (said) => stage.set({ arrangement: arrangementFrom(said) }));
+  socket.on('prompter:update', (said) => {
+    const steering = steeringFrom(said);
     if (steering.transport !== 'local') return;
     clock.hear(steering.generatedAt);
     stage.set({ steering });
