@@ -19,8 +19,10 @@ export const targetOf = (outputs: readonly Output[]): RenderTarget => (outputs.l
 
 /** The air after a command that the server relayed to the render pages. */
 export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
-  const { airedFor = 0, ...command } = told;
-  const itemId = told.itemId;
+  const { airedFor = 0, ...sent } = told;
+  // Anybody of the team may have sent it, with whatever in it.
+  const command = { ...sent, itemId: String(sent.itemId), template: String(sent.template ?? '') };
+  const { itemId } = command;
   const before = air.get(itemId);
   const named = outputsOf(target);
   const next = new Map(air);

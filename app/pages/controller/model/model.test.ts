@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { dataOf } from '../../../shared/commandData.ts';
-import type { AirReport } from '../../../shared/protocol.ts';
+import type { AirReport, GraphicCommand } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf } from './air.ts';
 import { changesOf, commandFor, type Look } from './command.ts';
 import { deckOf } from './deck.ts';
@@ -136,6 +136,9 @@ describe('the air', () => {
   it('does not put a graphic on air that is only changed', () => {
     const { animation: _, ...change } = play;
     assert.equal(afterCommand(new Map(), change, 1, 0).size, 0);
+
+    const foreign = { itemId: 7, template: 5, animation: 'animate-in' } as unknown as GraphicCommand;
+    assert.equal(afterCommand(new Map(), foreign, 1, 0).get('7')?.command.template, '5');
   });
 
   it('tells what the screen does not show yet', () => {
