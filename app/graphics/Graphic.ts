@@ -23,6 +23,10 @@ import {
 } from './motion.ts';
 import { place } from './placement.ts';
 
+/**
+ * A field's default goes on air as it is: what only shows what to write is an example beside an empty default, and the
+ * schema requires the fields without which there is nothing to see. `$ref` names a field that several graphics have.
+ */
 export interface Manifest {
   schema: { properties: Record<string, { type?: string; default?: unknown; $ref?: string }> };
 }
