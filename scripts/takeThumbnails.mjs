@@ -23,13 +23,17 @@ const SAMPLES = {
   'Place here': 'Harbour',
   'Source here': 'Who counted',
   'Programme here': 'Tonight',
+  'Team here': 'Home',
   Station: 'Torva',
 };
+const players = (from, to) =>
+  Array.from({ length: to - from + 1 }, (_, i) => `${from + i} ${i % 3 ? 'Name Surname' : 'Name'}`).join('\n');
 /** What only one graphic shows. */
 const OWN_SAMPLES = {
   Bumper: { f0: 'Tonight' },
   Weather: { f2: 'Sun and clouds' },
-  Scoreboard: { f0: 'Home', f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
+  Scoreboard: { f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
+  TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
@@ -90,10 +94,10 @@ async function closeUp(picture) {
     bottom = Math.max(bottom, y);
   }
   // A long graphic is recognised by its beginning; whole it would be a thin line.
+  const long = Math.min(1000, Math.max(right - left, 300) * 1.16);
+  const tall = (((bottom - top) * 16) / 9) * 1.1;
   const whole = right - left > 1800 && bottom - top > 1000;
-  const width = whole
-    ? info.width
-    : Math.min(1000, Math.round(Math.max(right - left, ((bottom - top) * 16) / 9, 300) * 1.16));
+  const width = whole ? info.width : Math.min(info.width, Math.round(Math.max(long, tall)));
   const height = Math.round((width * 9) / 16);
   const middle = Math.min((left + right) / 2, left + width * 0.46);
   const within = (at, length, all) => Math.round(Math.min(Math.max(at - length / 2, 0), all - length));

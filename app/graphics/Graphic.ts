@@ -128,8 +128,8 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return readColours(this.data.colors);
   }
 
-  /** Starts or changes what runs on air (`data-run`), given which fields are new. */
-  protected run(_isNew: (field: string) => boolean) {}
+  /** Starts what runs on air (`data-run`), or changes it before everybody's eyes (`live`), given which fields are new. */
+  protected run(_isNew: (field: string) => boolean, _live: boolean) {}
 
   protected enter(): Animation[] {
     return this.plates.flatMap(enter);
@@ -155,7 +155,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
       this.moves = comeBack(takeOver(this.moves));
       return;
     }
-    this.run(() => true);
+    this.run(() => true, false);
     this.setAttribute('on-air', '');
     this.moves = skipAnimation ? [] : this.enter();
   }
@@ -202,7 +202,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     changed.forEach((line, i) => {
       replace(line, old[i]!);
     });
-    if (this.onAir) this.run(isNew);
+    if (this.onAir) this.run(isNew, live);
 
     if (before) {
       changeLayout(before);

@@ -26,7 +26,7 @@ export const alphabets: Record<string, Words> = {
 
 const TEMPLATES = join(import.meta.dirname, '../../dist/app/Templates');
 
-/** A graphic's texts in another alphabet, about as long as they were; figures and choices stay. */
+/** A graphic's texts in another alphabet, about as long as they were; choices stay, and figures at the beginning. */
 export function translate(page: string, data: GraphicData, [label, name, title, sentence]: Words): GraphicData {
   const folder = join(TEMPLATES, dirname(page));
   const manifest = readdirSync(folder).find((file) => file.endsWith('.ograf.json'))!;
@@ -38,7 +38,11 @@ export function translate(page: string, data: GraphicData, [label, name, title, 
   };
   const translated = Object.entries(data).map(([field, value]) => {
     if (typeof value !== 'string' || properties[field]?.enum) return [field, value];
-    const lines = value.split('\n').map((line) => inWords(line, field === 'f0'));
+    const lines = value
+      .split('\n')
+      .map((line) =>
+        line.replace(/^([\d:]+ )?(.*)/, (_, figures = '', words) => figures + inWords(words, field === 'f0')),
+      );
     return [field, lines.join('\n')];
   });
   return Object.fromEntries(translated);

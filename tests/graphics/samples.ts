@@ -51,6 +51,21 @@ const LONG_MATCH = {
   f9: SENTENCE,
 };
 
+const PLAYERS = [
+  '1 Ingrid Vasstrøm',
+  '2 Bo Li',
+  '5 Maren Okafor',
+  '4 Chen Wei',
+  '3 Tove Lund',
+  '6 Amina Diallo',
+  '8 Sofia Papadopoulou',
+  '10 Ada Nkemelu (C)',
+  '7 Yuki Tanaka',
+  '9 Eva Novak',
+  '11 Olena Shevchenko',
+].join('\n');
+const BENCH = ['12 Rosa Blanco', '13 Lin Haugen', '14 Priya Nair', '16 Nour Haddad', '17 Zofia Kowalska'].join('\n');
+
 export const samples: Record<string, Sample> = {
   Start: {
     page: 'Start/Start.html',
@@ -179,5 +194,17 @@ export const samples: Record<string, Sample> = {
     data: { ...MATCH, f0: 'HAL', f2: 'ANS' },
     change: { f1: '3' },
     long: LONG_MATCH,
+  },
+  Goal: {
+    page: 'Goal/goal.html',
+    data: { f0: 'Halvik', f1: '3', f2: 'Ada Nkemelu, 68’', f3: 'Goal' },
+    change: { f2: 'Eva Novak, 68’' },
+    long: { f0: NAME, f1: '3–2 (11–10)', f2: NAME, f3: SENTENCE },
+  },
+  TeamLineup: {
+    page: 'TeamLineup/TeamLineup.html',
+    data: { f0: 'Halvik', f1: '4–3–3', f2: PLAYERS, f3: BENCH, f4: 'Bench' },
+    change: { f2: PLAYERS.replace('Chen Wei', 'Mia Berg') },
+    long: { f0: NAME, f1: SENTENCE, f2: PLAYERS.replaceAll(/ .*/g, ` ${NAME}`), f3: `${BENCH}\n${NAME}`, f4: SENTENCE },
   },
 };

@@ -47,12 +47,12 @@ export abstract class Board extends Graphic {
     );
   }
 
-  protected override run(isNew: (field: string) => boolean) {
+  protected override run(isNew: (field: string) => boolean, live: boolean) {
     if (['f4', 'f5', 'f6'].some(isNew)) this.setClock(isNew('f4') || isNew('f6'));
     matchSizes(this.all('.board .team'));
     const before = this.goals;
     this.goals = SIDES.map(([, score]) => Number.parseInt(this.text(score), 10) || 0);
-    if (!this.hasAttribute('on-air')) return;
+    if (!live) return;
     const scored = SIDES.find((_, side) => this.goals[side]! > before[side]!);
     if (scored && this.text('f9')) this.celebrate(...scored);
     else if (SIDES.some((_, side) => this.goals[side]! < before[side]!)) this.calmDown();

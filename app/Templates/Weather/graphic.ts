@@ -1,5 +1,5 @@
 import { Graphic } from '../../graphics/Graphic.ts';
-import { leaveBehind, replace } from '../../graphics/motion.ts';
+import { exchange } from '../../graphics/motion.ts';
 import styles from './graphic.css?inline';
 import { drawSky } from './sky.ts';
 import manifest from './weather.ograf.json';
@@ -23,11 +23,11 @@ export default class Weather extends Graphic {
     );
   }
 
-  protected override run(isNew: (field: string) => boolean) {
+  protected override run(isNew: (field: string) => boolean, live: boolean) {
     if (!isNew('f2')) return;
     const sky = this.find('.sky');
-    const old = sky.firstChild && leaveBehind(sky);
-    drawSky(sky, this.text('f2'));
-    if (old) replace(sky, old);
+    const draw = () => drawSky(sky, this.text('f2'));
+    if (live) exchange(sky, draw);
+    else draw();
   }
 }
