@@ -15,6 +15,7 @@ import type { ProviderName } from '../config/oauth/provider.ts';
 import { PassportConfig } from '../config/PassportConfig.ts';
 import { Container } from '../container.ts';
 import { openTestDatabase } from '../database/testDatabase.ts';
+import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import { registerServices } from '../register.ts';
 import type { ServerContext } from '../routes/context.ts';
 
@@ -120,6 +121,7 @@ function signInSite() {
   const app = express().set('trust proxy', 'loopback');
   app.use(express.json(), express.urlencoded({ extended: true }), cookieParser(), auth.authenticate());
   registerOAuthRoutes({ app, auth, container } as ServerContext);
+  app.use(ErrorHandler.handle());
   return app;
 }
 
