@@ -190,7 +190,7 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
 });
 
 test('what runs on air ends with it, however often a graphic is played', async () => {
-  const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge'];
+  const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(
     running.map(async (name) => {
       const page = await stage.open(samples[name]!.page, samples[name]!.data);

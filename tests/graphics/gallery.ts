@@ -1,6 +1,6 @@
 /**
  * Takes pictures of the built graphics over a picture-like ground, to be looked at:
- *   node --import tsx tests/graphics/gallery.ts FOLDER [texts|motion|colours|scenes] [Graphic...]
+ *   node --import tsx tests/graphics/gallery.ts FOLDER [texts|motion|rounds|colours|scenes] [Graphic...]
  */
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -80,6 +80,21 @@ const kinds: Record<string, () => Promise<void>> = {
       await film('stopAction()', MOTION_OUT);
       await page.close();
       await sheet(`${name}-motion`, await overGrounds(layers, ['night']), 4);
+    }
+  },
+  /** What moves all the time, every ten seconds, in each scheme. */
+  async rounds() {
+    for (const [name, { page: path, data }] of wanted) {
+      const pictures: Buffer[] = [];
+      for (const colors of Object.values(colourSchemes)) {
+        const page = await stage.open(path, { ...data, colors });
+        for (let time = 5000; time < 85_000; time += 10_000) {
+          await act(page, time === 5000 ? 'playAction()' : '', time);
+          pictures.push(await page.screenshot());
+        }
+        await page.close();
+      }
+      await sheet(`${name}-rounds`, pictures, 4);
     }
   },
 };

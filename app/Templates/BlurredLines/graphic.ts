@@ -5,6 +5,8 @@ import manifest from './BlurredLines.ograf.json';
 import styles from './graphic.css?inline';
 
 const RIB = 64;
+/** Each rib is a lens that shows a wide part of the picture: this much narrower, and turned over. */
+const LENS = 0.3;
 /** The sun and the light around it, as discs that lie on each other. */
 const SUN = [
   disc(1120, tone(0.1)),
@@ -17,22 +19,23 @@ const SUN = [
   disc(140, 'var(--accent)'),
 ].join('');
 
-/** The sun behind ribbed glass: each rib is a lens that shows a wide part of the picture, narrow and turned over. */
+/** The sun behind ribbed glass. */
 export default class BlurredLines extends Background {
   constructor() {
-    super(manifest, Array.from({ length: 1920 / RIB }, (_, i) => rib(i * RIB)).join(''), styles);
+    const rib = (_: unknown, i: number) =>
+      `<div class="rib" style="left: ${i * RIB}px"><div class="sun">${SUN}</div></div>`;
+    super(manifest, Array.from({ length: 1920 / RIB }, rib).join(''), styles);
   }
 
   protected override setOff() {
-    for (const sun of this.all('.sun')) drift(sun, [330, 1590, 97_000, 0.12], [300, 780, 71_000, 0.3]);
+    for (const [i, sun] of this.all('.sun').entries()) {
+      const seen = (x: number) => RIB / 2 - LENS * (x - (i + 0.5) * RIB);
+      drift(sun, [seen(330), seen(1590), 97_000, 0.12], [300, 780, 71_000, 0.3]);
+    }
   }
 }
 
-function rib(x: number): string {
-  const lens = `left: ${-x}px; transform-origin: ${x + RIB / 2}px 0`;
-  return `<div class="rib" style="left: ${x}px"><div class="lens" style="${lens}"><div class="sun">${SUN}</div></div></div>`;
-}
-
 function disc(r: number, colour: string): string {
-  return `<i style="left: ${-r}px; top: ${-r}px; width: ${2 * r}px; height: ${2 * r}px; background: ${colour}"></i>`;
+  const [x, y] = [LENS * r, r];
+  return `<i style="left: ${-x}px; top: ${-y}px; width: ${2 * x}px; height: ${2 * y}px; background: ${colour}"></i>`;
 }

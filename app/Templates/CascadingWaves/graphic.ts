@@ -8,8 +8,8 @@ const [COLUMNS, ROWS] = [1920 / SIZE, 1080 / SIZE];
 const QUARTERS = Array.from({ length: COLUMNS * ROWS }, (_, i) => ({ x: i % COLUMNS, y: Math.floor(i / COLUMNS) }));
 
 /** From one wave to the next, and the part of it in which a quarter changes. */
-const PERIOD = 10_000;
-const CHANGING = 0.45;
+const PERIOD = 14_000;
+const CHANGING = 0.4;
 
 /** Quarters whose round corner moves on when a wave out of the corner passes: discs become sails, sails stars, and back. */
 export default class CascadingWaves extends Background {
