@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { isRecord } from '../utils/looseValues.ts';
 import { issue, moduleFile, type ValidationIssue } from './manifestRules.ts';
 
@@ -9,6 +9,8 @@ export const REQUIRED_NON_REAL_TIME_METHODS = ['goToTime', 'setActionsSchedule']
 const DEFAULT_EXPORT = /export\s+default\s+[A-Za-z_$]|export\s*\{[^{}]*\bas\s+default\b/;
 const ELEMENT_CLASS = /extends\s+HTMLElement\b/;
 
+const LARGEST_MODULE = 64 * 1024 * 1024;
+
 const error = (rule: string, message: string) => issue('error', `module.${rule}`, '/main', message);
 
 /** What the text of a graphic's module lacks. Nothing of it is run; a module that can't be found has no issues here. */
@@ -16,6 +18,7 @@ export function moduleIssues(manifest: unknown, resourceRoot: string | undefined
   if (!isRecord(manifest) || typeof manifest.main !== 'string' || !resourceRoot) return [];
   const file = moduleFile(manifest.main, resourceRoot);
   if (!file) return [];
+  if (statSync(file).size > LARGEST_MODULE) throw new Error('The module is larger than 64 MB');
   return sourceIssues(readFileSync(file, 'utf8'), manifest.supportsNonRealTime === true);
 }
 

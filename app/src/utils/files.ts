@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { constants, copyFile, link, rename, rm, writeFile } from 'node:fs/promises';
-import { join, parse } from 'node:path';
+import { basename, join, parse } from 'node:path';
 import { codeOf } from './errors.ts';
+import { parseForeignJson } from './looseValues.ts';
 
 type Content = string | NodeJS.ArrayBufferView;
 interface ReplaceOptions {
@@ -34,6 +35,15 @@ export function replaceFileSync(path: string, content: Content, options: Replace
     rmSync(temporary, { force: true });
     throw error;
   }
+}
+
+const LARGEST_JSON = 1024 * 1024;
+const MOST_VALUES = 20_000;
+
+/** The value of a JSON file that others wrote, and that is read again with every list it stands in. */
+export function readForeignJson(path: string): unknown {
+  if (statSync(path).size > LARGEST_JSON) throw new SyntaxError(`${basename(path)} is larger than 1 MB`);
+  return parseForeignJson(readFileSync(path, 'utf8'), MOST_VALUES);
 }
 
 /** Whether a file stands there. What no file can be called, or what can't be looked at, is none. */

@@ -1,8 +1,8 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { parse } from '../../parser/parse.ts';
 import type { ApiSource } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { ApiSourceService } from '../../services/dataSources/ApiSourceService.ts';
 import type { FetchLimits, SourceAnswer } from '../../services/dataSources/fetchSource.ts';
-import { parseSourceToPairs } from '../../services/dataSources/sourcePairs.ts';
 import { messageOf, refusal, ServiceError } from '../../utils/errors.ts';
 import { isFalseLike, isRecord, leadingIntegerOrHex } from '../../utils/looseValues.ts';
 
@@ -53,7 +53,7 @@ export class ApiSourceController {
 
   readonly fetchData = answering('fetchData', 'Failed to fetch source data', async (request, response) => {
     const { body, ...answer } = await this.fetch(this.ownSource(request), DATA_LIMITS);
-    response.json({ success: true, ...answer, pairs: parseSourceToPairs(body, answer.contentType) });
+    response.json({ success: true, ...answer, pairs: await parse('sourcePairs', body, answer.contentType) });
   });
 
   private ownSource(request: Request): ApiSource {

@@ -7,8 +7,8 @@ const LONGEST_ELEMENT_TEXT = 500;
 type Pairs = Map<string, string>;
 
 /** What a source answered, as flat names and texts that fields can be filled from. */
-export function parseSourceToPairs(body: Buffer, contentType: string): Record<string, string> {
-  const text = body.toString('utf8');
+export function parseSourceToPairs(body: Uint8Array, contentType: string): Record<string, string> {
+  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(body);
   return Object.fromEntries(contentType.includes('json') ? pairsOfJson(text) : pairsOfElements(text));
 }
 

@@ -70,7 +70,7 @@ export class FileUploadService {
       message: `Template "${name}" uploaded successfully`,
       format,
       manifest: primary ? { id: primary.id, name: primary.name, version: primary.version, main: primary.main } : {},
-      placement: await readLoosely(join(folder, PLACEMENT_FILE)),
+      placement: readLoosely(join(folder, PLACEMENT_FILE)),
       graphics: found.map((one) => {
         const { id, name, version, format, manifestUrl, validation } = asGraphic(one)!;
         return { id, name, version, format, manifestUrl, validation };

@@ -1,18 +1,14 @@
-import { statSync } from 'node:fs';
-import { basename, dirname, join, posix, relative, resolve } from 'node:path';
+import { basename, join, posix, relative, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { config } from '../../config/index.ts';
-import type { ValidationIssue } from '../../ograf/manifestRules.ts';
 import {
   type AnyDescriptor,
   buildTemplateDescriptor,
   type TemplateSource,
   unreadableDescriptor,
 } from '../../ograf/TemplateDescriptor.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
-import { isRecord } from '../../utils/looseValues.ts';
-import { inside } from '../../utils/paths.ts';
+import { type Examined, mainOf, stampOf } from './examineGraphic.ts';
 import type { OgrafValidationService } from './OgrafValidationService.ts';
 
 export interface DescribeOptions {
@@ -22,14 +18,6 @@ export interface DescribeOptions {
   publicRoot?: string;
   /** The manifest's path below the public root. */
   relativeManifest?: string;
-}
-
-/** What a manifest says and what is wrong with it, as long as neither file changes. */
-interface Examined {
-  manifest: unknown;
-  issues: ValidationIssue[];
-  modulePath: string | null;
-  stamp: string;
 }
 
 const REMEMBERED_MANIFESTS = 2000;
@@ -51,29 +39,26 @@ export class OgrafCatalogService {
   }
 
   /** Never fails: a manifest that can't be read has a descriptor that says so. */
-  describeManifest(manifestPath: string, options: DescribeOptions = {}): AnyDescriptor {
+  async describeManifest(manifestPath: string, options: DescribeOptions = {}): Promise<AnyDescriptor> {
     const path = resolve(manifestPath);
-    try {
-      const { manifest, issues } = this.examine(path);
-      const { source, ownerId } = options;
-      return buildTemplateDescriptor({
-        manifest,
-        manifestPath: path,
-        source,
-        ownerId,
-        issues,
-        ...urlsOf(path, manifest, options),
-      });
-    } catch (error) {
-      return unreadableDescriptor(path, options.source, messageOf(error));
-    }
+    const { source, ownerId } = options;
+    const { manifest, issues, fault } = await this.examine(path);
+    if (fault !== undefined) return unreadableDescriptor(path, source, fault);
+    return buildTemplateDescriptor({
+      manifest,
+      manifestPath: path,
+      source,
+      ownerId,
+      issues,
+      ...urlsOf(path, manifest, options),
+    });
   }
 
   async scanRoot(folder: string, options: DescribeOptions = {}): Promise<AnyDescriptor[]> {
     const descriptors: AnyDescriptor[] = [];
     for (const path of await filesBelow(folder, isHidden)) {
       if (!path.endsWith('.ograf.json')) continue;
-      descriptors.push(this.describeManifest(path, { ...options, relativeManifest: relative(folder, path) }));
+      descriptors.push(await this.describeManifest(path, { ...options, relativeManifest: relative(folder, path) }));
       await setImmediate();
     }
     return descriptors;
@@ -93,21 +78,12 @@ export class OgrafCatalogService {
     });
   }
 
-  private examine(path: string): Examined {
+  /** Files that haven't changed aren't read again. */
+  private async examine(path: string): Promise<Examined> {
     const known = this.examined.get(path);
     if (known && known.stamp === stampOf(path, known.modulePath)) return known;
     this.examined.delete(path);
-    const before = stampOf(path);
-    const manifest = this.validation.readManifest(path);
-    const place = { manifestPath: path, resourceRoot: dirname(path) };
-    const main = mainOf(manifest);
-    const modulePath = main === null ? null : inside(place.resourceRoot, main);
-    const stamp = before + stampOf(modulePath);
-    const issues = [
-      ...this.validation.validateManifestStructure(manifest, place),
-      ...this.validation.validateModuleSource(manifest, place),
-    ];
-    return this.remember(path, { manifest, issues, modulePath, stamp });
+    return this.remember(path, await this.validation.examine(path));
   }
 
   private remember(path: string, examined: Examined): Examined {
@@ -115,20 +91,6 @@ export class OgrafCatalogService {
     this.examined.set(path, examined);
     return examined;
   }
-}
-
-/** Size and modification time of the files, as one text. */
-function stampOf(...paths: (string | null)[]): string {
-  return paths
-    .map((path) => {
-      const file = path === null ? undefined : statSync(path, { throwIfNoEntry: false });
-      return file ? `${file.size}@${file.mtimeMs};` : '-;';
-    })
-    .join('');
-}
-
-function mainOf(manifest: unknown): string | null {
-  return isRecord(manifest) && typeof manifest.main === 'string' && manifest.main ? manifest.main : null;
 }
 
 function urlsOf(path: string, manifest: unknown, { publicRoot, relativeManifest }: DescribeOptions) {

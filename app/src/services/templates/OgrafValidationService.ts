@@ -1,4 +1,3 @@
-import { readFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
@@ -6,9 +5,12 @@ import { fileURLToPath } from 'node:url';
 import type { ErrorObject, ValidateFunction } from 'ajv/dist/2020.js';
 import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
+import { parse } from '../../parser/parse.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { isRecord, parseForeignJson } from '../../utils/looseValues.ts';
+import { readForeignJson } from '../../utils/files.ts';
+import { isRecord } from '../../utils/looseValues.ts';
 import { inside } from '../../utils/paths.ts';
+import { type Examined, stampOf, unreadable } from './examineGraphic.ts';
 
 export type { ValidationIssue } from '../../ograf/manifestRules.ts';
 export { REQUIRED_GRAPHIC_METHODS, REQUIRED_NON_REAL_TIME_METHODS } from '../../ograf/moduleRules.ts';
@@ -55,7 +57,13 @@ export class OgrafValidationService {
   }
 
   readManifest(manifestPath: string): unknown {
-    return parseForeignJson(readFileSync(manifestPath, 'utf8'));
+    return readForeignJson(manifestPath);
+  }
+
+  /** A manifest with its structure and its module checked, away from the loop. Never fails. */
+  async examine(manifestPath: string): Promise<Examined> {
+    const stamp = stampOf(manifestPath);
+    return parse('graphic', manifestPath, this.schemaUrl).catch((error) => unreadable(stamp, error));
   }
 
   validateManifestStructure(manifest: unknown, place: ManifestPlace = {}): ValidationIssue[] {
@@ -92,18 +100,9 @@ export class OgrafValidationService {
 
   async validatePackage(manifestPath: string, options: SchemaOptions = {}): Promise<ValidationReport> {
     const path = resolve(manifestPath);
-    let manifest: unknown;
-    try {
-      manifest = this.readManifest(path);
-    } catch (error) {
-      return reportOf(path, null, [issue('error', 'manifest.parse', '/', messageOf(error))]);
-    }
-    const place = { manifestPath: path, resourceRoot: dirname(path) };
-    return reportOf(path, manifest, [
-      ...this.validateManifestStructure(manifest, place),
-      ...this.validateModuleSource(manifest, place),
-      ...(await this.officialIssues(manifest, options)),
-    ]);
+    const { manifest, issues, fault } = await this.examine(path);
+    if (fault !== undefined) return reportOf(path, null, [issue('error', 'manifest.parse', '/', fault)]);
+    return reportOf(path, manifest, [...issues, ...(await this.officialIssues(manifest, options))]);
   }
 
   private async officialIssues(manifest: unknown, options: SchemaOptions): Promise<ValidationIssue[]> {

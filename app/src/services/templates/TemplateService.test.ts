@@ -143,15 +143,15 @@ test('a user’s order wins over the shared one; what it doesn’t name follows 
 
 test('a changed module is checked again, an unchanged one is not read', async () => {
   const manifest = join(scope, '_own/manifest.ograf.json');
-  const formatOf = () => catalog.describeManifest(manifest).format;
-  assert.equal(formatOf(), 'ograf-v1');
-  const read = mock.method(validation, 'readManifest');
-  assert.equal(formatOf(), 'ograf-v1');
-  assert.equal(read.mock.callCount(), 0);
+  const formatOf = async () => (await catalog.describeManifest(manifest)).format;
+  assert.equal(await formatOf(), 'ograf-v1');
+  const examine = mock.method(validation, 'examine');
+  assert.equal(await formatOf(), 'ograf-v1');
+  assert.equal(examine.mock.callCount(), 0);
   writeFileSync(join(scope, '_own/graphic.mjs'), 'export default 1');
-  assert.equal(formatOf(), 'torva-legacy');
+  assert.equal(await formatOf(), 'torva-legacy');
   writeFileSync(manifest, '{');
-  assert.equal(formatOf(), 'invalid');
+  assert.equal(await formatOf(), 'invalid');
 });
 
 test('personal templates are copied once into the team, under free names', async () => {

@@ -1,11 +1,12 @@
-import { readFileSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { moduleFile } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
+import { readForeignJson } from '../../utils/files.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
-import { isRecord, parseForeignJson } from '../../utils/looseValues.ts';
+import { isRecord } from '../../utils/looseValues.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 
 export const PLACEMENT_FILE = 'template-placement.json';
@@ -53,12 +54,11 @@ type Describe = (manifestPath: string) => AnyDescriptor;
 export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogService): Promise<TemplateEntry[]> {
   const files = await filesBelow(root.path, isHidden);
   const described = new Map<string, AnyDescriptor>();
-  const describe = (path: string) => {
+  for (const path of files.filter((file) => file.toLowerCase().endsWith('.ograf.json'))) {
     const relativeManifest = relative(root.path, path);
-    const descriptor = described.get(path) ?? catalog.describeManifest(path, { ...root, relativeManifest });
-    described.set(path, descriptor);
-    return descriptor;
-  };
+    described.set(path, await catalog.describeManifest(path, { ...root, relativeManifest }));
+  }
+  const describe = (path: string) => described.get(path)!;
   const templates: TemplateEntry[] = [];
   for (const [folder, names] of foldersOf(root.path, files)) {
     if (root.source === 'system' && folder.startsWith('_')) continue;
@@ -238,7 +238,7 @@ function readPlacementFile(path: string) {
 
 function readSettings(path: string): Record<string, unknown> {
   try {
-    const stored = parseForeignJson(readFileSync(path, 'utf8'));
+    const stored = readForeignJson(path);
     return isRecord(stored) ? stored : {};
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') console.warn(`Warning: Could not load ${path}: ${messageOf(error)}`);

@@ -1,9 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
-import { replaceFile } from '../../utils/files.ts';
+import { readForeignJson, replaceFile } from '../../utils/files.ts';
 import { entriesOf, filesBelow } from '../../utils/filesBelow.ts';
-import { isRecord, numericReading, parseForeignJson } from '../../utils/looseValues.ts';
+import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { CustomTemplate } from './customTemplates.ts';
 import { isHidden } from './OgrafCatalogService.ts';
 import { defaultsOf, PLACEMENT_FILE } from './templateFolders.ts';
@@ -25,15 +24,15 @@ export async function readMetadata({
   graphic,
 }: CustomTemplate): Promise<{ manifest: unknown; placement: unknown }> {
   const manifest = graphic ?? (await manifestIn(folder));
-  const placement = await readLoosely(join(folder, PLACEMENT_FILE));
-  return { manifest: manifest ? await readLoosely(join(folder, manifest)) : {}, placement };
+  const placement = readLoosely(join(folder, PLACEMENT_FILE));
+  return { manifest: manifest ? readLoosely(join(folder, manifest)) : {}, placement };
 }
 
 /** Changes what is given and leaves the rest. Nothing is written over a file that can't be read. */
 export async function updateMetadata({ folder, graphic }: CustomTemplate, changes: MetadataChanges): Promise<void> {
   const manifestFile = graphic ?? (await manifestIn(folder));
-  const manifest = manifestFile ? await readDocument(folder, manifestFile) : null;
-  const settings = (await readDocument(folder, PLACEMENT_FILE)) ?? {};
+  const manifest = manifestFile ? readDocument(folder, manifestFile) : null;
+  const settings = readDocument(folder, PLACEMENT_FILE) ?? {};
   const { displayName, category, defaultPlacement, defaultDuration } = changes;
   if (manifest && manifestFile) {
     // A graphic without a name would no longer conform.
@@ -57,18 +56,18 @@ async function manifestIn(folder: string): Promise<string | undefined> {
 }
 
 /** The value of a JSON file; an empty object where there is none. */
-export async function readLoosely(path: string): Promise<unknown> {
+export function readLoosely(path: string): unknown {
   try {
-    return parseForeignJson(await readFile(path, 'utf8'));
+    return readForeignJson(path);
   } catch {
     return {};
   }
 }
 
-async function readDocument(folder: string, file: string): Promise<Document | null> {
+function readDocument(folder: string, file: string): Document | null {
   let document: unknown;
   try {
-    document = parseForeignJson(await readFile(join(folder, file), 'utf8'));
+    document = readForeignJson(join(folder, file));
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return null;
     if (!(error instanceof SyntaxError)) throw error;

@@ -1,0 +1,60 @@
+import { statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { ValidationIssue } from '../../ograf/manifestRules.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { isRecord } from '../../utils/looseValues.ts';
+import { inside } from '../../utils/paths.ts';
+import type { OgrafValidationService } from './OgrafValidationService.ts';
+
+/** What a manifest says and what is wrong with it and its module. */
+export interface Examined {
+  manifest: unknown;
+  issues: ValidationIssue[];
+  /** Why the manifest can't be read. */
+  fault?: string;
+  modulePath: string | null;
+  /** Tells whether one of the files has changed since. */
+  stamp: string;
+}
+
+/** Reads both files, and a module may have megabytes: this is work for the parser. */
+export function examineGraphic(path: string, validation: OgrafValidationService): Examined {
+  const before = stampOf(path);
+  let manifest: unknown;
+  try {
+    manifest = validation.readManifest(path);
+  } catch (error) {
+    return unreadable(before, error);
+  }
+  const place = { manifestPath: path, resourceRoot: dirname(path) };
+  const main = mainOf(manifest);
+  const modulePath = main === null ? null : inside(place.resourceRoot, main);
+  const stamp = before + stampOf(modulePath);
+  const issues = [
+    ...validation.validateManifestStructure(manifest, place),
+    ...validation.validateModuleSource(manifest, place),
+  ];
+  return { manifest, issues, modulePath, stamp };
+}
+
+export function unreadable(stamp: string, error: unknown): Examined {
+  return { manifest: null, issues: [], fault: messageOf(error), modulePath: null, stamp: stamp + stampOf(null) };
+}
+
+/** Size and modification time of the files, as one text. */
+export function stampOf(...paths: (string | null)[]): string {
+  return paths.map(stampOfFile).join('');
+}
+
+function stampOfFile(path: string | null): string {
+  try {
+    const { size, mtimeMs } = statSync(path ?? '');
+    return `${size}@${mtimeMs};`;
+  } catch {
+    return '-;';
+  }
+}
+
+export function mainOf(manifest: unknown): string | null {
+  return isRecord(manifest) && typeof manifest.main === 'string' && manifest.main ? manifest.main : null;
+}
