@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
 import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { memoryFolder } from '../utils/memoryFolder.ts';
 import type { SharedPicture } from './frames.ts';
 
 /**
@@ -24,7 +23,7 @@ export class PictureWriter {
   }
 
   static async create(slots: number, slotBytes: number): Promise<PictureWriter> {
-    const folder = await mkdtemp(join(existsSync('/dev/shm') ? '/dev/shm' : tmpdir(), 'torva-pictures-'));
+    const folder = await mkdtemp(join(memoryFolder(), 'torva-pictures-'));
     const file = await open(join(folder, 'pictures'), 'wx+', 0o600);
     return new PictureWriter(folder, file, slotBytes, slots);
   }

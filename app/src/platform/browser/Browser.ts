@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
+import { memoryFolder, SHARED_MEMORY } from '../../utils/memoryFolder.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
@@ -114,6 +115,8 @@ export class Browser extends EventEmitter<BrowserEvents> {
     await mkdir(profile, { recursive: true, mode: 0o700 });
     const all = [...ALWAYS, ...switches, `--user-data-dir=${profile}`];
     if (process.env.TORVA_DISABLE_HARDWARE_ACCELERATION === 'true') all.push('--disable-gpu');
+    // The browser's own processes share pictures too.
+    if (memoryFolder() !== SHARED_MEMORY) all.push('--disable-dev-shm-usage');
     if (headless) all.push('--headless=new', '--hide-scrollbars');
     if (process.getuid?.() === 0) all.push('--no-sandbox', '--test-type'); // no sandbox for root, and no word about it
     const browser = new Browser(await start(program, all, temporary), profile, temporary);

@@ -1,19 +1,24 @@
-import { existsSync, mkdtempSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { memoryFolder, SHARED_MEMORY } from '../../utils/memoryFolder.ts';
 
-const MEMORY = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
 const inUse = new Set<string>();
 
-/** In memory, where the system has such a folder. What a killed run of the same desktop left behind goes first. */
+/** In memory, where there is room. What a killed run of the same desktop left behind goes first. */
 export async function openTemporaryFolder(desktop: string): Promise<string> {
-  const prefix = path.join(MEMORY, `torva-${desktop}-`);
-  const found = (await readdir(MEMORY)).map((name) => path.join(MEMORY, name));
-  await Promise.all(found.filter((folder) => folder.startsWith(prefix) && !inUse.has(folder)).map(removeFolder));
-  const folder = mkdtempSync(prefix); // at once, or a browser that starts just now would take it for a leftover
+  const name = `torva-${desktop}-`;
+  await Promise.all([SHARED_MEMORY, tmpdir()].map((parent) => removeLeftovers(parent, name)));
+  const folder = mkdtempSync(path.join(memoryFolder(), name)); // at once, or a browser that starts just now would take it for a leftover
   inUse.add(folder);
   return folder;
+}
+
+async function removeLeftovers(parent: string, name: string): Promise<void> {
+  const found = await readdir(parent).catch(() => []); // not every system has shared memory
+  const folders = found.filter((entry) => entry.startsWith(name)).map((entry) => path.join(parent, entry));
+  await Promise.all(folders.filter((folder) => !inUse.has(folder)).map(removeFolder));
 }
 
 /** Whatever resists is left to the next start. */
