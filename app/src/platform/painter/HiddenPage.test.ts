@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -86,6 +86,14 @@ after(async () => {
   server.close();
 });
 
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // it has just ended
+  }
+}
+
 const pixel = ({ width, bgra }: Bitmap, x: number, y: number) => [...bgra.subarray((y * width + x) * 4).subarray(0, 4)];
 
 async function nextPaint(page: HiddenPage, good: (bitmap: Bitmap) => boolean): Promise<Bitmap> {
@@ -110,6 +118,18 @@ test('every kind of content is painted where it belongs, with its transparency',
   await page.run(`document.body.append(Object.assign(new Image(), { src: '${elsewhere}' })); 1`);
   assert.deepEqual(await missing, [elsewhere]);
   page.destroy();
+});
+
+const WITH_SMALL_MEMORY = ['-rm', 'sh', '-c', 'mount -t tmpfs -o size=1m none /dev/shm && exec "$0" "$@"'];
+const canMount = process.platform === 'linux' && spawnSync('unshare', [...WITH_SMALL_MEMORY, 'true']).status === 0;
+
+test('all that works in a container without room in its shared memory', { skip: !canMount }, () => {
+  const again = [...process.execArgv, '--test-name-pattern=every kind', import.meta.filename];
+  const { status, stdout } = spawnSync('unshare', [...WITH_SMALL_MEMORY, process.execPath, ...again], {
+    env: { ...process.env, NODE_TEST_CONTEXT: undefined },
+    timeout: 60_000,
+  });
+  assert.equal(status, 0, stdout.toString());
 });
 
 test('every row of a picture is in its place, whatever its size', { timeout: 60_000 }, async () => {
@@ -183,3 +203,49 @@ test('a page that cannot load, and one whose process dies, say so', { timeout: 6
   assert.equal((await gone)[0].reason, 'killed');
   page.destroy();
 });
+
+test('a page that stops painting without a word is told as gone', { timeout: 60_000 }, async ({ mock }) => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  await page.load(`${origin}/inner`);
+  await page.capture();
+  for (let second = 0; second < 20; second += 2) {
+    mock.timers.tick(2000);
+    await once(page, 'paint'); // what stands still is painted too when it is asked for
+  }
+  const gone = once(page, 'gone');
+  process.kill(page.pid!, 'SIGSTOP');
+  for (let second = 0; second <= 10; second += 2) mock.timers.tick(2000);
+  assert.match((await gone)[0].reason, /painted nothing/);
+  process.kill(page.pid!, 'SIGKILL');
+  page.destroy();
+});
+
+test('a page whose process dies while it is made fails, and the next one works', { timeout: 60_000 }, async () => {
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  let isMaking = true;
+  const made = page.load(`${origin}/inner`).finally(() => {
+    isMaking = false;
+  });
+  made.catch(() => {});
+  while (isMaking) {
+    const renderers = (await painter.processes()).filter(({ type }) => type === 'renderer');
+    for (const { pid } of renderers) kill(pid);
+  }
+  await assert.rejects(made);
+  page.destroy();
+
+  // the browser may give it a process that has just ended too
+  while (!(await opens()));
+});
+
+async function opens(): Promise<boolean> {
+  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  const painted = page.load(`${origin}/inner`).then(() => page.capture());
+  return painted
+    .then(
+      () => true,
+      () => false,
+    )
+    .finally(() => page.destroy());
+}

@@ -9,7 +9,12 @@ import { FrameFile } from './FrameFile.ts';
 import type { PainterBrowser } from './PainterBrowser.ts';
 import { insidePaintedPage, painterPage } from './pageScripts.ts';
 
-type WorkerNote = { token: string } | { slot: number; wanted: boolean };
+type WorkerNote = { token: string } | { slot: number; wanted: boolean } | { failure: string };
+
+const LOAD_MS = 30_000;
+const ASK_MS = 2000;
+/** Ten seconds without a picture. */
+const SILENT_ASKS = 5;
 
 /** A page inside the painter page, and the pictures that come out of it. */
 export class HiddenPage extends EventEmitter<PaintedPageEvents> implements PaintedPage {
@@ -24,6 +29,14 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private fps: number;
   private audible = false;
   private taking: Promise<void> = Promise.resolve();
+  /** Ends whatever still waits for the page: of one that crashed, no answer would ever come. */
+  private giveUp: (reason: Error) => void = () => {};
+  private readonly givenUp = new Promise<never>((_, reject) => {
+    this.giveUp = reject;
+  });
+  private watch?: NodeJS.Timeout;
+  /** How often the page was asked for a picture since the last one came. */
+  private asks = 0;
   private captures: { resolve(bitmap: Bitmap): void; reject(error: Error): void }[] = [];
 
   constructor(painter: PainterBrowser, options: PaintedPageOptions) {
@@ -31,6 +44,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     this.painter = painter;
     this.options = options;
     this.fps = options.fps;
+    this.givenUp.catch(() => {});
   }
 
   get url(): string {
@@ -38,9 +52,8 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   }
 
   async load(url: string): Promise<void> {
-    this.content ??= await this.open(new URL(url).origin);
-    await this.content.load(url);
-    if (this.page) this.pid = await this.page.browser.findPagePid(this.page.session).catch(() => undefined);
+    const late = setTimeout(() => this.giveUp(new Error('The page did not load in 30 seconds')), LOAD_MS).unref();
+    await Promise.race([this.show(url), this.givenUp]).finally(() => clearTimeout(late));
   }
 
   async run(script: string): Promise<unknown> {
@@ -67,11 +80,29 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
+    this.giveUp(new Error('The page was closed'));
     this.content?.end();
-    this.page?.browser.session.tell('Target.closeTarget', { targetId: this.page.targetId });
+    clearInterval(this.watch);
+    this.close();
     this.frames?.then((file) => file.close()).catch(() => {});
     for (const { reject } of this.captures.splice(0)) reject(new Error('The page was closed'));
     this.emit('closed');
+  }
+
+  private async show(url: string): Promise<void> {
+    if (!this.content) {
+      this.content = await this.open(new URL(url).origin);
+      this.watch = setInterval(() => this.askForPicture(), ASK_MS).unref();
+    }
+    await this.content.load(url);
+    if (this.page) this.pid = await this.page.browser.findPagePid(this.page.session).catch(() => undefined);
+  }
+
+  /** A page may stop painting without a word. One that lives has a picture whenever it is asked, also of what stands still. */
+  private askForPicture(): void {
+    this.asks += 1;
+    if (this.asks > SILENT_ASKS) this.fail(new Error('it painted nothing for ten seconds'));
+    else this.tell('painter.capture()');
   }
 
   /** The painter page takes the origin of what it paints: the browser draws nothing of another one. */
@@ -79,8 +110,11 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     const { width, height, cameraOrigins = [] } = this.options;
     const page = await this.painter.openPage(width, height);
     this.page = page;
+    if (this.destroyed) this.close();
     const { browser, session } = page;
-    session.once('detached', () => this.lost());
+    session.once('detached', () => this.fail(new Error('the browser ended')));
+    session.once('Inspector.targetCrashed', () => this.giveUp(new Error('The process of the page ended')));
+    session.tell('Inspector.enable');
     for (const camera of cameraOrigins) {
       await browser.session.send('Browser.grantPermissions', { origin: camera, permissions: ['videoCapture'] });
     }
@@ -133,13 +167,14 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
 
   private takeNote(note: WorkerNote): void {
     const { width, height } = this.options;
-    if ('token' in note) {
+    if ('failure' in note) this.fail(new Error(note.failure));
+    else if ('token' in note) {
       this.frames = FrameFile.find(this.page!.browser.profile, note.token, width * height * 4);
-      this.frames.catch((error: Error) => this.emit('gone', { reason: error.message }));
-      return;
+      this.frames.catch((error: Error) => this.fail(error));
+    } else {
+      // one after another, so that pictures keep their order
+      this.taking = this.taking.then(() => this.takePicture(note)).catch((error: Error) => this.fail(error));
     }
-    // One after another, so that pictures keep their order; what fails belongs to a page that was closed.
-    this.taking = this.taking.then(() => this.takePicture(note)).catch(() => {});
   }
 
   private async takePicture({ slot, wanted }: { slot: number; wanted: boolean }): Promise<void> {
@@ -147,15 +182,20 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     const bgra = await (await this.frames)?.take(slot);
     if (!bgra || this.destroyed) return;
     const bitmap = { width, height, bgra };
-    if (!wanted) {
-      this.emit('paint', bitmap);
-      return;
-    }
+    this.asks = 0;
+    this.emit('paint', bitmap);
+    if (!wanted) return;
     for (const { resolve } of this.captures.splice(0)) resolve(bitmap);
   }
 
-  private lost(): void {
-    if (!this.destroyed) this.emit('gone', { reason: 'the browser ended' });
+  private close(): void {
+    this.page?.browser.session.tell('Target.closeTarget', { targetId: this.page.targetId });
+  }
+
+  private fail(error: Error): void {
+    clearInterval(this.watch);
+    this.giveUp(error);
+    if (!this.destroyed) this.emit('gone', { reason: error.message });
   }
 
   private tell(expression: string): void {

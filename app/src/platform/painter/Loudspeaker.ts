@@ -1,17 +1,24 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { openExtension } from '../browser/extension.ts';
 
+const ANSWER_MS = 2000;
+
 /** Mutes pages one by one. */
 export class Loudspeaker {
-  private readonly control: DevToolsSession;
+  private readonly browser: Browser;
+  private control: Promise<DevToolsSession>;
 
-  private constructor(control: DevToolsSession) {
+  private constructor(browser: Browser, control: Promise<DevToolsSession>) {
+    this.browser = browser;
     this.control = control;
   }
 
   static async open(browser: Browser): Promise<Loudspeaker> {
-    return new Loudspeaker(await openExtension(browser, ['tabs']));
+    const control = openControl(browser);
+    await control;
+    return new Loudspeaker(browser, control);
   }
 
   /** The address is that of one page only. */
@@ -20,6 +27,23 @@ export class Loudspeaker {
       const tab = (await chrome.tabs.query({})).find(({ url }) => url === ${JSON.stringify(url)});
       if (tab) await chrome.tabs.update(tab.id, { muted: ${!audible} });
     })()`;
-    await this.control.send('Runtime.evaluate', { expression, awaitPromise: true });
+    const { control } = this;
+    if (await answers(control, expression)) return;
+    // Its process has ended, which the browser tells nobody. Somebody else may have seen it first.
+    if (this.control === control) this.control = openControl(this.browser);
+    await answers(this.control, expression);
   }
+}
+
+const openControl = (browser: Browser) => openExtension(browser, ['tabs']);
+
+async function answers(control: Promise<DevToolsSession>, expression: string): Promise<boolean> {
+  const answer = control.then((session) => session.send('Runtime.evaluate', { expression, awaitPromise: true }));
+  return Promise.race([
+    answer.then(
+      () => true,
+      () => false,
+    ),
+    pause(ANSWER_MS, false, { ref: false }),
+  ]);
 }

@@ -156,7 +156,7 @@ onmessage = ({ data }) => {
     return;
   }
   next = data;
-  if (!writing) write();
+  if (!writing) write().catch(({ message }) => painted(JSON.stringify({ failure: message })));
 };`;
 }
 
