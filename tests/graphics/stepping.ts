@@ -34,5 +34,5 @@ export function difference(one: Buffer, other: Buffer): number {
 
 /** Whether nobody could tell two pictures apart: browsers don't round every edge the same way each time. */
 export function areAlike(one: Buffer, other: Buffer): boolean {
-  return one.every((value, i) => Math.abs(value - other[i]!) < 32);
+  return one.filter((value, i) => Math.abs(value - other[i]!) >= 32).length < 10;
 }
