@@ -207,4 +207,6 @@ export const samples: Record<string, Sample> = {
     change: { f2: PLAYERS.replace('Chen Wei', 'Mia Berg') },
     long: { f0: NAME, f1: SENTENCE, f2: PLAYERS.replaceAll(/ .*/g, ` ${NAME}`), f3: `${BENCH}\n${NAME}`, f4: SENTENCE },
   },
+  Confetti: background('Confetti/confetti.html'),
+  Snow: background('Snow/snow.html'),
 };
