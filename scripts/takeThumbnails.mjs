@@ -33,6 +33,7 @@ const OWN_SAMPLES = {
   Bumper: { f0: 'Tonight' },
   Weather: { f2: 'Sun and clouds' },
   Scoreboard: { f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
+  BroadcastSchedule: { f1: '19:00 Name\n20:00 Longer name\n21:15 Name\n22:30 The longest name\n23:00 Name' },
   TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };
 
@@ -47,6 +48,7 @@ const browser = await launchBrowser();
 try {
   await buildGraphics(built);
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  await page.clock.setFixedTime(new Date(2027, 0, 14, 19, 47, 38));
   const wanted = process.argv.slice(2);
   for (const folder of wanted.length > 0 ? wanted : await readdir(sources)) {
     const manifests = (await readdir(join(built, folder))).filter((file) => file.endsWith('.ograf.json'));

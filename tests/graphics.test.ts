@@ -189,6 +189,36 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
   await page.close();
 });
 
+test('a schedule shows what is on and what follows, also after midnight, and moves on when the next one begins', async () => {
+  const { page: path, data } = samples.BroadcastSchedule!;
+  const page = await stage.open(path, data);
+  const shown = await inPage(
+    page,
+    `
+    const list = scene.querySelector('.programmes');
+    const show = () => [...list.querySelectorAll('.plate:not(.over)')]
+      .sort((one, other) => one.offsetTop - other.offsetTop).map((plate) =>
+      (plate.classList.contains('now') ? '> ' : '') + plate.querySelector('.time').textContent);
+    const comeTo = async (hours, minutes) => {
+      setClock(hours, minutes);
+      const wait = list.getAnimations().find((wait) => wait.onfinish);
+      wait.finish();
+      await new Promise((done) => wait.addEventListener('finish', done));
+      return show();
+    };
+    await graphic.playAction({ skipAnimation: true });
+    return [show(), await comeTo(20, 15), await comeTo(0, 30), await comeTo(1, 10), await comeTo(12, 0)];`,
+  );
+  assert.deepEqual(shown, [
+    ['> 19:00', '20:15', '21:00', '23:10', '01:10'],
+    ['> 20:15', '21:00', '23:10', '01:10'],
+    ['> 23:10', '01:10'],
+    ['> 01:10'],
+    ['18:45', '19:00', '20:15', '21:00', '23:10', '01:10'],
+  ]);
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(

@@ -210,12 +210,15 @@ function positionOn(ground: HTMLElement, text: HTMLElement): DOMPoint {
 }
 
 /** What is put somewhere else on air goes there. */
-export function glide(element: HTMLElement, put: () => void) {
-  const was = element.getBoundingClientRect();
+export function glide(elements: HTMLElement[], put: () => void) {
+  const standpoints = elements.map((element) => element.getBoundingClientRect());
   put();
-  const now = element.getBoundingClientRect();
-  if (was.x === now.x && was.y === now.y) return;
-  element.animate({ translate: [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'] }, { duration: 560, easing: FOLLOW });
+  for (const [i, element] of elements.entries()) {
+    const [was, now] = [standpoints[i]!, element.getBoundingClientRect()];
+    if (was.x === now.x && was.y === now.y) continue;
+    const translate = [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'];
+    element.animate({ translate }, { duration: 560, easing: FOLLOW });
+  }
 }
 
 /** Reads where running moves have brought their elements, then ends them. */

@@ -66,6 +66,15 @@ const PLAYERS = [
 ].join('\n');
 const BENCH = ['12 Rosa Blanco', '13 Lin Haugen', '14 Priya Nair', '16 Nour Haddad', '17 Zofia Kowalska'].join('\n');
 
+const PROGRAMMES = [
+  '18:45 Weather',
+  '19:00 The Long Way Home',
+  '20:15 Night Ferry',
+  '21:00 Halvik – Port Ansel',
+  '23:10 The Late News',
+  '01:10 Test card',
+].join('\n');
+
 export const samples: Record<string, Sample> = {
   Start: {
     page: 'Start/Start.html',
@@ -209,4 +218,10 @@ export const samples: Record<string, Sample> = {
   },
   Confetti: background('Confetti/confetti.html'),
   Snow: background('Snow/snow.html'),
+  BroadcastSchedule: {
+    page: 'BroadcastSchedule/Broadcast Schedule.html',
+    data: { f0: 'Tonight', f1: PROGRAMMES, f2: '' },
+    change: { f1: PROGRAMMES.replace('The Late News', 'The News at Eleven') },
+    long: { f0: SENTENCE, f1: PROGRAMMES.replaceAll(/ .*/g, ` ${SENTENCE}`) },
+  },
 };
