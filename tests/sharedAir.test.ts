@@ -147,3 +147,45 @@ test('while only the event channel is away, the keys work and the tally is right
   await shown(output, 'News').waitFor(gone);
   await Promise.all([context.close(), output.context().close()]);
 });
+
+test('whatever keys are pressed, in whatever order, the desk says what both outputs show', async () => {
+  const places = ['96,242,bottom-left', '96,242,bottom-left', '96,54,top-left', '96,54,top-right'];
+  const playlist = Array.from({ length: 30 }, (_, at) => ({
+    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: at % 3 === 0 ? 2 : 0, placement: places[at % places.length] },
+    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', renderTarget: [1, 2, 'both', 1][at % 4] },
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const outputs = await Promise.all([1, 2].map((output) => open(`/${output}/${renderToken}?ndi=1`)));
+  const controller = await open('/controller');
+  await controller.getByText('Guest 1', { exact: true }).waitFor();
+  const keys = ['F1', 'F1', 'F2', 'F3', 'F3', 'F3', 'F4', 'ArrowDown', 'ArrowDown', 'ArrowUp', '7'];
+  const pressed: string[] = [];
+  for (let step = 0; step < 60; step++) {
+    pressed.push(keys[Math.floor(Math.random() * keys.length)]!);
+    await controller.keyboard.press(pressed.at(-1)!);
+    if (step % 4 === 0) for (const at of [0, 1]) await agree(controller, outputs[at]!, at + 1, pressed);
+  }
+  await Promise.all([controller, ...outputs].map((page) => page.context().close()));
+});
+
+const PATIENCE_MS = 15_000;
+/** The number of the guest that a part of a page names. */
+const GUEST = `function guest(node) {
+  const words = (part) => [...part.childNodes].map((child) => child.nodeValue ?? words(child.shadowRoot ?? child)).join('');
+  return /Guest\\s(\\d+)/.exec(words(node))?.[1];
+}`;
+
+async function agree(controller: Page, output: Page, number: number, pressed: string[]): Promise<void> {
+  const until = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const said = await controller.evaluate<string>(
+      `[...document.querySelectorAll('.out${number} li:not(.soon) b')].map(${GUEST}).sort().join()`,
+    );
+    const seen = await output.evaluate<string>(
+      `[...document.querySelectorAll('#graphics iframe:not(.waiting)')].map((frame) => frame.contentDocument)
+        .map(${GUEST}).sort().join()`,
+    );
+    if (said === seen) return;
+    assert.ok(Date.now() < until, `The desk says ${said}, output ${number} shows ${seen} after ${pressed.join(' ')}`);
+  }
+}
