@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { postJson, registerAccount } from './support/accounts.ts';
+import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
 
 // What controllers and outputs know of the air when one of them, or the server, goes in the middle of a show.
 let server: TestServer;
@@ -13,12 +12,9 @@ let browser: Browser;
 let renderToken: string;
 
 before(async () => {
-  server = await startTestServer({ desktop: true });
-  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
-  mkdirSync(join(server.folder, '.torva'), { recursive: true });
-  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
-  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
-  renderToken = render_token;
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
   browser = await launchBrowser();
 });
 after(async () => {
