@@ -244,6 +244,27 @@ test('a message that was under way takes nothing back that was typed since', asy
   await controller.context().close();
 });
 
+test('a name that is confirmed late stays with the rundown that got it', async () => {
+  const controller = await open('/controller');
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Mine' }] });
+  await controller.route('**/save-as', async (route) => {
+    const response = await route.fetch();
+    await title(controller).getByText('Mine', { exact: true }).waitFor();
+    await post('playlist/open', { file: null });
+    await title(controller).getByText('New rundown').waitFor();
+    await route.fulfill({ response });
+  });
+  await files(controller);
+  await controller.getByRole('button', { name: 'Save as…' }).click();
+  await controller.getByLabel('Name of the rundown').fill('Mine');
+  const confirmed = controller.waitForResponse(/save-as$/);
+  await controller.keyboard.press('Enter');
+  await (await confirmed).finished();
+  await settled(controller);
+  assert.deepEqual((await savedRundowns()).find((rundown) => rundown.title === 'Mine')?.rows.length, 1);
+  await controller.context().close();
+});
+
 test('typing into a row that a colleague deletes ends there; deletions come back one by one', async () => {
   const playlist = ['One', 'Two', 'Three'].map((f0, id) => ({
     id: id + 1,
