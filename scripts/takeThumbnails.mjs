@@ -33,6 +33,8 @@ const OWN_SAMPLES = {
   Bumper: { f0: 'Tonight' },
   Weather: { f2: 'Sun and clouds' },
   Scoreboard: { f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
+  Barcode: { f0: 'Ticket', f1: 'For tonight', f2: '1234' },
+  'QR-Barcode': { f0: 'Read more', f1: 'On your telephone' },
   BroadcastSchedule: { f1: '19:00 Name\n20:00 Longer name\n21:15 Name\n22:30 The longest name\n23:00 Name' },
   TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };

@@ -233,12 +233,11 @@ export function takeOver(moves: Animation[]): Standpoints {
   return from;
 }
 
-/** A quarter disc in the plate's corner, from nothing (0) to its full height (1). */
+/** A quarter disc in the plate's corner, from nothing (0) to its full height (1), as far as the plate is wide. */
 function disc(plate: HTMLElement, part: number): Keyframe {
   const height = plate.offsetHeight;
-  return {
-    clipPath: `inset(0 calc(100% - ${height * part}px) calc(100% - ${height * part}px) 0 round 0 0 ${height}px 0)`,
-  };
+  const beyond = `max(0px, 100% - ${height * part}px)`;
+  return { clipPath: `inset(0 ${beyond} ${beyond} 0 round 0 0 ${height}px 0)` };
 }
 
 function flood(area: HTMLElement, spark: HTMLElement): number {
