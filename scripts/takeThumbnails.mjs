@@ -38,6 +38,8 @@ const OWN_SAMPLES = {
   BroadcastSchedule: { f1: '19:00 Name\n20:00 Longer name\n21:15 Name\n22:30 The longest name\n23:00 Name' },
   TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };
+/** What covers the whole picture once it stands is shown on its way in, after so many milliseconds. */
+const ON_THE_WAY = { SweepEffect: 340, SweepEffectRight: 340, SweepEffectUp: 340, SweepEffectDown: 340 };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
 const server = createServer(({ url }, answer) => {
@@ -76,9 +78,21 @@ async function take(page, folder, manifestFile) {
     await window.ografComponent.updateAction({ data: values });
     await window.ografComponent.playAction();
   }, data);
+  if (ON_THE_WAY[folder]) await page.evaluate(goBackTo, ON_THE_WAY[folder]);
   const picture = await page.screenshot({ omitBackground: true });
   await writeFile(join(sources, folder, thumbnailOf(manifest)), await closeUp(picture));
   console.log(manifest.name);
+}
+
+async function goBackTo(time) {
+  const graphic = window.ografComponent;
+  await graphic.stopAction({ skipAnimation: true });
+  void graphic.playAction();
+  await new Promise((done) => setTimeout(done));
+  for (const move of graphic.shadowRoot.getAnimations()) {
+    move.pause();
+    move.currentTime = time;
+  }
 }
 
 /** The part of the frame in which something stands, in the frame's shape. */

@@ -254,6 +254,21 @@ test('codes stand on air as they are read, also beside a text that is read from 
 const greysOf = (picture: string | Buffer) =>
   sharp(picture).flatten().toColourspace('b-w').raw().toBuffer({ resolveWithObject: true });
 
+test('a sweep covers the whole picture for the cut, also when it is told to leave on its way in', async () => {
+  const page = await stage.open(samples.SweepEffect!.page);
+  const isOpenAt = async (time: number) => {
+    await inPage(page, `for (const move of scene.getAnimations()) { move.pause(); move.currentTime = ${time}; }`);
+    const { isOpaque } = await sharp(await page.screenshot({ omitBackground: true })).stats();
+    return !isOpaque;
+  };
+  await inPage(page, 'void graphic.playAction(); await new Promise((done) => setTimeout(done, 0))');
+  assert.ok(await isOpenAt(400));
+  await inPage(page, 'void graphic.stopAction()');
+  assert.deepEqual([await isOpenAt(0), await isOpenAt(550), await isOpenAt(1000)], [true, false, false]);
+  assert.ok(await isOpenAt(1500));
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(

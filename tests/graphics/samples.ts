@@ -233,6 +233,10 @@ export const samples: Record<string, Sample> = {
   },
   Trimesh: background('Trimesh/Trimesh.html'),
   ColourWaves: background('ColourWaves/colourwaves.html'),
+  SweepEffect: background('SweepEffect/SweepEffect.html'),
+  SweepEffectUp: background('SweepEffectUp/SweepEffectUp.html'),
+  SweepEffectDown: background('SweepEffectDown/SweepEffectDown.html'),
+  SweepEffectRight: background('SweepEffectRight/SweepEffectRight.html'),
   Scoreboard: { page: 'Scoreboard/scoreboard.html', data: MATCH, change: { f1: '3' }, long: LONG_MATCH },
   ScoreboardSmall: {
     page: 'Scoreboard/scoreboardSmall.html',
