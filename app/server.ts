@@ -81,6 +81,7 @@ export async function closeServer(): Promise<void> {
   if (isClosing) return;
   isClosing = true;
   if (server.listening) await endConnections();
+  container.resolve('switcherControlService').close();
   try {
     container.resolve('database').close();
   } catch (error) {

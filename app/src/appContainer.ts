@@ -19,6 +19,7 @@ import type { OpenRundownService } from './services/rundown/OpenRundownService.t
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
 import type { LookSettings } from './services/settings/LookSettings.ts';
+import type { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import type { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import type { TeamService } from './services/TeamService.ts';
 import type { BucketService } from './services/templates/BucketService.ts';
@@ -51,6 +52,7 @@ export interface Services {
   friendService: FriendService;
   apiSourceService: ApiSourceService;
   tricasterConnectionService: TricasterConnectionService;
+  switcherControlService: SwitcherControlService;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
   ografCatalogService: OgrafCatalogService;

@@ -35,7 +35,7 @@ export async function openDoors(server: HttpServer, port: number, host: string):
 }
 
 /** Only some requests need these. At the start they would delay the first answer, on air hold up the outputs. */
-const LATE_MODULES = ['undici', 'ajv/dist/2020.js'];
+const LATE_MODULES = ['undici', 'ajv/dist/2020.js', 'atem-connection'];
 
 export function loadTheRestAfterTheFirstAnswer(server: HttpServer): void {
   server.once('request', (_request, response) => {

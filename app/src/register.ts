@@ -20,6 +20,7 @@ import { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
 import { LookSettings } from './services/settings/LookSettings.ts';
+import { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
 import { TeamService } from './services/TeamService.ts';
 import { BucketService } from './services/templates/BucketService.ts';
@@ -66,6 +67,7 @@ export function registerServices(container: AppContainer): void {
     'tricasterConnectionService',
     (c) => new TricasterConnectionService(c.resolve('database').getDb(), c.resolve('credentialVault')),
   );
+  container.register('switcherControlService', () => new SwitcherControlService());
   registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));

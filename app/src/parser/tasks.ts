@@ -1,12 +1,24 @@
 import { parseSourceToPairs } from '../services/dataSources/sourcePairs.ts';
+import { parseDdrPlaylist } from '../services/media/ddrPlaylist.ts';
+import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
 import { examineGraphic } from '../services/templates/examineGraphic.ts';
 import { OgrafValidationService } from '../services/templates/OgrafValidationService.ts';
+
+interface NamedSource {
+  id: number;
+  name: string;
+}
+
+const textOf = (document: Uint8Array) => new TextDecoder().decode(document);
 
 /** Everything that the parser reads. Input and results are copied on their way. */
 export const tasks = {
   sourcePairs: parseSourceToPairs,
   graphic: (manifestPath: string, schemaUrl: string) =>
     examineGraphic(manifestPath, new OgrafValidationService({ schemaUrl })),
+  tricaster: (documents: Uint8Array[], connection: NamedSource) =>
+    parseTricasterSwitcherCapabilities(documents.map(textOf), connection),
+  ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
 
 export type Tasks = typeof tasks;

@@ -1,6 +1,8 @@
 import { createSocket, type RemoteInfo } from 'node:dgram';
 import { EventEmitter, once } from 'node:events';
 
+/** An ATEM is always found at this port, so each on this computer needs an address of its own. */
+const PORT = 9910;
 const VERSION = 0x0002001e;
 const ACK_REQUEST = 0x08;
 const NEW_SESSION = 0x10;
@@ -49,7 +51,7 @@ export interface AtemStandIn {
 }
 
 /** An ATEM with one M/E and a SuperSource of four boxes, as the control protocol shows it. */
-export async function startAtem(address = '127.0.0.3', port = 9910): Promise<AtemStandIn> {
+export async function startAtem(address = addressOfOwn()): Promise<AtemStandIn> {
   const socket = createSocket('udp4');
   const sessions = new Map<string, Session>();
   const boxes = Array.from({ length: BOXES }, (_, index) => Buffer.from([0, index, ...Array(22).fill(0)]));
@@ -151,9 +153,14 @@ export async function startAtem(address = '127.0.0.3', port = 9910): Promise<Ate
     if (session && flags & ACK_REQUEST) take(session, packet);
   });
   const heart = setInterval(() => !device.isOff && tell(Buffer.alloc(0)), HEARTBEAT_MS);
-  socket.bind(port, address);
+  socket.bind(PORT, address);
   await once(socket, 'listening');
   return device;
+}
+
+function addressOfOwn(): string {
+  const { pid, platform } = process;
+  return platform === 'linux' ? `127.${(pid >> 16) & 0xff}.${(pid >> 8) & 0xff}.${pid & 0xff}` : '127.0.0.1';
 }
 
 function command(name: string, payload: Buffer): Buffer {

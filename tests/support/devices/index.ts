@@ -6,15 +6,17 @@ import { startTricaster } from './tricaster.ts';
 
 const TRICASTER_PORT = 5952;
 
-const started = await Promise.all([startTricaster(undefined, TRICASTER_PORT), startAtem()]).catch((error) => {
-  if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
-  else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
-  else
-    console.error(
-      'This computer lacks two addresses: sudo ifconfig lo0 alias 127.0.0.2; sudo ifconfig lo0 alias 127.0.0.3',
-    );
-  process.exit(1);
-});
+const started = await Promise.all([startTricaster(undefined, TRICASTER_PORT), startAtem('127.0.0.3')]).catch(
+  (error) => {
+    if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
+    else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
+    else
+      console.error(
+        'This computer lacks two addresses: sudo ifconfig lo0 alias 127.0.0.2; sudo ifconfig lo0 alias 127.0.0.3',
+      );
+    process.exit(1);
+  },
+);
 const [tricaster, atem] = started;
 
 console.log(`Two switchers run on this computer. Add them under Connections:

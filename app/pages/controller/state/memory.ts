@@ -1,4 +1,3 @@
-import { withoutPictures } from '../../shared/socket.ts';
 import { steady } from '../../shared/steady.ts';
 import type { OnAir } from '../model/air.ts';
 import { type Desk, desk } from './desk.ts';
@@ -36,7 +35,7 @@ export function rememberShow(): void {
 
 function keep(): Show {
   const { air, runs, played, current, selected } = desk.get();
-  const show: Show = withoutPictures({ air: [...air], runs, played, current, selected, now: steady(), changedAt });
+  const show: Show = { air: [...air], runs, played, current, selected, now: steady(), changedAt };
   sessionStorage.setItem(KEPT, JSON.stringify({ show, at: Date.now() }));
   return show;
 }

@@ -1,17 +1,29 @@
 import type { Request } from 'express';
+import { runQueuedTask, type TaskQueues } from '../../services/media/taskQueues.ts';
+import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
 import type {
   TricasterConnection,
   TricasterConnectionService,
 } from '../../services/switchers/TricasterConnectionService.ts';
+import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
+
+const MEDIA_FETCH_CONCURRENCY = 2;
+const MEDIA_FETCH_GAP_MS = 80;
 
 /**
  * What everything under `/api/tricaster-connections` shares: it owns what lasts longer than a request (caches, queues,
  * links to devices). Each concern is a module beside it that brings its routes.
  */
 export class TricasterConnectionController {
-  constructor(readonly service: TricasterConnectionService) {}
+  readonly knownInputs = new KnownInputs();
+  private readonly mediaQueues: TaskQueues = new Map();
+
+  constructor(
+    readonly service: TricasterConnectionService,
+    readonly switchers: SwitcherControlService,
+  ) {}
 
   /** The caller's own source that the path names; its credentials are in it. */
   getOwnedConnection(request: Request): TricasterConnection {
@@ -21,5 +33,16 @@ export class TricasterConnectionController {
   }
 
   /** After a change nothing that was read through the old settings may be used any more. */
-  async forgetConnection(_id: number): Promise<void> {}
+  forgetConnection(id: number): void {
+    this.knownInputs.forget(id);
+    this.switchers.closeConnection(id);
+  }
+
+  /** Documents are asked for a few at a time, so that a device can answer other things between them. */
+  runMediaTask<Result>({ id }: { id: number }, task: () => Promise<Result>): Promise<Result> {
+    return runQueuedTask(this.mediaQueues, id, task, {
+      concurrency: MEDIA_FETCH_CONCURRENCY,
+      gapMs: MEDIA_FETCH_GAP_MS,
+    });
+  }
 }

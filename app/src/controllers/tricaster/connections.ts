@@ -36,7 +36,7 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
     update: proxying(
       'Failed to update media source',
-      async (request, response) => {
+      (request, response) => {
         const stored = sources.getOwnedConnection(request);
         const { name, url, ...settings } = enteredIn(request);
         const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
@@ -46,7 +46,7 @@ export function connectionRoutes(sources: TricasterConnectionController) {
           settings;
         const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
         if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
-        await sources.forgetConnection(stored.id);
+        sources.forgetConnection(stored.id);
         response.json({ success: true, connection: publicConnection(service.getConnection(stored.id)!) });
       },
       'Update',
@@ -54,10 +54,10 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
     delete: proxying(
       'Failed to delete media source',
-      async (request, response) => {
+      (request, response) => {
         const { id } = sources.getOwnedConnection(request);
         const success = service.deleteConnection(id);
-        await sources.forgetConnection(id);
+        sources.forgetConnection(id);
         response.json({ success });
       },
       'Delete',

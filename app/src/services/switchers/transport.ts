@@ -27,7 +27,8 @@ export interface TricasterResponse {
   /** The answer was longer than the limit; what is here ends at a whole piece. */
   truncated: boolean;
   buffer: Buffer;
-  text: string;
+  /** Read only when somebody asks for it: large documents go to the parser as they are. */
+  readonly text: string;
 }
 
 const TIMEOUT_MS = 8000;
@@ -144,7 +145,17 @@ export async function fetchTricaster(
   }
   const buffer = Buffer.concat(pieces);
   const contentType = response.headers.get('content-type') ?? '';
-  return { ok: response.ok, status: response.status, contentType, truncated, buffer, text: buffer.toString('utf8') };
+  const { ok, status } = response;
+  return {
+    ok,
+    status,
+    contentType,
+    truncated,
+    buffer,
+    get text() {
+      return buffer.toString('utf8');
+    },
+  };
 }
 
 const DETAIL_LENGTH = 300;

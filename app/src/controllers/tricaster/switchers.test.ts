@@ -1,0 +1,117 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import type { RequestListener, ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, mock, test } from 'node:test';
+import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { type AtemStandIn, startAtem } from '../../../../tests/support/devices/atem.ts';
+import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
+
+// The data folder is decided when the settings load: they come after this.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const { server, closeServer } = await import('../../../server.ts');
+
+let sources: string;
+let operator: TestAccount;
+let stranger: TestAccount;
+let tricaster: TricasterStandIn;
+let atem: AtemStandIn;
+
+before(async () => {
+  for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  sources = `${url}/api/tricaster-connections`;
+  operator = await registerAccount(url, 'operator@example.com');
+  stranger = await registerAccount(url, 'stranger@example.com');
+  [tricaster, atem] = await Promise.all([startTricaster(), startAtem()]);
+});
+after(async () => {
+  tricaster?.close();
+  atem?.close();
+  await closeServer();
+  rmSync(home, { recursive: true });
+});
+
+type Answer = Record<string, unknown> & { error?: string };
+
+async function add(name: string, url: string, sourceType: string): Promise<string> {
+  const answer = await postJson(sources, { name, url, sourceType }, operator.headers);
+  const { connection } = (await answer.json()) as { connection: { id: number } };
+  return `${sources}/${connection.id}`;
+}
+async function get(url: string, { headers } = operator): Promise<[number, Answer]> {
+  const answer = await fetch(url, { headers });
+  return [answer.status, (await answer.json()) as Answer];
+}
+async function post(url: string, body: object, { headers } = operator): Promise<[number, Answer]> {
+  const answer = await postJson(url, body, headers);
+  return [answer.status, (await answer.json()) as Answer];
+}
+const inputsOf = ([, { capabilities }]: [number, Answer]) =>
+  (capabilities as { inputs: { id: string; label: string }[] }).inputs.map(({ id, label }) => `${id} ${label}`);
+
+test('inputs of both makes are known by name and cut where they are asked to, nowhere else', async () => {
+  const desk = await add('Desk', tricaster.url, 'tricaster');
+  assert.equal(inputsOf(await get(`${desk}/switcher-capabilities`))[1], 'input2 Presenter');
+  const [status, cut] = await post(`${desk}/switcher-route`, { input: 'Input 4', destination: 'PREVIEW' });
+  assert.deepEqual([status, cut.destination, cut.command], [200, 'preview', 'main_b_row_named_input']);
+  assert.deepEqual(tricaster.received, ['main_b_row_named_input=input4']);
+  const unknown = await post(`${desk}/switcher-route`, { inputId: 'input9' });
+  assert.deepEqual(unknown, [400, { error: 'TriCaster input input9 is not available' }]);
+
+  const truck = await add('Truck', atem.address, 'atem');
+  assert.equal(inputsOf(await get(`${truck}/switcher-capabilities`))[2], '3 Guest');
+  await post(`${truck}/switcher-route`, { inputId: '3', destination: 'preview' });
+  await post(`${truck}/switcher-route`, { inputId: 2 });
+  assert.deepEqual(atem.received, ['preview 3', 'program 2']);
+
+  for (const path of [desk, truck]) {
+    assert.equal((await get(`${path}/switcher-capabilities`, stranger))[0], 404);
+    assert.equal((await post(`${path}/switcher-route`, { inputId: '1' }, stranger))[0], 404);
+  }
+  const folder = await add('Pool', 'https://10.0.0.9', 'media_server');
+  assert.deepEqual(await post(`${folder}/switcher-route`, { inputId: '1' }), [
+    400,
+    { error: 'This connection is not a video switcher' },
+  ]);
+});
+
+test('a document that hangs holds up no cut, known inputs or not', async () => {
+  const desk = await add('Slow desk', tricaster.url, 'tricaster');
+  const hanging: ServerResponse[] = [];
+  const hang: RequestListener = (_request, response) => hanging.push(response);
+  for (const path of ['/v1/version', 'key=switcher', 'key=shortcut_states']) tricaster.instead.set(path, hang);
+  const slow = get(`${desk}/switcher-capabilities`);
+  assert.equal((await post(`${desk}/switcher-route`, { inputId: 'input3' }))[0], 200);
+  assert.equal(tricaster.received.at(-1), 'main_a_row_named_input=input3');
+  tricaster.instead.clear();
+  for (const response of hanging) response.destroy();
+  assert.equal(inputsOf(await slow)[2], 'input3 Input 3');
+});
+
+test('a test tells what a source has, or what is wrong with it', async () => {
+  const desk = await add('Tested desk', tricaster.url, 'tricaster');
+  const lastConnected = async () => {
+    const [, { connections }] = await get(sources);
+    return (connections as { name: string; last_connected: string }[]).find(({ name }) => name === 'Tested desk')!
+      .last_connected;
+  };
+  tricaster.instead.set('/', (_request, response) => response.writeHead(401).end('<b>Sign in</b>'));
+  const [, refused] = await get(`${desk}/test`);
+  assert.deepEqual([refused.ok, refused.status, refused.inputCount, await lastConnected()], [false, 401, 4, null]);
+  tricaster.instead.clear();
+  const [, { capabilities, ...found }] = await get(`${desk}/test`);
+  const counts = { ddrCount: 1, clipCount: 1, inputCount: 8, model: 'TriCaster Stand-in' };
+  assert.deepEqual(found, { success: true, ok: true, status: 200, live: true, liveText: 'true', ...counts });
+  assert.ok(await lastConnected());
+
+  const away = await add('Away', 'http://127.0.0.2:1', 'tricaster');
+  const [status, { code, hint }] = await get(`${away}/test`);
+  assert.deepEqual([status, code], [502, 'TRICASTER_UNREACHABLE']);
+  assert.match(String(hint), /reachable/);
+});

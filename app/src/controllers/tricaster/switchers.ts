@@ -1,0 +1,67 @@
+import type { Destination, RouteAnswer, SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
+import { getTricasterSwitcherInputs, sendTricasterShortcut } from '../../services/switchers/tricaster/device.ts';
+import { normalizeTricasterInputId } from '../../services/switchers/tricaster/inputs.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
+import { proxying } from './failures.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+/** What a switcher offers, and cuts to its Program and Preview. */
+export function switcherRoutes(sources: TricasterConnectionController) {
+  const { service, switchers, knownInputs } = sources;
+
+  async function capabilitiesOf(connection: TricasterConnection): Promise<SwitcherCapabilities> {
+    if (sourceTypeOf(connection) === 'blackmagic_atem') return switchers.getAtemCapabilities(connection);
+    const capabilities = await getTricasterSwitcherInputs(connection);
+    knownInputs.remember(connection, capabilities);
+    return capabilities;
+  }
+
+  async function cutTricaster(
+    connection: TricasterConnection,
+    named: string,
+    destination: Destination,
+  ): Promise<RouteAnswer> {
+    const id = normalizeTricasterInputId(named);
+    const input = id && (await knownInputs.find(connection, id));
+    if (!input) throw refusal(`TriCaster input ${named} is not available`);
+    const command = busOf(destination);
+    await sendTricasterShortcut(connection, 'route input', new URLSearchParams({ name: command, value: id }));
+    return { success: true, type: 'tricaster', connectionId: connection.id, input, destination, command };
+  }
+
+  return {
+    switcherCapabilities: proxying('Failed to discover switcher inputs', async (request, response) => {
+      const connection = switcherOf(sources.getOwnedConnection(request));
+      const capabilities = await capabilitiesOf(connection);
+      service.updateLastConnected(connection.id);
+      response.json({ success: true, capabilities });
+    }),
+
+    routeSwitcherInput: proxying('Failed to route switcher input', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const { inputId, input, destination: wanted } = bodyOf(request);
+      const named = asText(inputId || input).trim();
+      if (!named) throw refusal('Switcher input is required');
+      const destination = asText(wanted).toLowerCase() === 'preview' ? 'preview' : 'program';
+      const isAtem = sourceTypeOf(switcherOf(connection)) === 'blackmagic_atem';
+      const answer = isAtem
+        ? await switchers.routeAtemInput(connection, named, destination)
+        : await cutTricaster(connection, named, destination);
+      service.updateLastConnected(connection.id);
+      response.json(answer);
+    }),
+  };
+}
+
+function switcherOf(connection: TricasterConnection): TricasterConnection {
+  if (['tricaster', 'blackmagic_atem'].includes(sourceTypeOf(connection))) return connection;
+  throw refusal('This connection is not a video switcher');
+}
+
+/** The control that puts a source on a bus. */
+export const busOf = (destination: Destination): string =>
+  `main_${destination === 'preview' ? 'b' : 'a'}_row_named_input`;

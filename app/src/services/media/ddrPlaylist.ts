@@ -1,0 +1,66 @@
+import { elementsIn, firstOf, type Tag, tagsIn } from '../switchers/tricaster/tags.ts';
+import { basename, inferMediaType, type MediaType, stableClipId } from './mediaPaths.ts';
+
+/** A clip as it stands in one of a TriCaster's media players. */
+export interface DdrClip {
+  id: string;
+  connectionId: number;
+  connectionName: string;
+  source: 'ddr_playlist';
+  name: string;
+  alias: string;
+  path: string;
+  filename: string;
+  ddr: string;
+  ddrLabel: string;
+  index: number;
+  presetIndex: number;
+  current: boolean;
+  duration: number | null;
+  frameRate: string;
+  type: MediaType;
+}
+
+/** Every clip of the media players, file by file as often as it stands there. */
+export function parseDdrPlaylist(xml: string, connection: { id: number; name: string }): DdrClip[] {
+  const players = [...elementsIn(tagsIn(xml), 'ddr1', 'ddr2', 'ddr3', 'ddr4', 'sound')];
+  return players
+    .filter(({ tag }) => tag.name !== 'sound')
+    .flatMap(({ tag, content }) => clipsOf(tag, content, connection));
+}
+
+function clipsOf(player: Tag, content: Tag[], { id: connectionId, name }: { id: number; name: string }): DdrClip[] {
+  const [playlist] = elementsIn(content, 'playlist');
+  if (!playlist) return [];
+  const { preset_index, current_clip } = playlist.tag.attributes;
+  const presetIndex = Number.parseInt(preset_index ?? '', 10) || 0;
+  const currentClip = Number.parseInt(current_clip ?? '-1', 10);
+  const clips = playlist.content.filter((tag) => tag.name === 'clip' && !tag.isEnd && firstOf(tag, 'filename', 'path'));
+  return clips.map((clip, index) => {
+    const path = firstOf(clip, 'filename', 'path');
+    const alias = firstOf(clip, 'alias') || basename(path);
+    return {
+      id: stableClipId(connectionId, `${player.name}:${presetIndex}:${path}:${index}`, index),
+      connectionId,
+      connectionName: name,
+      source: 'ddr_playlist',
+      name: alias,
+      alias,
+      path,
+      filename: path,
+      ddr: player.name,
+      ddrLabel: firstOf(player, 'custom_short_name') || player.name.toUpperCase(),
+      index,
+      presetIndex,
+      current: index === currentClip,
+      duration: durationOf(clip),
+      frameRate: firstOf(clip, 'frame_rate'),
+      type: inferMediaType(path),
+    };
+  });
+}
+
+function durationOf({ attributes }: Tag): number | null {
+  const lengths = [attributes.clip_length, attributes.file_length].map((length) => Number(length || Number.NaN));
+  return lengths.find(Number.isFinite) ?? null;
+}

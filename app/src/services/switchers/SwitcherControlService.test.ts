@@ -1,0 +1,55 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { type AtemStandIn, startAtem } from '../../../../tests/support/devices/atem.ts';
+import { normalizeAtemAddress, SwitcherControlService } from './SwitcherControlService.ts';
+
+let atem: AtemStandIn;
+const switchers = new SwitcherControlService();
+const impatient = new SwitcherControlService(300);
+const connection = () => ({ id: 1, url: atem.address });
+before(async () => {
+  atem = await startAtem();
+});
+after(() => {
+  switchers.close();
+  atem.close();
+});
+
+const EVENTS = ['exit', 'SIGINT', 'SIGTERM', 'SIGHUP', 'SIGUSR1', 'uncaughtException', 'unhandledRejection', 'message'];
+const listeners = () => EVENTS.map((event) => process.listenerCount(event));
+
+test('a switcher that was away is found again, and the process ends as it did before', async () => {
+  await import('atem-connection');
+  const before = listeners();
+  atem.isOff = true;
+  await assert.rejects(impatient.getAtemClient(connection()), /ATEM connection timed out \(127\./);
+  atem.isOff = false;
+  const [client, same] = await Promise.all([
+    switchers.getAtemClient(connection()),
+    switchers.getAtemClient(connection()),
+  ]);
+  assert.equal(client, same);
+  assert.deepEqual(listeners(), before);
+
+  atem.isOff = true;
+  await assert.rejects(switchers.routeAtemInput(connection(), '2'), /doesn't answer any more/);
+  atem.isOff = false;
+  await switchers.routeAtemInput(connection(), '2');
+  assert.deepEqual(atem.received, ['program 2']);
+  await assert.rejects(switchers.routeAtemInput(connection(), '1000'), /ATEM input 1000 is not available/);
+});
+
+test('an attempt that was closed meanwhile leaves nothing behind', async () => {
+  switchers.closeConnection(1);
+  const closed = switchers.getAtemClient(connection());
+  switchers.closeConnection(1);
+  const next = switchers.getAtemClient(connection());
+  await assert.rejects(closed, /was closed/);
+  assert.equal(await switchers.getAtemClient(connection()), await next);
+});
+
+test('an address is a host, however it was written', () => {
+  const written = ['udp://10.0.0.5:99', '10.0.0.5:99', '[10.0.0.5]', ' 10.0.0.5/setup '];
+  assert.deepEqual(new Set(written.map(normalizeAtemAddress)), new Set(['10.0.0.5']));
+  assert.throws(() => normalizeAtemAddress(' '), /ATEM IP address is required/);
+});

@@ -1,0 +1,103 @@
+import { createRequire } from 'node:module';
+import type { Atem, AtemState } from 'atem-connection';
+
+/** A link to one ATEM, tried at once. It comes back by itself when the switcher does. */
+export class AtemClient {
+  /** Settles once, when the switcher has told all about itself or can't be reached. */
+  readonly connected: Promise<void>;
+  /** It was there and doesn't answer any more. */
+  isGone = false;
+  private atem?: Atem;
+  private readonly closing = new AbortController();
+
+  constructor(
+    readonly address: string,
+    timeoutMs: number,
+  ) {
+    this.connected = this.connect(timeoutMs);
+  }
+
+  get state(): AtemState {
+    if (this.isGone || !this.atem?.state) throw this.gone();
+    return this.atem.state;
+  }
+
+  /** The inputs that contribute to the Program of a mix effect, also through others. */
+  visibleOnProgram(mixEffect: number): number[] {
+    void this.state;
+    return this.atem!.listVisibleInputs('program', mixEffect);
+  }
+
+  /** The library takes a command to a switcher that has gone for done. */
+  async send(command: (atem: Atem) => Promise<unknown>): Promise<void> {
+    if (!this.isGone) await command(this.atem!);
+    if (this.isGone) throw this.gone();
+  }
+
+  disconnect(): void {
+    this.isGone = true;
+    this.closing.abort(new Error(`The connection to the ATEM was closed (${this.address})`));
+    this.atem?.removeAllListeners();
+    void this.atem?.destroy().catch(() => {});
+  }
+
+  private async connect(timeoutMs: number): Promise<void> {
+    const { signal } = this.closing;
+    const late = new Error(`ATEM connection timed out (${this.address})`);
+    const timer = setTimeout(() => this.closing.abort(late), timeoutMs);
+    const givenUp = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true });
+    });
+    try {
+      await Promise.race([this.reach(), givenUp]);
+    } catch (error) {
+      this.disconnect();
+      throw error;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  private async reach(): Promise<void> {
+    const library = await import('atem-connection');
+    this.closing.signal.throwIfAborted();
+    leaveTheProcessAlone();
+    const atem = new library.Atem({ disableMultithreaded: true });
+    this.atem = atem;
+    // It reports what it doesn't understand of a newer switcher; everything else works.
+    atem.once('error', (message) => console.warn(`[ATEM ${this.address}] ${message}`));
+    const connected = new Promise<void>((resolve) => {
+      atem.once('connected', () => {
+        atem.on('disconnected', () => this.setGone(true));
+        atem.on('connected', () => this.setGone(false));
+        resolve();
+      });
+    });
+    await atem.connect(this.address);
+    await connected;
+  }
+
+  private setGone(isGone: boolean): void {
+    this.isGone = isGone;
+  }
+
+  private gone(): Error {
+    return new Error(`The ATEM doesn't answer any more (${this.address})`);
+  }
+}
+
+/**
+ * Two packages below the library end the process at the first signal, and at failures that the desktop lives through.
+ * Neither may: the outputs, the streams and the database are closed in order.
+ */
+function leaveTheProcessAlone(): void {
+  const ofLibrary = createRequire(createRequire(import.meta.url).resolve('atem-connection'));
+  ofLibrary('threadedclass').ThreadedClassManager.handleExit = 0;
+  const events = ['exit', 'SIGINT', 'SIGTERM', 'message'];
+  const before = events.map((event) => process.listeners(event as 'exit'));
+  ofLibrary('exit-hook')(() => {});
+  for (const [index, event] of events.entries()) {
+    const added = process.listeners(event as 'exit').filter((listener) => !before[index]!.includes(listener));
+    for (const listener of added) process.off(event, listener);
+  }
+}

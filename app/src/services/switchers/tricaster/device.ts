@@ -1,0 +1,75 @@
+import type { SwitcherInput, TricasterCapabilities } from '../../../../shared/switchers.ts';
+import { parse } from '../../../parser/parse.ts';
+import { messageOf } from '../../../utils/errors.ts';
+import type { TricasterConnection } from '../TricasterConnectionService.ts';
+import { fetchTricaster, formatTricasterResponseDetail, type TricasterResponse } from '../transport.ts';
+import { type Discovery, parseTricasterSwitcherCapabilities } from './capabilities.ts';
+import { guessedInputs } from './inputs.ts';
+import { discoverSessionPipStates } from './sessionPresets.ts';
+
+const DOCUMENTS = [
+  '/v1/version',
+  '/v1/dictionary?key=tally',
+  '/v1/dictionary?key=switcher',
+  '/v1/dictionary?key=shortcut_states',
+  '/v1/dictionary?key=switcher_ui_effects',
+];
+const READING_MS = 5000;
+const SHORTCUT_MS = 4000;
+
+/** What a TriCaster offers. One that doesn't answer offers a guess, with `discovered` false. */
+export async function getTricasterSwitcherInputs(connection: TricasterConnection): Promise<TricasterCapabilities> {
+  const documents = await Promise.all(DOCUMENTS.map((path) => readDocument(connection, path)));
+  const { session, ...capabilities } = await read(connection, documents.flat());
+  const pipStates = await discoverSessionPipStates(connection, session).catch((error) => {
+    console.warn('[TriCaster PIP] Could not read session presets:', messageOf(error));
+    return [];
+  });
+  return pipStates.length > 0 ? { ...capabilities, pipStates } : capabilities;
+}
+
+/** The input of that id as soon as one document names it; a switcher that tells nothing has those of the guess. */
+export async function findTricasterInput(
+  connection: TricasterConnection,
+  id: string,
+): Promise<SwitcherInput | undefined> {
+  const readings = DOCUMENTS.map(async (path) => read(connection, await readDocument(connection, path)));
+  const named = readings.map(async (reading) => {
+    const { discovered, inputs } = await reading;
+    return (discovered && inputs.find((input) => input.id === id)) || Promise.reject(new Error('not in this one'));
+  });
+  return Promise.any(named).catch(async () => {
+    const all = await Promise.all(readings);
+    return all.some(({ discovered }) => discovered) ? undefined : guessedInputs().find((input) => input.id === id);
+  });
+}
+
+async function readDocument(connection: TricasterConnection, path: string): Promise<Buffer[]> {
+  const answer = await fetchTricaster(connection, path, { timeoutMs: READING_MS }).catch(() => undefined);
+  return answer?.ok && answer.buffer.length > 0 ? [answer.buffer] : [];
+}
+
+async function read({ id, name }: TricasterConnection, documents: Buffer[]): Promise<Discovery> {
+  const nothing = () => parseTricasterSwitcherCapabilities([], { id, name });
+  if (documents.length === 0) return nothing();
+  return parse('tricaster', documents, { id, name }).catch((error) => {
+    console.warn(`[TriCaster] Could not read what "${name}" offers:`, messageOf(error));
+    return nothing();
+  });
+}
+
+/** Presses one of the named controls; the first parameter of the query is its name. */
+export async function sendTricasterShortcut(
+  connection: TricasterConnection,
+  action: string,
+  query: URLSearchParams,
+): Promise<TricasterResponse> {
+  const answer = await fetchTricaster(connection, `/v1/shortcut?${query}`, { timeoutMs: SHORTCUT_MS });
+  if (!answer.ok) throw new Error(formatTricasterCommandFailure(action, query.get('name') ?? '', answer));
+  return answer;
+}
+
+function formatTricasterCommandFailure(action: string, shortcut: string, answer: TricasterResponse): string {
+  const detail = formatTricasterResponseDetail(answer);
+  return `TriCaster rejected ${action} shortcut "${shortcut}" (HTTP ${answer.status})${detail && `: ${detail}`}`;
+}

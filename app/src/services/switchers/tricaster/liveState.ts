@@ -1,0 +1,45 @@
+import { stateName, statesIn } from './inputs.ts';
+import { type Tag, tagsIn } from './tags.ts';
+
+/** What a TriCaster has on Program and Preview. */
+export interface SwitcherState {
+  mainSource: string;
+  previewSource: string;
+  overlays: { index: number; source: string; position: number }[];
+}
+
+/** The name of a source as it can be compared: models write it in several ways. */
+export const normalizeSwitcherSource = (name = ''): string => name.replace(/[^a-z0-9]/gi, '').toUpperCase();
+
+export function parseSwitcherState(xml: string): SwitcherState {
+  const tags = tagsIn(xml);
+  const root = tags.find(({ name, isEnd }) => name === 'switcher_update' && !isEnd)?.attributes;
+  const overlays = tags.findIndex(({ name, isEnd }) => name === 'switcher_overlays' && !isEnd);
+  return {
+    mainSource: normalizeSwitcherSource(root?.main_source),
+    previewSource: normalizeSwitcherSource(root?.preview_source),
+    overlays: overlays < 0 ? [] : overlaysIn(tags.slice(overlays, tags[overlays]!.endsAt)),
+  };
+}
+
+/** Each overlay has its fader right behind it. */
+function overlaysIn(tags: Tag[]): SwitcherState['overlays'] {
+  const starts = tags.filter(({ isEnd }) => !isEnd);
+  const pairs = starts.flatMap((overlay, at) => {
+    const fader = starts[at + 1];
+    return overlay.name === 'overlay' && fader?.name === 'tbar' ? [{ overlay, fader }] : [];
+  });
+  return pairs.map(({ overlay, fader }, place) => {
+    const order = Number.parseInt(overlay.attributes.z_order_position ?? '', 10);
+    return {
+      index: Number.isNaN(order) ? place : order,
+      source: normalizeSwitcherSource(overlay.attributes.source),
+      position: Number(fader.attributes.position) || 0,
+    };
+  });
+}
+
+/** The current value of every named control. */
+export function parseShortcutStateValues(xml: string): Map<string, string> {
+  return new Map(statesIn(tagsIn(xml)).map((tag) => [stateName(tag).toLowerCase(), tag.attributes.value ?? '']));
+}

@@ -1,0 +1,55 @@
+import { once } from 'node:events';
+import type { PipState } from '../../../../shared/switchers.ts';
+import { startHelper } from '../../../platform/startHelper.ts';
+import { thumbnailUrlOf } from './pipStates.ts';
+import type { SessionPreset } from './sessionPreset.ts';
+import { canHaveShares } from './shares.ts';
+
+/** What the reader is asked, and what it answers. */
+export interface SessionPlace {
+  url: string;
+  session: string;
+}
+export type SessionReading = { presets: StoredPreset[] } | { error: string };
+export type StoredPreset = SessionPreset & { output: string; index: number; picture: string };
+
+const READER = new URL('./session-presets-worker.ts', import.meta.url);
+const LIMIT_MS = 5000;
+
+/** The compositions saved in the TriCaster's current session, which lies on one of its shares. */
+export async function discoverSessionPipStates(
+  connection: { id: number; url: string },
+  session: string,
+  limitMs = LIMIT_MS,
+): Promise<PipState[]> {
+  if (!session || /[\\/]/.test(session) || !(await canHaveShares())) return [];
+  const presets = await readPresets({ url: connection.url, session }, limitMs);
+  return presets.map(({ output, index, picture, label, ...preset }) => {
+    const thumbnailPath = `D:\\Sessions\\${session}\\presets\\${output}\\${picture}`;
+    return {
+      id: `${output}:emem:${index}`,
+      output,
+      index,
+      outputLabel: output.toUpperCase(),
+      recallShortcut: 'load_from_emem',
+      label: label || `Preset ${index + 1}`,
+      ...preset,
+      thumbnailPath,
+      thumbnailUrl: thumbnailUrlOf(connection.id, output, index, thumbnailPath),
+    };
+  });
+}
+
+/** A share that hangs can't be left alone within a process, only together with it. */
+async function readPresets(place: SessionPlace, limitMs: number): Promise<StoredPreset[]> {
+  const reader = startHelper(READER, { name: 'TriCaster session' });
+  try {
+    reader.send(place);
+    const answered = once(reader, 'message', { signal: AbortSignal.timeout(limitMs) });
+    const [reading] = (await answered) as [SessionReading];
+    if ('error' in reading) throw new Error(reading.error);
+    return reading.presets;
+  } finally {
+    reader.kill('SIGKILL');
+  }
+}
