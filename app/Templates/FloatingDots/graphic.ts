@@ -1,62 +1,57 @@
 import { Background, drawing } from '../../graphics/Background.ts';
+import { chance } from '../../graphics/chance.ts';
 import { endless, moments } from '../../graphics/endless.ts';
+import { drift, placeAt, type Sway } from '../../graphics/swing.ts';
 import { tone } from '../../graphics/tones.ts';
 import manifest from './FloatingDots.ograf.json';
 
 const PITCH = 120;
-const DOTS = Array.from({ length: 16 * 9 }, (_, i): Point => [(i % 16) + 0.5, Math.floor(i / 16) + 0.5]);
-/** Their ways never cross: how far from the middle, how often in one round, and where they begin. */
-const DISCS = [
-  { r: 105, colour: 'var(--accent)', x: 700, y: 330, across: 1, down: 1, from: [0.6, 0.6] },
-  { r: 230, colour: tone(0.85), x: 680, y: 300, across: 1, down: 3, from: [-2.7, 1.5] },
-] as const;
+const DOT = 34;
+const DOTS = Array.from({ length: 16 * 9 }, (_, i) => ({ column: i % 16, row: Math.floor(i / 16) }));
 const ROUND = 130_000;
-
-type Point = [x: number, y: number];
+const STEPS = 52;
 
 interface Disc {
-  x: number;
-  y: number;
   r: number;
+  colour: string;
+  across: Sway;
+  down: Sway;
 }
+
+/** Their ways never cross. */
+const DISCS: Disc[] = [
+  { r: 105, colour: 'var(--accent)', across: [260, 1660, ROUND, 0.6], down: [210, 870, ROUND, 0.35] },
+  { r: 230, colour: tone(0.85), across: [280, 1640, ROUND, 0.07], down: [240, 840, ROUND / 3, 0.49] },
+];
 
 /** Dots that make way for the discs that pass between them. */
 export default class FloatingDots extends Background {
   constructor() {
-    const dots = DOTS.map(() => `<circle class="dot" r="34" fill="${tone(0.55)}"/>`);
+    const dots = DOTS.map(() => `<circle class="dot" fill="${tone(0.55)}"/>`);
     const discs = DISCS.map(({ r, colour }) => `<circle class="disc" r="${r}" fill="${colour}"/>`);
     super(manifest, drawing([...dots, ...discs]));
   }
 
   protected override setOff() {
-    const ways = moments(52, discsAt);
-    for (const [i, dot] of this.all('.dot').entries())
-      endless(
-        dot,
-        ways.map((discs) => makeWay(DOTS[i]!, discs)),
-        ROUND,
-      );
-    for (const [i, disc] of this.all('.disc').entries())
-      endless(disc, { translate: ways.map((discs) => `${discs[i]!.x}px ${discs[i]!.y}px`) }, ROUND);
+    for (const [i, disc] of this.all('.disc').entries()) drift(disc, DISCS[i]!.across, DISCS[i]!.down);
+    for (const [i, dot] of this.all('.dot').entries()) {
+      // The steps of one fall between those of another, so that no rhythm is seen.
+      const ahead = chance(i, 0) / STEPS;
+      const way = moments(STEPS, (time) => makeWay(DOTS[i]!, (time + ahead) * ROUND));
+      const frames = { translate: way.map(([x, y]) => `${x}px ${y}px`), r: way.map(([, , r]) => `${r}px`) };
+      endless(dot, frames, ROUND, (1 - ahead) * ROUND);
+    }
   }
 }
 
-function discsAt(time: number): Disc[] {
-  const turn = 2 * Math.PI * time;
-  return DISCS.map(({ r, x, y, across, down, from }) => ({
-    r,
-    x: 960 + x * Math.cos(across * turn + from[0]),
-    y: 540 + y * Math.sin(down * turn + from[1]),
-  }));
-}
-
-/** Pushed away by each disc, and the smaller the nearer. */
-function makeWay([column, row]: Point, discs: Disc[]): Keyframe {
-  let [x, y, scale] = [column * PITCH, row * PITCH, 1];
-  for (const disc of discs) {
-    const [across, down] = [x - disc.x, y - disc.y];
-    const pushed = Math.hypot(across, down, disc.r + 16) / Math.hypot(across, down);
-    [x, y, scale] = [disc.x + across * pushed, disc.y + down * pushed, scale / pushed];
+/** Each disc pushes a dot away, and makes it the smaller the nearer it is. */
+function makeWay({ column, row }: (typeof DOTS)[number], time: number): number[] {
+  let [x, y, r] = [PITCH * (column + 0.5), PITCH * (row + 0.5), DOT];
+  for (const disc of DISCS) {
+    const [left, top] = [placeAt(disc.across, time), placeAt(disc.down, time)];
+    const away = Math.hypot(x - left, y - top);
+    const pushed = Math.hypot(away, disc.r + 22) / away;
+    [x, y, r] = [left + (x - left) * pushed, top + (y - top) * pushed, r / pushed];
   }
-  return { translate: `${x.toFixed(1)}px ${y.toFixed(1)}px`, r: `${(34 * scale).toFixed(1)}px` };
+  return [x, y, r].map((it) => Math.round(it * 10) / 10);
 }

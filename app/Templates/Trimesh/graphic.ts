@@ -1,10 +1,12 @@
 import { Background, drawing } from '../../graphics/Background.ts';
 import { endless, moments } from '../../graphics/endless.ts';
+import { drift, placeAt, type Sway } from '../../graphics/swing.ts';
 import manifest from './Trimesh.ograf.json';
 
 /** Of the triangles on which the pyramids stand. */
 const [SIDE, HEIGHT] = [320, 270];
 const ROUND = 96_000;
+const LAMP: Record<'across' | 'down', Sway> = { across: [240, 1680, ROUND, 0.31], down: [240, 840, ROUND / 2, 0.25] };
 
 type Point = readonly [x: number, y: number];
 type Facet = readonly [Point, Point, top: Point];
@@ -21,10 +23,10 @@ export default class Trimesh extends Background {
   }
 
   protected override setOff() {
-    const way = moments(32, lampAt);
+    const way = moments(32, (time): Point => [placeAt(LAMP.across, time * ROUND), placeAt(LAMP.down, time * ROUND)]);
     for (const [i, facet] of this.all('path').entries())
       endless(facet, { opacity: way.map((lamp) => lightOn(FACETS[i]!, lamp)) }, ROUND);
-    endless(this.find('circle'), { translate: way.map(([x, y]) => `${x}px ${y}px`) }, ROUND);
+    drift(this.find('circle'), LAMP.across, LAMP.down);
   }
 }
 
@@ -43,11 +45,6 @@ function pyramid(column: number, row: number): Facet[] {
     [b!, c!, middle],
     [c!, a!, middle],
   ];
-}
-
-function lampAt(time: number): Point {
-  const turn = 2 * Math.PI * time;
-  return [960 + 720 * Math.sin(turn + 0.4), 540 + 300 * Math.sin(2 * turn)];
 }
 
 /** The more a facet faces the lamp, and the nearer it is, the brighter. */
