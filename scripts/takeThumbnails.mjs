@@ -33,8 +33,13 @@ const OWN_SAMPLES = {
   Bumper: { f0: 'Tonight' },
   Weather: { f2: 'Sun and clouds' },
   Scoreboard: { f1: '2', f2: 'Away', f3: '1', f4: '67:14', f6: '', f7: '2nd half' },
+  Barcode: { f0: 'Ticket', f1: 'For tonight', f2: '1234' },
+  'QR-Barcode': { f0: 'Read more', f1: 'On your telephone' },
+  BroadcastSchedule: { f1: '19:00 Name\n20:00 Longer name\n21:15 Name\n22:30 The longest name\n23:00 Name' },
   TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };
+/** What covers the whole picture once it stands is shown on its way in, after so many milliseconds. */
+const ON_THE_WAY = { SweepEffect: 340, SweepEffectRight: 340, SweepEffectUp: 340, SweepEffectDown: 340 };
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
 const server = createServer(({ url }, answer) => {
@@ -47,6 +52,7 @@ const browser = await launchBrowser();
 try {
   await buildGraphics(built);
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  await page.clock.setFixedTime(new Date(2027, 0, 14, 19, 47, 38));
   const wanted = process.argv.slice(2);
   for (const folder of wanted.length > 0 ? wanted : await readdir(sources)) {
     const manifests = (await readdir(join(built, folder))).filter((file) => file.endsWith('.ograf.json'));
@@ -72,9 +78,21 @@ async function take(page, folder, manifestFile) {
     await window.ografComponent.updateAction({ data: values });
     await window.ografComponent.playAction();
   }, data);
+  if (ON_THE_WAY[folder]) await page.evaluate(goBackTo, ON_THE_WAY[folder]);
   const picture = await page.screenshot({ omitBackground: true });
   await writeFile(join(sources, folder, thumbnailOf(manifest)), await closeUp(picture));
   console.log(manifest.name);
+}
+
+async function goBackTo(time) {
+  const graphic = window.ografComponent;
+  await graphic.stopAction({ skipAnimation: true });
+  void graphic.playAction();
+  await new Promise((done) => setTimeout(done));
+  for (const move of graphic.shadowRoot.getAnimations()) {
+    move.pause();
+    move.currentTime = time;
+  }
 }
 
 /** The part of the frame in which something stands, in the frame's shape. */

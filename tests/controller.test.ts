@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
-import { connectPage, postJson, registerAccount } from './support/accounts.ts';
+import { connectPage, postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -16,13 +15,10 @@ let output: Socket;
 let renderToken: string;
 
 before(async () => {
-  server = await startTestServer({ desktop: true });
-  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
-  mkdirSync(join(server.folder, '.torva'), { recursive: true });
-  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
-  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
-  renderToken = render_token;
-  output = await connectPage(server.url, { renderToken: render_token });
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
+  output = await connectPage(server.url, { renderToken });
   browser = await launchBrowser();
 });
 after(async () => {

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, BrowserContext, Page } from 'playwright-core';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -12,12 +11,9 @@ let account: TestAccount;
 let browser: Browser;
 let studio: BrowserContext;
 before(async () => {
-  server = await startTestServer({ desktop: true });
-  account = await registerAccount(server.url, 'operator@example.com');
-  const { id, email, render_token } = account;
-  mkdirSync(join(server.folder, '.torva'), { recursive: true });
-  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
-  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  const desk = await startDesk();
+  server = desk.server;
+  account = desk.operator;
   browser = await launchBrowser();
   studio = await browser.newContext();
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
+import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { OgrafValidationService } from '../app/src/services/templates/OgrafValidationService.ts';
 import { alphabets, translate } from './graphics/alphabets.ts';
 import { samples } from './graphics/samples.ts';
@@ -189,6 +190,85 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
   await page.close();
 });
 
+test('a schedule shows what is on and what follows, also after midnight, and moves on when the next one begins', async () => {
+  const { page: path, data } = samples.BroadcastSchedule!;
+  const page = await stage.open(path, data);
+  const shown = await inPage(
+    page,
+    `
+    const list = scene.querySelector('.programmes');
+    const show = () => [...list.querySelectorAll('.plate:not(.over)')]
+      .sort((one, other) => one.offsetTop - other.offsetTop).map((plate) =>
+      (plate.classList.contains('now') ? '> ' : '') + plate.querySelector('.time').textContent);
+    const comeTo = async (hours, minutes) => {
+      setClock(hours, minutes);
+      const wait = list.getAnimations().find((wait) => wait.onfinish);
+      wait.finish();
+      await new Promise((done) => wait.addEventListener('finish', done));
+      return show();
+    };
+    await graphic.playAction({ skipAnimation: true });
+    return [show(), await comeTo(20, 15), await comeTo(0, 30), await comeTo(1, 10), await comeTo(12, 0)];`,
+  );
+  assert.deepEqual(shown, [
+    ['> 19:00', '20:15', '21:00', '23:10', '01:10'],
+    ['> 20:15', '21:00', '23:10', '01:10'],
+    ['> 23:10', '01:10'],
+    ['> 01:10'],
+    ['18:45', '19:00', '20:15', '21:00', '23:10', '01:10'],
+  ]);
+  await page.close();
+});
+
+/** Pictures of codes that ZXing and ZBar read, a point for each module: telephones have nothing else to go by. */
+const CODES = [
+  { name: 'QR-Barcode', f2: 'halvik.example/vote', picture: 'link.png' },
+  { name: 'RU3-Solid-QR', f2: `https://halvik.example/${'port/'.repeat(30)}`, picture: 'long-link.png' },
+  { name: 'Barcode', f2: '9780201379624', picture: 'product.png' },
+  { name: 'Barcode', f2: 'Pier 1234', picture: 'ticket.png' },
+];
+
+test('codes stand on air as they are read, also beside a text that is read from the right', async () => {
+  // What looks out behind a round corner is as light as the code's margin.
+  const colors = { ...colourSchemes.Daylight, primary: '#ffffff' };
+  for (const { name, f2, picture } of CODES) {
+    const { page: path, data } = samples[name]!;
+    const page = await stage.open(path, { ...data, f0: alphabets.Arabic![1], f2, colors });
+    await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+    const wanted = await greysOf(join(import.meta.dirname, 'graphics/codes', picture));
+    const shown = await greysOf(await page.locator('svg').screenshot());
+    const { width, height } = wanted.info;
+    const dark = Array.from({ length: width * height }, (_, i) => {
+      const [x, y] = [((i % width) + 0.5) / width, (Math.floor(i / width) + 0.5) / height];
+      return shown.data[Math.floor(y * shown.info.height) * shown.info.width + Math.floor(x * shown.info.width)]! < 128;
+    });
+    assert.deepEqual(
+      dark,
+      [...wanted.data].map((grey) => grey < 128),
+      f2,
+    );
+    await page.close();
+  }
+});
+
+const greysOf = (picture: string | Buffer) =>
+  sharp(picture).flatten().toColourspace('b-w').raw().toBuffer({ resolveWithObject: true });
+
+test('a sweep covers the whole picture for the cut, also when it is told to leave on its way in', async () => {
+  const page = await stage.open(samples.SweepEffect!.page);
+  const isOpenAt = async (time: number) => {
+    await inPage(page, `for (const move of scene.getAnimations()) { move.pause(); move.currentTime = ${time}; }`);
+    const { isOpaque } = await sharp(await page.screenshot({ omitBackground: true })).stats();
+    return !isOpaque;
+  };
+  await inPage(page, 'void graphic.playAction(); await new Promise((done) => setTimeout(done, 0))');
+  assert.ok(await isOpenAt(400));
+  await inPage(page, 'void graphic.stopAction()');
+  assert.deepEqual([await isOpenAt(0), await isOpenAt(550), await isOpenAt(1000)], [true, false, false]);
+  assert.ok(await isOpenAt(1500));
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(
@@ -228,7 +308,7 @@ test('a built folder is a strict OGraf graphic, whole by itself', async () => {
 
 test('a video export sees intros of their own length, whatever runs on for ever', async () => {
   // Tickers take one round of their news.
-  const graphics = Object.entries(samples).filter(([name]) => !name.endsWith('Ticker'));
+  const graphics = Object.entries(samples).filter(([name]) => !name.includes('Ticker'));
   await Promise.all(
     graphics.map(async ([name, { page: path, data }]) => {
       const page = await stage.open(path, data);

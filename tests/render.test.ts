@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -81,6 +81,31 @@ test('what was on air first lies behind, in whatever order a page that was loade
   await inFront.contentFrame().getByText('Front').first().waitFor();
   for (const itemId of ['1', '2']) await send({ ...command, itemId, animation: 'animate-out' });
   await count(page, 0);
+  await page.close();
+});
+
+test('a picture in a field costs the output no connection when it tells what is on air', async () => {
+  const page = await browser.newPage();
+  const connections: unknown[] = [];
+  page.on('websocket', (socket) => connections.push(socket));
+  await page.goto(`${server.url}/1/${account.render_token}`);
+  await page.waitForFunction('window.__torvaReady');
+  await send({
+    itemId: '1',
+    template: 'RU3/RU3.html',
+    f0: 'Ada',
+    picture: 'x'.repeat(1_500_000),
+    animation: 'animate-in',
+  });
+  await shown(page).getByText('Ada').first().waitFor();
+  const controller = await connectPage(server.url, { token: account.token });
+  const told = new Promise<unknown>((heard) =>
+    controller.on('template:size', ({ graphics }) => graphics && heard(graphics[0].command.f0)),
+  );
+  controller.emit('template:size', { itemId: 'air', asks: true });
+  assert.equal(await told, 'Ada');
+  assert.equal(connections.length, 1);
+  controller.disconnect();
   await page.close();
 });
 

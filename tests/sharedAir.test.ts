@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { postJson, registerAccount } from './support/accounts.ts';
+import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
 
 // What controllers and outputs know of the air when one of them, or the server, goes in the middle of a show.
 let server: TestServer;
@@ -13,12 +12,9 @@ let browser: Browser;
 let renderToken: string;
 
 before(async () => {
-  server = await startTestServer({ desktop: true });
-  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
-  mkdirSync(join(server.folder, '.torva'), { recursive: true });
-  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
-  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
-  renderToken = render_token;
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
   browser = await launchBrowser();
 });
 after(async () => {
@@ -147,3 +143,45 @@ test('while only the event channel is away, the keys work and the tally is right
   await shown(output, 'News').waitFor(gone);
   await Promise.all([context.close(), output.context().close()]);
 });
+
+test('whatever keys are pressed, in whatever order, the desk says what both outputs show', async () => {
+  const places = ['96,242,bottom-left', '96,242,bottom-left', '96,54,top-left', '96,54,top-right'];
+  const playlist = Array.from({ length: 30 }, (_, at) => ({
+    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: at % 3 === 0 ? 2 : 0, placement: places[at % places.length] },
+    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', renderTarget: [1, 2, 'both', 1][at % 4] },
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const outputs = await Promise.all([1, 2].map((output) => open(`/${output}/${renderToken}?ndi=1`)));
+  const controller = await open('/controller');
+  await controller.getByText('Guest 1', { exact: true }).waitFor();
+  const keys = ['F1', 'F1', 'F2', 'F3', 'F3', 'F3', 'F4', 'ArrowDown', 'ArrowDown', 'ArrowUp', '7'];
+  const pressed: string[] = [];
+  for (let step = 0; step < 60; step++) {
+    pressed.push(keys[Math.floor(Math.random() * keys.length)]!);
+    await controller.keyboard.press(pressed.at(-1)!);
+    if (step % 4 === 0) for (const at of [0, 1]) await agree(controller, outputs[at]!, at + 1, pressed);
+  }
+  await Promise.all([controller, ...outputs].map((page) => page.context().close()));
+});
+
+const PATIENCE_MS = 15_000;
+/** The number of the guest that a part of a page names. */
+const GUEST = `function guest(node) {
+  const words = (part) => [...part.childNodes].map((child) => child.nodeValue ?? words(child.shadowRoot ?? child)).join('');
+  return /Guest\\s(\\d+)/.exec(words(node))?.[1];
+}`;
+
+async function agree(controller: Page, output: Page, number: number, pressed: string[]): Promise<void> {
+  const until = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const said = await controller.evaluate<string>(
+      `[...document.querySelectorAll('.out${number} li:not(.soon) b')].map(${GUEST}).sort().join()`,
+    );
+    const seen = await output.evaluate<string>(
+      `[...document.querySelectorAll('#graphics iframe:not(.waiting)')].map((frame) => frame.contentDocument)
+        .map(${GUEST}).sort().join()`,
+    );
+    if (said === seen) return;
+    assert.ok(Date.now() < until, `The desk says ${said}, output ${number} shows ${seen} after ${pressed.join(' ')}`);
+  }
+}

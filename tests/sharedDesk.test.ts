@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { type Browser, errors, type Page } from 'playwright-core';
 import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../app/shared/rundown.ts';
-import { postJson, registerAccount } from './support/accounts.ts';
+import { postJson } from './support/accounts.ts';
 import { Diary, type SavedRundown } from './support/Diary.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
 
 /** What each of three people does; ROUNDS=1500 keeps them busy for ten minutes. */
 const ROUNDS = Number(process.env.ROUNDS ?? 12);
@@ -21,12 +20,9 @@ let browser: Browser;
 let renderToken: string;
 
 before(async () => {
-  server = await startTestServer({ desktop: true });
-  const { id, email, render_token } = await registerAccount(server.url, 'operator@example.com');
-  mkdirSync(join(server.folder, '.torva'), { recursive: true });
-  const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
-  writeFileSync(join(server.folder, '.torva/desktop-session.json'), JSON.stringify(session));
-  renderToken = render_token;
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
   browser = await launchBrowser();
 });
 after(async () => {
@@ -245,6 +241,27 @@ test('a message that was under way takes nothing back that was typed since', asy
   deliver = null;
   await row(controller, 'Two').waitFor();
   assert.equal(await controller.getByLabel('Fields').getByLabel('Name', { exact: true }).inputValue(), 'Ada');
+  await controller.context().close();
+});
+
+test('a name that is confirmed late stays with the rundown that got it', async () => {
+  const controller = await open('/controller');
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Mine' }] });
+  await controller.route('**/save-as', async (route) => {
+    const response = await route.fetch();
+    await title(controller).getByText('Mine', { exact: true }).waitFor();
+    await post('playlist/open', { file: null });
+    await title(controller).getByText('New rundown').waitFor();
+    await route.fulfill({ response });
+  });
+  await files(controller);
+  await controller.getByRole('button', { name: 'Save as…' }).click();
+  await controller.getByLabel('Name of the rundown').fill('Mine');
+  const confirmed = controller.waitForResponse(/save-as$/);
+  await controller.keyboard.press('Enter');
+  await (await confirmed).finished();
+  await settled(controller);
+  assert.deepEqual((await savedRundowns()).find((rundown) => rundown.title === 'Mine')?.rows.length, 1);
   await controller.context().close();
 });
 

@@ -193,11 +193,12 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     this.toggleAttribute('mirrored', mirrored);
     paint(this, this.colours);
     this.style.setProperty('--font', this.data.font ? quoted(this.data.font.family) : null);
-    for (const stand of this.all('.stand')) {
-      const put = () => place(stand, this.data.placement);
-      if (live) glide(stand, put);
-      else put();
-    }
+    const stands = this.all('.stand');
+    const put = () => {
+      for (const stand of stands) place(stand, this.data.placement);
+    };
+    if (live) glide(stands, put);
+    else put();
     for (const line of lines) this.write(line);
     changed.forEach((line, i) => {
       replace(line, old[i]!);

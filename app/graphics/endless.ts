@@ -12,6 +12,14 @@ export function endless(
   return element.animate(frames, { duration, delay: -(at + duration), iterations: Infinity });
 }
 
+/** Does something after some seconds, unless the element is emptied or the graphic goes before. No export waits for it. */
+export function after(element: Element, seconds: number, work: () => void): Animation {
+  const wait = endless(element, [], 1000);
+  wait.effect!.updateTiming({ iterations: 1 + seconds });
+  wait.onfinish = work;
+  return wait;
+}
+
 /** What something is at evenly spaced moments of a round, from 0 to 1. */
 export function moments<T>(steps: number, at: (time: number) => T): T[] {
   return Array.from({ length: steps + 1 }, (_, i) => at(i / steps));

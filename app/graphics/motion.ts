@@ -210,12 +210,15 @@ function positionOn(ground: HTMLElement, text: HTMLElement): DOMPoint {
 }
 
 /** What is put somewhere else on air goes there. */
-export function glide(element: HTMLElement, put: () => void) {
-  const was = element.getBoundingClientRect();
+export function glide(elements: HTMLElement[], put: () => void) {
+  const standpoints = elements.map((element) => element.getBoundingClientRect());
   put();
-  const now = element.getBoundingClientRect();
-  if (was.x === now.x && was.y === now.y) return;
-  element.animate({ translate: [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'] }, { duration: 560, easing: FOLLOW });
+  for (const [i, element] of elements.entries()) {
+    const [was, now] = [standpoints[i]!, element.getBoundingClientRect()];
+    if (was.x === now.x && was.y === now.y) continue;
+    const translate = [`${was.x - now.x}px ${was.y - now.y}px`, '0 0'];
+    element.animate({ translate }, { duration: 560, easing: FOLLOW });
+  }
 }
 
 /** Reads where running moves have brought their elements, then ends them. */
@@ -230,12 +233,11 @@ export function takeOver(moves: Animation[]): Standpoints {
   return from;
 }
 
-/** A quarter disc in the plate's corner, from nothing (0) to its full height (1). */
+/** A quarter disc in the plate's corner, from nothing (0) to its full height (1), as far as the plate is wide. */
 function disc(plate: HTMLElement, part: number): Keyframe {
   const height = plate.offsetHeight;
-  return {
-    clipPath: `inset(0 calc(100% - ${height * part}px) calc(100% - ${height * part}px) 0 round 0 0 ${height}px 0)`,
-  };
+  const beyond = `max(0px, 100% - ${height * part}px)`;
+  return { clipPath: `inset(0 ${beyond} ${beyond} 0 round 0 0 ${height}px 0)` };
 }
 
 function flood(area: HTMLElement, spark: HTMLElement): number {

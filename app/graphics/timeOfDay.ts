@@ -1,14 +1,12 @@
 import { rollDigits } from './digits.ts';
-import { endless } from './endless.ts';
+import { after } from './endless.ts';
 
 /** Shows the time of day in a time zone; an unknown or empty zone is the computer's own. */
 export function showTimeOfDay(element: HTMLElement, zone = '') {
   const at = secondsOfDay(zone);
   rollDigits(element, 'H:Mm', at);
   // Every full hour it is set by the computer's clock again, which may have been put right, or on to summer time.
-  const hour = endless(element.firstElementChild!, [], 1000);
-  hour.effect!.updateTiming({ iterations: 1 + 3600 - (at % 3600) });
-  hour.onfinish = () => showTimeOfDay(element, zone);
+  after(element.firstElementChild!, 3600 - (at % 3600), () => showTimeOfDay(element, zone));
 }
 
 export function secondsOfDay(zone: string, now = new Date()): number {

@@ -52,7 +52,6 @@ const kinds: Record<string, () => Promise<void>> = {
   },
   /** Several graphics over one picture, as they stand on air, and one that moves: docs/graphics shows them. */
   async scenes() {
-    await stage.browser.contexts()[0]!.clock.setFixedTime('2027-01-14T19:47:38Z');
     const onAir = ['RU3', 'Headline', 'Ticker', 'Clock', 'Bug'];
     const news = ['NewsHeadline', 'NewsTicker', 'NewsBadge', 'NewsSpotlight'];
     await scene('on-air', 'night', colourSchemes.Harbour, onAir);

@@ -66,6 +66,15 @@ const PLAYERS = [
 ].join('\n');
 const BENCH = ['12 Rosa Blanco', '13 Lin Haugen', '14 Priya Nair', '16 Nour Haddad', '17 Zofia Kowalska'].join('\n');
 
+const PROGRAMMES = [
+  '18:45 Weather',
+  '19:00 The Long Way Home',
+  '20:15 Night Ferry',
+  '21:00 Halvik – Port Ansel',
+  '23:10 The Late News',
+  '01:10 Test card',
+].join('\n');
+
 export const samples: Record<string, Sample> = {
   Start: {
     page: 'Start/Start.html',
@@ -171,6 +180,42 @@ export const samples: Record<string, Sample> = {
     change: { f1: 'Port Ansel' },
     long: { f0: NAME, f1: SENTENCE },
   },
+  'RU3-Solid': {
+    page: 'RU3-Solid/RU3-Solid.html',
+    data: { f0: 'Ingrid Vasstrøm-Okafor', f1: 'Harbour master, Halvik' },
+    change: { f0: 'Bo Li', f1: 'Deputy harbour master' },
+    long: { f0: NAME, f1: SENTENCE },
+  },
+  'RU3-Solid-QR': {
+    page: 'RU3-Solid-QR/RU3-Solid-QR.html',
+    data: { f0: 'Ingrid Vasstrøm-Okafor', f1: 'Harbour master, Halvik', f2: 'halvik.example/port' },
+    change: { f0: 'Bo Li', f1: 'Deputy harbour master' },
+    long: { f0: NAME, f1: SENTENCE, f2: `https://halvik.example/${'port/'.repeat(40)}` },
+  },
+  'Solid-Time': {
+    page: 'Solid-Time/Solid-Time.html',
+    data: { f0: 'Halvik', f1: 'Europe/Oslo' },
+    change: { f0: 'Port Ansel', f1: 'America/Halifax' },
+    long: { f0: NAME },
+  },
+  'Ticker-Solid': {
+    page: 'Ticker-Solid/Ticker-Solid.html',
+    data: { f0: LATEST },
+    change: { f0: 'Power is back in the whole of Port Ansel\nHalvik win 3–1' },
+    long: { f0: SENTENCE },
+  },
+  Barcode: {
+    page: 'Barcode/Barcode.html',
+    data: { f0: 'Night Ferry, the book', f1: 'In every bookshop from Thursday', f2: '9780201379624' },
+    change: { f0: 'Free crossing', f1: 'Show this at the pier until Sunday', f2: 'HALVIK24' },
+    long: { f0: NAME, f1: SENTENCE, f2: 'Halvik-Port-Ansel-2027-01-14-19:47' },
+  },
+  'QR-Barcode': {
+    page: 'QR-Barcode/QR-Barcode.html',
+    data: { f0: 'Vote now', f1: 'halvik.example/vote', f2: 'halvik.example/vote' },
+    change: { f0: 'Last minute' },
+    long: { f0: NAME, f1: SENTENCE, f2: `https://halvik.example/${'port/'.repeat(40)}` },
+  },
   AbstractWaves: background('AbstractWaves/abstractwaves.html'),
   BlurredLines: background('BlurredLines/blurredlines.html'),
   CascadingWaves: background('CascadingWaves/cascadingwaves.html'),
@@ -188,6 +233,10 @@ export const samples: Record<string, Sample> = {
   },
   Trimesh: background('Trimesh/Trimesh.html'),
   ColourWaves: background('ColourWaves/colourwaves.html'),
+  SweepEffect: background('SweepEffect/SweepEffect.html'),
+  SweepEffectUp: background('SweepEffectUp/SweepEffectUp.html'),
+  SweepEffectDown: background('SweepEffectDown/SweepEffectDown.html'),
+  SweepEffectRight: background('SweepEffectRight/SweepEffectRight.html'),
   Scoreboard: { page: 'Scoreboard/scoreboard.html', data: MATCH, change: { f1: '3' }, long: LONG_MATCH },
   ScoreboardSmall: {
     page: 'Scoreboard/scoreboardSmall.html',
@@ -206,5 +255,13 @@ export const samples: Record<string, Sample> = {
     data: { f0: 'Halvik', f1: '4–3–3', f2: PLAYERS, f3: BENCH, f4: 'Bench' },
     change: { f2: PLAYERS.replace('Chen Wei', 'Mia Berg') },
     long: { f0: NAME, f1: SENTENCE, f2: PLAYERS.replaceAll(/ .*/g, ` ${NAME}`), f3: `${BENCH}\n${NAME}`, f4: SENTENCE },
+  },
+  Confetti: background('Confetti/confetti.html'),
+  Snow: background('Snow/snow.html'),
+  BroadcastSchedule: {
+    page: 'BroadcastSchedule/Broadcast Schedule.html',
+    data: { f0: 'Tonight', f1: PROGRAMMES, f2: '' },
+    change: { f1: PROGRAMMES.replace('The Late News', 'The News at Eleven') },
+    long: { f0: SENTENCE, f1: PROGRAMMES.replaceAll(/ .*/g, ` ${SENTENCE}`) },
   },
 };

@@ -37,6 +37,7 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, baseURL: origin });
 
   await context.addInitScript(countTimers);
+  await context.addInitScript(stopClock);
 
   return {
     browser,
@@ -69,4 +70,16 @@ const countTimers = `{
   window.clearTimeout = (timer) => { running.delete(timer); stop(timer); };
   window.setInterval = window.requestAnimationFrame = () => { throw new Error('Graphics move by Web Animations only'); };
   window.openTimers = () => running.size;
+}`;
+
+/** On stage it is always the same moment of the day, until a test says another: `setClock(hours, minutes)`. */
+const stopClock = `{
+  const RealDate = Date;
+  let now;
+  window.setClock = (...time) => { now = new RealDate(2027, 0, 14, ...time).getTime(); };
+  window.setClock(19, 47, 38);
+  window.Date = class extends RealDate {
+    constructor(...given) { super(...(given.length ? given : [now])); }
+    static now() { return now; }
+  };
 }`;

@@ -2,12 +2,18 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { type OpenRundown, titleOf } from '../../app/shared/rundown.ts';
 
+interface Typed {
+  row: number;
+  field: string;
+  value: string;
+}
+
 /** What somebody did at a controller, and the rundown that it showed when he did it. */
 interface Deed {
   at: number;
   title: string;
   rows: number[];
-  typed?: { row: number; field: string; value: string };
+  typed?: Typed;
   deleted?: number;
   savedAs?: string;
 }
@@ -60,34 +66,9 @@ export class Diary {
   }
 
   private expected(): Map<string, Rows> {
-    const rundowns = new Map<string, Rows>();
-    const deleted = new Set<string>();
-    const rowsOf = (title: string) => {
-      if (!rundowns.has(title)) rundowns.set(title, new Map());
-      return rundowns.get(title)!;
-    };
-    for (const deed of this.deeds.sort((a, b) => a.at - b.at)) {
-      const { title, typed, savedAs } = deed;
-      const heirs = this.namesAround(deed);
-      if (typed) {
-        for (const name of [title, ...heirs]) {
-          if (deleted.has(`${name} ${typed.row}`)) continue;
-          const words: Words = rowsOf(name).get(typed.row) ?? new Map();
-          const before = heirs.length ? (words.get(typed.field) ?? [ANYTHING]) : [];
-          rowsOf(name).set(typed.row, words.set(typed.field, [...before, typed.value]));
-        }
-        if (title !== UNNAMED) rowsOf(UNNAMED).delete(typed.row);
-      }
-      for (const name of deed.deleted ? [title, ...heirs] : []) {
-        rowsOf(name).delete(deed.deleted!);
-        deleted.add(`${name} ${deed.deleted}`);
-      }
-      if (!savedAs || savedAs === title) continue;
-      const copied = [...rowsOf(title)].filter(([id]) => deed.rows.includes(id));
-      rundowns.set(savedAs, new Map(copied.map(([id, words]) => [id, new Map(words)])));
-      for (const [id] of title === UNNAMED ? copied : []) rowsOf(UNNAMED).delete(id);
-    }
-    return rundowns;
+    const ledger = new Ledger();
+    for (const deed of this.deeds.sort((a, b) => a.at - b.at)) ledger.enter(deed, this.namesAround(deed));
+    return ledger.rundowns;
   }
 
   /** The other names that the rundown of a deed had at about that time. */
@@ -97,6 +78,46 @@ export class Diary {
       if (deed.savedAs && names.has(deed.title) && Math.abs(deed.at - at) < NEAR_MS) names.add(deed.savedAs);
     }
     return [...names].slice(1);
+  }
+}
+
+/** What each rundown must hold, by its name and row. */
+class Ledger {
+  readonly rundowns = new Map<string, Rows>();
+  private readonly deleted = new Set<string>();
+
+  /** `others`: what the rundown was also called at about that time. */
+  enter({ title, rows, typed, deleted, savedAs }: Deed, others: string[]): void {
+    if (title !== UNNAMED) this.rows(UNNAMED).delete(typed?.row ?? deleted ?? 0);
+    // Without a name there was no file: what belongs there went where the name was given.
+    for (const name of title === UNNAMED && others.length ? others : [title, ...others]) {
+      if (typed) this.type(name, typed, others.length > 0);
+      if (deleted) this.delete(name, deleted);
+    }
+    if (savedAs && savedAs !== title) this.copy(title, savedAs, rows);
+  }
+
+  private rows(name: string): Rows {
+    if (!this.rundowns.has(name)) this.rundowns.set(name, new Map());
+    return this.rundowns.get(name)!;
+  }
+
+  private type(name: string, { row, field, value }: Typed, isUncertain: boolean): void {
+    if (this.deleted.has(`${name} ${row}`)) return;
+    const words: Words = this.rows(name).get(row) ?? new Map();
+    const before = isUncertain ? (words.get(field) ?? [ANYTHING]) : [];
+    this.rows(name).set(row, words.set(field, [...before, value]));
+  }
+
+  private delete(name: string, row: number): void {
+    this.rows(name).delete(row);
+    this.deleted.add(`${name} ${row}`);
+  }
+
+  private copy(from: string, to: string, shown: number[]): void {
+    const copied = [...this.rows(from)].filter(([row]) => shown.includes(row));
+    this.rundowns.set(to, new Map(copied.map(([row, words]) => [row, new Map(words)])));
+    for (const [row] of from === UNNAMED ? copied : []) this.rows(UNNAMED).delete(row);
   }
 }
 

@@ -9,7 +9,7 @@ import {
   type GraphicCommand,
   type PictureReport,
 } from '../../shared/protocol.ts';
-import { openSocket } from '../shared/socket.ts';
+import { openSocket, withoutPictures } from '../shared/socket.ts';
 import { steady } from '../shared/steady.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
@@ -77,7 +77,8 @@ function connect() {
 
 /** Controllers go by what the pages of an output say about it. */
 function informControllers(channel: Socket): void {
-  const tell = (news: AirReport | PictureReport) => channel.connected && channel.emit('template:size', news);
+  const tell = (news: AirReport | PictureReport) =>
+    channel.connected && channel.emit('template:size', withoutPictures(news));
   const tellPicture = watchPicture(address, tell);
   const tellAll = () => {
     const { output } = address;

@@ -23,3 +23,6 @@ export const useNow = () => useSyncExternalStore(subscribe, () => Math.floor(Dat
 
 /** The time for whatever counts down to something on air. */
 export const useSteadyNow = () => useSyncExternalStore(subscribe, () => Math.floor(steady() / STEP_MS)) * STEP_MS;
+
+/** Whether a moment of the steady time has come; whoever asks is drawn again when it does. */
+export const usePassed = (moment: number) => useSyncExternalStore(subscribe, () => steady() >= moment);

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { usePassed } from '../../shared/now.ts';
 import { endOf, type Output as Id, outputsOf } from '../model/air.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
@@ -12,6 +13,8 @@ import { Preview } from './Preview.tsx';
 import { TimeLeft, TimeTo } from './State.tsx';
 
 const LINES = 4;
+/** A graphic that takes longer than this to appear is missed on the picture. */
+const LOADING_MS = 1500;
 
 export function Output({ output }: { output: Id }) {
   const state = desk.use((all) => all);
@@ -21,7 +24,8 @@ export function Output({ output }: { output: Id }) {
   const keys = onAir.map(([key]) => key);
   seats.current = seat(seats.current, keys, LINES);
 
-  const tally = tallyOf(state, output);
+  const isLate = usePassed(Math.min(...onAir.map(([, { since }]) => since)) + LOADING_MS);
+  const tally = tallyOf(state, output, isLate);
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
   const numbers = new Map(
@@ -70,9 +74,11 @@ export function Output({ output }: { output: Id }) {
 function tallyOf(
   { contact, isAware, air, pictures }: Desk,
   output: Id,
+  isLate: boolean,
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
-  const { hasGraphics, besides = [], ground } = pictures[output] ?? {};
+  const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
+  if (isPainted && !hasGraphics && isLate) return { kind: 'lost', says: 'Loading' };
   if (isOnAir(air, output) || hasGraphics) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };
   if (!isAware) return { kind: '', says: '' };

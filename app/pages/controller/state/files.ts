@@ -1,4 +1,3 @@
-import type { OpenRundown } from '../../../shared/rundown.ts';
 import { get, post } from '../../shared/api.ts';
 import { attempt, desk } from './desk.ts';
 import { flushEdits } from './edits.ts';
@@ -16,14 +15,14 @@ export async function listFiles(): Promise<string[]> {
 export const openFile = (file: string) => openRundown('The rundown was not opened', { file });
 export const newRundown = () => openRundown('The rundown was not made', { file: null });
 
-/** The rundown goes on under this name; one that has it already is replaced only if the operator said so. */
+/**
+ * The rundown goes on under this name; one that has it already is replaced only if the operator said so. Every
+ * controller hears of the name, also this one.
+ */
 export async function saveAs(title: string, replace: boolean): Promise<void> {
   const { turn } = desk.get();
   await flushEdits();
-  const open = await attempt('The rundown is not saved', () =>
-    send<OpenRundown>('save-as', { title, replace }, { turn }),
-  );
-  if (open) desk.set({ file: open.file, titles: open.titles, savedAt: Date.now() });
+  await attempt('The rundown is not saved', () => send('save-as', { title, replace }, { turn }));
 }
 
 export const deleteFile = (file: string) =>

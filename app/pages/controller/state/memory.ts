@@ -1,3 +1,4 @@
+import { withoutPictures } from '../../shared/socket.ts';
 import { steady } from '../../shared/steady.ts';
 import type { OnAir } from '../model/air.ts';
 import { type Desk, desk } from './desk.ts';
@@ -35,7 +36,7 @@ export function rememberShow(): void {
 
 function keep(): Show {
   const { air, runs, played, current, selected } = desk.get();
-  const show: Show = { air: [...air], runs, played, current, selected, now: steady(), changedAt };
+  const show: Show = withoutPictures({ air: [...air], runs, played, current, selected, now: steady(), changedAt });
   sessionStorage.setItem(KEPT, JSON.stringify({ show, at: Date.now() }));
   return show;
 }

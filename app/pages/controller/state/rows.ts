@@ -3,28 +3,31 @@ import { get } from '../../shared/api.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
 import { flushEdits, leaveEdits } from './edits.ts';
-import { select } from './selection.ts';
-import { type Answer, exchange, receive, send, show, timesSent } from './server.ts';
+import { type Answer, countSent, exchange, send, show, timesSent } from './server.ts';
 
 type OpenAnswer = OpenRundown & Answer;
 
 /** The next rundown, which takes the desk together with its rows. */
 let coming: OpenRundown | null = null;
+let isOpening = false;
 
+/** Another rundown comes to the desk, or the one there got a name. */
 export function onOpened(open: OpenRundown): void {
-  if (open.turn === desk.get().turn) desk.set(open);
+  countSent();
+  if (open.turn === desk.get().turn) desk.set({ ...open, savedAt: Date.now() });
   else coming = open;
 }
 
 export function onRows(rows: Row[]): void {
-  receive(rows, coming ? takeDesk(coming) : { savedAt: Date.now() });
+  countSent();
+  show(rows, coming ? takeDesk(coming, rows) : { savedAt: Date.now() });
 }
 
 export async function loadRundown(): Promise<void> {
   const before = timesSent();
   const answer = await attempt('The rundown could not be read', () => get<OpenAnswer>('/api/playlist/open'));
   if (!answer) return;
-  if (timesSent() === before) show(answer.playlist, takeDesk(answer));
+  if (timesSent() === before) show(answer.playlist, takeDesk(answer, answer.playlist));
   else await loadRundown();
 }
 
@@ -32,11 +35,10 @@ export async function loadRundown(): Promise<void> {
 export async function openRundown(what: string, chosen: { file: string | null } | { playlistId: number }) {
   await flushEdits();
   const before = timesSent();
+  isOpening = true;
   const answer = await attempt(what, () => send<OpenAnswer>('open', chosen));
-  if (!answer) return;
-  if (timesSent() === before) show(answer.playlist, takeDesk(answer));
-  const { selected, rows } = desk.get();
-  if (selected === null && rows[0]) select(keyOf(rows[0]));
+  if (answer && timesSent() === before) show(answer.playlist, takeDesk(answer, answer.playlist));
+  if (!answer || answer.turn === desk.get().turn) isOpening = false;
 }
 
 /** One that follows another names the turn of that one: it is meant for the same rundown. */
@@ -45,13 +47,14 @@ export async function change(what: string, path: string, body: object, turn = de
   return exchange(what, path, body, turn);
 }
 
-function takeDesk({ file, titles, turn }: OpenRundown): Partial<Desk> {
+function takeDesk({ file, titles, turn }: OpenRundown, rows: Row[]): Partial<Desk> {
   const before = desk.get().turn;
   coming = null;
   if (turn === before) return { file, titles };
   leaveEdits(turn);
-  return { file, titles, turn, ...(before === null ? {} : UNTOUCHED) };
+  if (before === null) return { file, titles, turn };
+  // Only who opened it finds a row selected: the keys of the others must not put it on air.
+  const selected = isOpening && rows[0] ? keyOf(rows[0]) : null;
+  isOpening = false;
+  return { file, titles, turn, selected, savedAt: null, marked: [], played: {}, steps: [], notice: null };
 }
-
-/** Nothing is selected under the hands of somebody who didn't open it: a key would put it on air. */
-const UNTOUCHED = { savedAt: null, selected: null, marked: [], played: {}, steps: [], notice: null };

@@ -37,11 +37,9 @@ let times = 0;
 
 /** An answer may be older than what the server has sent by itself since the question. */
 export const timesSent = () => times;
-
-export function receive(rows: Row[], also: Partial<Desk>): void {
+export const countSent = () => {
   times += 1;
-  show(rows, also);
-}
+};
 
 /** Rows that did not change stay the same objects, so only changed ones are drawn. */
 export function show(rows: Row[], also: Partial<Desk> = {}): void {

@@ -1,4 +1,5 @@
 import type { Connection } from '../../database/connection.ts';
+import { SourceTable } from '../SourceTable.ts';
 
 /** A media source or switcher as it is stored. */
 export interface StoredConnection {
@@ -36,8 +37,10 @@ export type EnteredConnection = Pick<
 const LISTED = `id, name, url, source_type, target_ddr, show_on_switcher, use_tricaster_media_player, use_ndi_video,
   last_connected, created_at, updated_at`;
 
-export class TricasterConnectionRepository {
-  constructor(private readonly db: Connection) {}
+export class TricasterConnectionRepository extends SourceTable<StoredConnection> {
+  constructor(db: Connection) {
+    super(db, 'tricaster_connections');
+  }
 
   list(userId: number, teamId: number | null): ListedConnection[] {
     const inTeam = teamId === null ? '' : 'AND team_id = @teamId';
@@ -46,10 +49,6 @@ export class TricasterConnectionRepository {
         `SELECT ${LISTED} FROM tricaster_connections WHERE user_id = @userId ${inTeam} ORDER BY name`,
       )
       .all(teamId === null ? { userId } : { userId, teamId });
-  }
-
-  find(id: number): StoredConnection | undefined {
-    return this.db.prepare<unknown[], StoredConnection>('SELECT * FROM tricaster_connections WHERE id = ?').get(id);
   }
 
   /** The id of the account's source with this name, in the same team or likewise in none. */
@@ -69,30 +68,7 @@ export class TricasterConnectionRepository {
     return Number(this.db.prepare(sql).run(connection).lastInsertRowid);
   }
 
-  /** Changes the given columns; true when there is such a connection. */
-  update(id: number, change: Partial<EnteredConnection>): boolean {
-    const columns = Object.keys(change).map((column) => `${column} = ?`);
-    const sql = `UPDATE tricaster_connections SET ${columns.join(', ')}, updated_at = CURRENT_TIMESTAMP WHERE id = ?`;
-    return this.db.prepare(sql).run(...Object.values(change), id).changes > 0;
-  }
-
-  delete(id: number): boolean {
-    return this.db.prepare('DELETE FROM tricaster_connections WHERE id = ?').run(id).changes > 0;
-  }
-
   markConnected(id: number): void {
     this.db.prepare('UPDATE tricaster_connections SET last_connected = CURRENT_TIMESTAMP WHERE id = ?').run(id);
-  }
-
-  withSecret(): { id: number; secret: string }[] {
-    return this.db
-      .prepare<unknown[], { id: number; secret: string }>(
-        'SELECT id, auth AS secret FROM tricaster_connections WHERE auth IS NOT NULL',
-      )
-      .all();
-  }
-
-  replaceSecret(id: number, auth: string): void {
-    this.db.prepare('UPDATE tricaster_connections SET auth = ? WHERE id = ?').run(auth, id);
   }
 }
