@@ -22,6 +22,7 @@ export interface DesktopBridge {
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
+  selectMediaFolder(): Promise<{ cancelled: boolean; path: string | null }>;
   chatRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;

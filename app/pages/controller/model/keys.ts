@@ -1,6 +1,6 @@
 /** What a key press means, and nothing about how it is done. */
 export type KeyCommand =
-  | { do: 'in' | 'out' | 'next' | 'send' | 'clear' }
+  | { do: 'in' | 'out' | 'next' | 'send' | 'cut' | 'clear' }
   | { do: 'select'; by: -1 | 1; extend: boolean }
   | { do: 'move'; by: -1 | 1 }
   | { do: 'digit'; digit: string }
@@ -19,11 +19,12 @@ export interface KeyPress {
   meta: boolean;
 }
 
-const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'clear'> = {
+const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'cut' | 'clear'> = {
   F1: 'in',
   F2: 'out',
   F3: 'next',
   F4: 'send',
+  F8: 'cut',
   F12: 'clear',
 };
 const CTRL_KEYS: Record<string, 'duplicate' | 'group' | 'undo'> = { d: 'duplicate', g: 'group', z: 'undo' };

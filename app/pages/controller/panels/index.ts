@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import { PrompterPanel } from './Prompter.tsx';
+import { SwitcherPanel } from './Switcher.tsx';
 import { Templates } from './Templates.tsx';
 import { Timer } from './Timer.tsx';
 
@@ -12,6 +13,7 @@ export interface DockPanel {
 /** The tabs of the dock, in their order. A new area adds its panel here. */
 export const dockPanels: DockPanel[] = [
   { id: 'templates', title: 'Templates', Panel: Templates },
+  { id: 'switcher', title: 'Switcher', Panel: SwitcherPanel },
   { id: 'timer', title: 'Timer', Panel: Timer },
   { id: 'prompter', title: 'Prompter', Panel: PrompterPanel },
 ];

@@ -1,11 +1,20 @@
 import { type CSSProperties, type PointerEvent, useRef, useState } from 'react';
-import { type Deck as DeckState, deckOf } from '../model/deck.ts';
+import { cutKeyOf } from '../model/cut.ts';
+import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
+import { cut, switcher } from '../state/switcher.ts';
 
 type KeyName = Exclude<keyof DeckState, 'nextKey'>;
 
-const KEYS: { name: KeyName; cap: string; title: string; hold: number }[] = [
+interface Key {
+  cap: string;
+  title: string;
+  /** How long a pointer stays on it before it acts. */
+  hold: number;
+}
+
+const KEYS: (Key & { name: KeyName })[] = [
   { name: 'in', cap: 'F1', title: 'In', hold: 500 },
   { name: 'out', cap: 'F2', title: 'Out', hold: 500 },
   { name: 'next', cap: 'F3', title: 'Next', hold: 500 },
@@ -17,13 +26,16 @@ const KEYS: { name: KeyName; cap: string; title: string; hold: number }[] = [
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(desk.use((all) => all));
   const cap = (at: number) => {
-    const key = KEYS[at]!;
-    return <Cap key={key.name} {...key} deck={deck} held={key.name === 'clear' && clearHeld} />;
+    const { name, ...key } = KEYS[at]!;
+    return <Cap key={name} {...key} does={deck[name]} act={() => press(name)} held={name === 'clear' && clearHeld} />;
   };
   return (
     <>
       <div className="deck play">{[0, 1, 2].map(cap)}</div>
-      <div className="deck send">{cap(3)}</div>
+      <div className="deck send">
+        {cap(3)}
+        <CutCap />
+      </div>
       <div className="deck clear">
         <span />
         {cap(4)}
@@ -32,18 +44,22 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
   );
 }
 
-interface CapProps {
-  name: KeyName;
-  cap: string;
-  title: string;
-  hold: number;
-  deck: DeckState;
-  held: boolean;
+/** There when a switcher is. */
+function CutCap() {
+  const state = switcher.use((all) => all);
+  if (state.current === null) return null;
+  return <Cap cap="F8" title="Cut" hold={500} does={cutKeyOf(state)} act={cut} />;
+}
+
+interface CapProps extends Key {
+  does: KeyCap;
+  act: () => void;
+  held?: boolean;
 }
 
 /** A pointer has to hold: a slip of the mouse must not reach the air. */
-function Cap({ name, cap, title, hold, deck, held }: CapProps) {
-  const { state, says } = deck[name];
+function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
+  const { state, says } = does;
   const [pressed, setPressed] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -53,7 +69,7 @@ function Cap({ name, cap, title, hold, deck, held }: CapProps) {
     setPressed(true);
     timer.current = setTimeout(() => {
       setPressed(false);
-      press(name);
+      act();
     }, hold);
   };
   const stop = () => {

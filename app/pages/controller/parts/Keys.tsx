@@ -3,6 +3,7 @@ const isMac = navigator.platform.startsWith('Mac');
 const KEYS: [string[], string][] = [
   [['F1', 'F2', 'F3'], 'In, out, next'],
   [['F4'], 'Send changes to the air'],
+  [['F8'], 'Cut the switcher to what is chosen'],
   [['F12'], 'Hold 1 s: clear both outputs'],
   [['↑', '↓'], 'Select a row; with Shift several'],
   [['1', '4'], 'Type 14: select row 14'],

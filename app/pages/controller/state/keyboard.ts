@@ -5,6 +5,7 @@ import { desk } from './desk.ts';
 import { press } from './playout.ts';
 import { duplicate, groupSelected, moveSelected } from './rundown.ts';
 import { select, selectBy } from './selection.ts';
+import { cut } from './switcher.ts';
 import { undo } from './undo.ts';
 
 const CLEAR_HOLD_MS = 1000;
@@ -86,6 +87,7 @@ function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   else if (command.do === 'duplicate') void duplicate();
   else if (command.do === 'group') void groupSelected();
   else if (command.do === 'undo') undo();
+  else if (command.do === 'cut') cut();
   else if (command.do !== 'nothing') press(command.do);
 }
 

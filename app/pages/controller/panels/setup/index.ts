@@ -3,6 +3,7 @@ import { desktop } from '../../../shared/desktop.ts';
 import { Background } from './Background.tsx';
 import { Buckets } from './Buckets.tsx';
 import { Colours } from './Colours.tsx';
+import { Connections } from './Connections.tsx';
 import { DataSources } from './DataSources.tsx';
 import { Fonts } from './Fonts.tsx';
 import { Logos } from './Logos.tsx';
@@ -23,6 +24,7 @@ export const setupPages: { title: string; Page: ComponentType }[] = [
   { title: 'Background', Page: Background },
   { title: 'Subtitles', Page: Subtitles },
   { title: 'Data sources', Page: DataSources },
+  { title: 'Connections', Page: Connections },
   { title: 'Own templates', Page: OwnTemplates },
   { title: 'Buckets', Page: Buckets },
   ...(desktop ? [{ title: 'Outputs', Page: Outputs }] : []),

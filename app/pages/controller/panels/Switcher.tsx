@@ -1,0 +1,122 @@
+import './switcher.css';
+import { useEffect, useState } from 'react';
+import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { Segments } from '../parts/FieldLine.tsx';
+import { connections } from '../state/connections.ts';
+import { desk } from '../state/desk.ts';
+import {
+  choose,
+  isSwitcher,
+  loadSwitchers,
+  openSwitcher,
+  readSwitcher,
+  switcher,
+  toPreview,
+} from '../state/switcher.ts';
+import { Layouts } from './SwitcherLayouts.tsx';
+
+/** Somebody else cuts too; only an ATEM tells. */
+const LOOK_AGAIN_MS = 2000;
+
+/** Choosing sends nothing: "To preview" does, and the key of the bottom row cuts. */
+export function SwitcherPanel() {
+  const { current, capabilities, away, choice, building, says } = switcher.use((state) => state);
+  const list = connections.use((state) => state.list);
+  const [shown, setShown] = useState<'inputs' | 'layouts'>('inputs');
+  useEffect(() => void loadSwitchers(), []);
+  const tells = capabilities?.type === 'blackmagic_atem';
+  useEffect(() => {
+    const again = tells ? setInterval(readSwitcher, LOOK_AGAIN_MS) : undefined;
+    return () => clearInterval(again);
+  }, [tells]);
+
+  const switchers = list.filter(isSwitcher);
+  if (!switchers.length) {
+    return (
+      <div className="empty">
+        <p>No switcher yet.</p>
+        <button type="button" className="button" onClick={() => desk.set({ sheet: 'setup' })}>
+          Add one under Set up, Connections
+        </button>
+      </div>
+    );
+  }
+  return (
+    <div className="switcher">
+      <div className="line">
+        <select
+          className="input"
+          aria-label="Switcher"
+          value={current ?? ''}
+          onChange={({ target }) => openSwitcher(Number(target.value))}
+        >
+          {switchers.map(({ id, name }) => (
+            <option key={id} value={id}>
+              {name}
+            </option>
+          ))}
+        </select>
+        <Segments
+          value={shown}
+          choices={[
+            { value: 'inputs', label: 'Inputs' },
+            { value: 'layouts', label: 'Layouts' },
+          ]}
+          set={(value) => setShown(value as typeof shown)}
+        />
+      </div>
+      {!capabilities && (
+        <div className="empty">
+          {away ? (
+            <>
+              <b className="warn">▲ {switchers.find(({ id }) => id === current)?.name} doesn’t answer</b>
+              <p>{away}</p>
+              <button type="button" className="button" onClick={readSwitcher}>
+                Try again
+              </button>
+            </>
+          ) : (
+            <p>Asking the switcher…</p>
+          )}
+        </div>
+      )}
+      {capabilities &&
+        (shown === 'inputs' ? <Inputs capabilities={capabilities} /> : <Layouts {...{ capabilities }} />)}
+      {capabilities && (
+        <div className="line">
+          <button type="button" className="button" disabled={!choice || building !== null} onClick={toPreview}>
+            To preview
+          </button>
+          <small className={says?.problem ? 'warn' : ''}>
+            {building ? `${building} is being built…` : (says?.text ?? (choice ? 'F8 puts it on program.' : ''))}
+          </small>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Inputs({ capabilities }: { capabilities: SwitcherCapabilities }) {
+  const choice = switcher.use((state) => state.choice);
+  const told = capabilities.type === 'blackmagic_atem' ? capabilities : null;
+  return (
+    <div className="inputs">
+      {capabilities.inputs.map(({ id, numericId, label }) => {
+        const place = id === told?.programInput ? 'air' : id === told?.previewInput ? 'soon' : '';
+        return (
+          <button
+            type="button"
+            key={id}
+            className={place}
+            aria-pressed={choice?.kind === 'input' && choice.id === id}
+            onClick={() => choose({ kind: 'input', id })}
+          >
+            <b>{numericId}</b>
+            {place && <small>{place === 'air' ? 'ON AIR' : 'Preview'}</small>}
+            <span dir="auto">{label}</span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}

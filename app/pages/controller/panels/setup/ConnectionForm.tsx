@@ -1,0 +1,125 @@
+import { type FormEvent, useState } from 'react';
+import { desktop } from '../../../shared/desktop.ts';
+import {
+  connections,
+  deleteConnection,
+  type Entered,
+  storeConnection,
+  testConnection,
+} from '../../state/connections.ts';
+import { attempt } from '../../state/desk.ts';
+import { loadSwitchers } from '../../state/switcher.ts';
+import { KINDS } from './Connections.tsx';
+import { OwnStream } from './OwnStream.tsx';
+
+interface Props {
+  entered: Entered;
+  change: (entered: Entered) => void;
+  back: () => void;
+}
+
+/** One source: where it is and how Torva signs in there. */
+export function ConnectionForm({ entered, change, back }: Props) {
+  const { id, sourceType } = entered;
+  const [user, setUser] = useState('');
+  const [password, setPassword] = useState('');
+  const stored = connections.use((state) => state.list.find((connection) => connection.id === id));
+  const tested = connections.use((state) => state.tests[id ?? 0]);
+  const signsIn = sourceType === 'tricaster' || sourceType === 'media_server';
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    const auth = user && password ? `${user}:${password}` : password;
+    const connection = await storeConnection({ ...entered, ...(auth && { auth }) });
+    if (!connection) return;
+    setPassword('');
+    change(connection);
+    await Promise.all([testConnection(connection), loadSwitchers()]);
+  };
+  const forget = async () => {
+    await deleteConnection(id!);
+    await loadSwitchers();
+    back();
+  };
+  const pick = async () => {
+    const chosen = await attempt('No folder was chosen', () => desktop!.selectMediaFolder());
+    if (chosen?.path)
+      change({ ...entered, url: chosen.path, name: entered.name || chosen.path.split(/[\\/]/).at(-1)! });
+  };
+  const field = (label: string, value: string, set: (text: string) => void, secret = false) => (
+    <label>
+      <span>{label}</span>
+      <input
+        className="input"
+        type={secret ? 'password' : 'text'}
+        autoComplete="off"
+        placeholder={secret && id ? 'Unchanged' : ''}
+        value={value}
+        onChange={(event) => set(event.target.value)}
+      />
+    </label>
+  );
+  return (
+    <>
+      <form className="source" onSubmit={save}>
+        <div className="line">
+          <button type="button" className="link" onClick={back}>
+            ‹ Sources
+          </button>
+          <h3 dir="auto">{stored?.name ?? KINDS[sourceType].title}</h3>
+          <small className={`end ${tested?.failed ? 'warn' : ''}`}>{tested?.says}</small>
+          {stored && (
+            <>
+              <Delete act={forget} />
+              <button type="button" className="button" onClick={() => testConnection(stored)}>
+                Test
+              </button>
+            </>
+          )}
+          <button type="submit" className="button go" disabled={!entered.name.trim() || !entered.url.trim()}>
+            {stored ? 'Save' : 'Add'}
+          </button>
+        </div>
+        {tested?.hint && <p className="warn">{tested.hint}</p>}
+        <div className="describe">
+          {field('Name', entered.name, (name) => change({ ...entered, name }))}
+          {field(sourceType === 'local_folder' ? 'Folder' : 'Address', entered.url, (url) =>
+            change({ ...entered, url }),
+          )}
+          {signsIn && field('User', user, setUser)}
+          {signsIn && field('Password', password, setPassword, true)}
+        </div>
+        {sourceType === 'local_folder' && desktop && (
+          <button type="button" className="button" onClick={pick}>
+            Choose a folder…
+          </button>
+        )}
+        {sourceType === 'tricaster' && (
+          <button
+            type="button"
+            className="button"
+            aria-pressed={entered.showOnSwitcher}
+            onClick={() => change({ ...entered, showOnSwitcher: !entered.showOnSwitcher })}
+          >
+            Show in the Switcher tab
+          </button>
+        )}
+      </form>
+      {stored?.sourceType === 'tricaster' && <OwnStream connection={stored} />}
+    </>
+  );
+}
+
+function Delete({ act }: { act: () => void }) {
+  const [asked, setAsked] = useState(false);
+  return (
+    <button
+      type="button"
+      className={`link ${asked ? 'sure' : ''}`}
+      onClick={() => (asked ? act() : setAsked(true))}
+      onPointerLeave={() => setAsked(false)}
+    >
+      {asked ? 'Delete for good' : 'Delete'}
+    </button>
+  );
+}
