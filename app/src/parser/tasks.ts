@@ -1,6 +1,8 @@
 import { parseSourceToPairs } from '../services/dataSources/sourcePairs.ts';
 import { parseDdrPlaylist } from '../services/media/ddrPlaylist.ts';
 import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
+import { parseShortcutStateValues, parseSwitcherState } from '../services/switchers/tricaster/liveState.ts';
+import { parseStreamingActive } from '../services/switchers/tricaster/streamingState.ts';
 import { examineGraphic } from '../services/templates/examineGraphic.ts';
 import { OgrafValidationService } from '../services/templates/OgrafValidationService.ts';
 
@@ -18,6 +20,9 @@ export const tasks = {
     examineGraphic(manifestPath, new OgrafValidationService({ schemaUrl })),
   tricaster: (documents: Uint8Array[], connection: NamedSource) =>
     parseTricasterSwitcherCapabilities(documents.map(textOf), connection),
+  switcherState: (document: Uint8Array) => parseSwitcherState(textOf(document)),
+  shortcutValues: (document: Uint8Array, names: string[]) => parseShortcutStateValues(textOf(document), names),
+  streamingActive: (document: Uint8Array) => parseStreamingActive(textOf(document)),
   ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
 

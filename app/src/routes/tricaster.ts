@@ -1,8 +1,11 @@
 import { connectionRoutes } from '../controllers/tricaster/connections.ts';
 import { connectionTestRoutes } from '../controllers/tricaster/connectionTest.ts';
+import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
+import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
 import { TricasterConnectionController } from '../controllers/tricaster/TricasterConnectionController.ts';
 import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import { TriCasterStreamingService } from '../services/switchers/TriCasterStreamingService.ts';
 import type { ServerContext } from './context.ts';
 
 const ROOT = '/api/tricaster-connections';
@@ -15,7 +18,10 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   );
   const connections = connectionRoutes(sources);
   const { test } = connectionTestRoutes(sources);
-  const { switcherCapabilities, routeSwitcherInput } = switcherRoutes(sources);
+  const switchers = switcherRoutes(sources);
+  const layouts = layoutRoutes(sources);
+  const streaming = streamingRoutes(sources, new TriCasterStreamingService());
+  const configurations = `${ROOT}/:id/streaming-configurations`;
   app.use(ROOT, requireDesktopMediaConnections, auth.requireAuth());
 
   app.get(ROOT, connections.list);
@@ -23,6 +29,15 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);
-  app.get(`${ROOT}/:id/switcher-capabilities`, switcherCapabilities);
-  app.post(`${ROOT}/:id/switcher-route`, routeSwitcherInput);
+  app.get(configurations, streaming.list);
+  app.post(configurations, streaming.save);
+  app.get(`${configurations}/:configId`, streaming.one);
+  app.put(`${configurations}/:configId`, streaming.save);
+  app.delete(`${configurations}/:configId`, streaming.one);
+  app.post(`${ROOT}/:id/streaming-preset/select`, streaming.selectPreset);
+  app.post(`${ROOT}/:id/streaming-active`, streaming.setActive);
+  app.get(`${ROOT}/:id/switcher-capabilities`, switchers.switcherCapabilities);
+  app.post(`${ROOT}/:id/switcher-route`, switchers.routeSwitcherInput);
+  app.post(`${ROOT}/:id/visual-layout`, layouts.executeVisualLayout);
+  app.get(`${ROOT}/:id/pip-state-thumbnail`, layouts.pipStateThumbnail);
 }

@@ -5,12 +5,13 @@ import type {
   TricasterConnection,
   TricasterConnectionService,
 } from '../../services/switchers/TricasterConnectionService.ts';
+import type { RunMediaTask } from '../../services/switchers/tricaster/device.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
+import { SerialQueue } from '../../utils/SerialQueue.ts';
 
-const MEDIA_FETCH_CONCURRENCY = 2;
-const MEDIA_FETCH_GAP_MS = 80;
+const MEDIA_PACE = { concurrency: 2, gapMs: 80 };
 
 /**
  * What everything under `/api/tricaster-connections` shares: it owns what lasts longer than a request (caches, queues,
@@ -18,6 +19,7 @@ const MEDIA_FETCH_GAP_MS = 80;
  */
 export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
+  readonly layoutQueues = new SerialQueue<number>();
   private readonly mediaQueues: TaskQueues = new Map();
 
   constructor(
@@ -39,10 +41,5 @@ export class TricasterConnectionController {
   }
 
   /** Documents are asked for a few at a time, so that a device can answer other things between them. */
-  runMediaTask<Result>({ id }: { id: number }, task: () => Promise<Result>): Promise<Result> {
-    return runQueuedTask(this.mediaQueues, id, task, {
-      concurrency: MEDIA_FETCH_CONCURRENCY,
-      gapMs: MEDIA_FETCH_GAP_MS,
-    });
-  }
+  readonly runMediaTask: RunMediaTask = ({ id }, task) => runQueuedTask(this.mediaQueues, id, task, MEDIA_PACE);
 }

@@ -94,6 +94,34 @@ test('a document that hangs holds up no cut, known inputs or not', async () => {
   assert.equal(inputsOf(await slow)[2], 'input3 Input 3');
 });
 
+test('layouts are built one after the other; pictures and failures have the forms that pages know', async () => {
+  const truck = await add('Layout truck', atem.address, 'atem');
+  atem.received.length = 0;
+  const layout = { layout: 'side-by-side', sources: { input1: '1', input2: '2' }, background: '1000' };
+  const [[, prepared], [status, { success, error }]] = await Promise.all([
+    post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'program' } }),
+    post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'preview' } }),
+  ]);
+  assert.equal(prepared.destination, 'program');
+  assert.deepEqual([status, success], [400, false]);
+  assert.match(error!, /All available SuperSource outputs are live/);
+  assert.equal(atem.received.at(-1), 'program 6000');
+
+  const desk = await add('Layout desk', tricaster.url, 'tricaster');
+  tricaster.instead.set('/v1/icon', (_request, response) => response.end('<none/>'));
+  const picture = await fetch(`${desk}/pip-state-thumbnail?output=V1&preset=2`, operator);
+  assert.deepEqual([picture.status, picture.headers.get('content-type')], [200, 'image/png']);
+  assert.equal((await get(`${desk}/pip-state-thumbnail?output=v9&preset=2`))[0], 400);
+  tricaster.instead.clear();
+
+  const url = `${desk}/streaming-configurations`;
+  assert.equal((await get(url))[1].success, true);
+  const [refused, { code }] = await post(url, { name: 'Web', serverUrl: 'rtmp://a/b' });
+  assert.deepEqual([refused, code], [501, 'TRICASTER_STREAMING_CONFIGURATION_UNSUPPORTED']);
+  assert.equal((await get(`${truck}/streaming-configurations`))[1].code, 'TRICASTER_MODEL_UNSUPPORTED');
+  assert.equal((await get(url, stranger))[0], 404);
+});
+
 test('a test tells what a source has, or what is wrong with it', async () => {
   const desk = await add('Tested desk', tricaster.url, 'tricaster');
   const lastConnected = async () => {

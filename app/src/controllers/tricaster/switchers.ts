@@ -3,6 +3,7 @@ import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { getTricasterSwitcherInputs, sendTricasterShortcut } from '../../services/switchers/tricaster/device.ts';
 import { normalizeTricasterInputId } from '../../services/switchers/tricaster/inputs.ts';
+import { busOf } from '../../services/switchers/tricaster/layoutPlan.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
@@ -58,10 +59,9 @@ export function switcherRoutes(sources: TricasterConnectionController) {
 }
 
 function switcherOf(connection: TricasterConnection): TricasterConnection {
-  if (['tricaster', 'blackmagic_atem'].includes(sourceTypeOf(connection))) return connection;
+  if (isSwitcher(connection)) return connection;
   throw refusal('This connection is not a video switcher');
 }
 
-/** The control that puts a source on a bus. */
-export const busOf = (destination: Destination): string =>
-  `main_${destination === 'preview' ? 'b' : 'a'}_row_named_input`;
+export const isSwitcher = (connection: TricasterConnection): boolean =>
+  ['tricaster', 'blackmagic_atem'].includes(sourceTypeOf(connection));

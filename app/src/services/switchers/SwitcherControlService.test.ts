@@ -48,6 +48,35 @@ test('an attempt that was closed meanwhile leaves nothing behind', async () => {
   assert.equal(await switchers.getAtemClient(connection()), await next);
 });
 
+test('two boxes are built on a SuperSource that nobody sees, and only then shown', async () => {
+  atem.received.length = 0;
+  const request = {
+    layout: 'halves',
+    destination: 'preview',
+    sources: { input1: '2', input2: '3' },
+    background: '1000',
+  };
+  const answer = await switchers.executeAtemLayout(connection(), request);
+  assert.deepEqual([answer.type, answer.layout, answer.destination], ['atem-layout', 'halves', 'preview']);
+  assert.deepEqual(atem.received, [
+    ...['box 0 off', 'box 1 off', 'box 2 off', 'box 3 off', 'art 1000', 'border off'],
+    'box 0 source=3 x=800 y=0 size=1000 crop=0,0,8000,8000',
+    'box 1 source=2 x=-800 y=0 size=1000 crop=0,0,8000,8000',
+    'preview 6000',
+  ]);
+  await assert.rejects(
+    switchers.executeAtemLayout(connection(), { ...request, background: '77', sourceLabels: { background: 'Loft' } }),
+    /Loft — unavailable for this ATEM layout/,
+  );
+  await switchers.executeAtemLayout(connection(), { ...request, destination: 'program' });
+  const sent = atem.received.length;
+  await assert.rejects(
+    switchers.executeAtemLayout(connection(), request),
+    /All available SuperSource outputs are live/,
+  );
+  assert.equal(atem.received.length, sent);
+});
+
 test('an address is a host, however it was written', () => {
   const written = ['udp://10.0.0.5:99', '10.0.0.5:99', '[10.0.0.5]', ' 10.0.0.5/setup '];
   assert.deepEqual(new Set(written.map(normalizeAtemAddress)), new Set(['10.0.0.5']));

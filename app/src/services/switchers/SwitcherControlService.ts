@@ -1,8 +1,19 @@
-import type { AtemCapabilities, Destination, RouteAnswer } from '../../../shared/switchers.ts';
+import type { AtemCapabilities, Destination, LayoutAnswer, RouteAnswer } from '../../../shared/switchers.ts';
+import { type AtemLayoutPlan, buildAtemLayoutPlan } from './AtemLayoutAdapter.ts';
 import { AtemClient } from './atem/AtemClient.ts';
 import { atemCapabilities } from './atem/capabilities.ts';
 
 const ATEM_CONNECT_TIMEOUT_MS = 8000;
+
+/** A picture behind the boxes, with nothing cut out of it. */
+const PLAIN_ART = {
+  artCutSource: 0,
+  artOption: 0,
+  artPreMultiplied: false,
+  artClip: 0,
+  artGain: 1000,
+  artInvertKey: false,
+};
 
 /** What is needed of a connection to reach its ATEM. */
 interface AtemConnection {
@@ -38,10 +49,26 @@ export class SwitcherControlService {
     const client = await this.getAtemClient(connection);
     const input = atemCapabilities(client.state, connection.id).inputs.find(({ id }) => id === inputId);
     if (!input) throw new Error(`ATEM input ${inputId} is not available`);
-    await client.send((atem) =>
-      destination === 'preview' ? atem.changePreviewInput(input.numericId) : atem.changeProgramInput(input.numericId),
-    );
+    await client.route(input.numericId, destination);
     return { success: true, type: 'blackmagic_atem', connectionId: connection.id, input, destination };
+  }
+
+  /** Builds a layout on a SuperSource that nobody sees; Program and Preview change last, and only when it stands. */
+  async executeAtemLayout(connection: AtemConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {
+    const client = await this.getAtemClient(connection);
+    const capabilities = atemCapabilities(client.state, connection.id);
+    const { supported, reason, outputs } = capabilities.layoutSupport;
+    if (!supported) throw new Error(reason);
+    const live = client.visibleOnProgram();
+    const output = outputs.find(({ inputId }) => !live.has(Number(inputId)));
+    if (!output) {
+      throw new Error('All available SuperSource outputs are live. Prepare the next layout on an off-air output.');
+    }
+    const plan = buildAtemLayoutPlan(request, capabilities, output);
+    await buildOnSuperSource(plan, client);
+    const { layout, destination } = plan;
+    await client.route(Number(output.inputId), destination);
+    return { success: true, type: 'atem-layout', connectionId: connection.id, layout, destination };
   }
 
   closeConnection(id: number): void {
@@ -61,6 +88,18 @@ export class SwitcherControlService {
       if (this.clients.get(id) === client) this.clients.delete(id);
     });
     return client;
+  }
+}
+
+async function buildOnSuperSource({ output, boxes, background }: AtemLayoutPlan, client: AtemClient): Promise<void> {
+  const { index, boxCount } = output;
+  for (let box = 0; box < boxCount; box += 1) {
+    await client.send((atem) => atem.setSuperSourceBoxSettings({ enabled: false }, box, index));
+  }
+  await client.send((atem) => atem.setSuperSourceProperties({ ...PLAIN_ART, artFillSource: background }, index));
+  await client.send((atem) => atem.setSuperSourceBorder({ borderEnabled: false }, index));
+  for (const [box, settings] of boxes.entries()) {
+    await client.send((atem) => atem.setSuperSourceBoxSettings(settings, box, index));
   }
 }
 

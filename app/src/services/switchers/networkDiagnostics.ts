@@ -1,5 +1,5 @@
 import { isIPv4 } from 'node:net';
-import { codeOf } from '../../utils/errors.ts';
+import { codeOf, messageOf } from '../../utils/errors.ts';
 import { normalizeSourceType, type SourceType } from './sourceTypes.ts';
 
 /** What a failed request remembers of the device that it was meant for. */
@@ -55,3 +55,7 @@ export function buildTricasterNetworkDiagnostic(error: unknown): NetworkDiagnost
     body: { success: false, code: `${prefix}_${timedOut ? 'TIMEOUT' : 'UNREACHABLE'}`, error: told, hint, host },
   };
 }
+
+/** What an operator reads of a failure, whatever the HTTP client calls it. */
+export const failureText = (error: unknown): string =>
+  buildTricasterNetworkDiagnostic(error)?.body.error ?? messageOf(error);

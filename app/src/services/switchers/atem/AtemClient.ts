@@ -1,5 +1,9 @@
 import { createRequire } from 'node:module';
 import type { Atem, AtemState } from 'atem-connection';
+import type { Destination } from '../../../../shared/switchers.ts';
+
+/** How long a change may take to appear in the state. */
+const STATE_MS = 500;
 
 /** A link to one ATEM, tried at once. It comes back by itself when the switcher does. */
 export class AtemClient {
@@ -22,16 +26,46 @@ export class AtemClient {
     return this.atem.state;
   }
 
-  /** The inputs that contribute to the Program of a mix effect, also through others. */
-  visibleOnProgram(mixEffect: number): number[] {
-    void this.state;
-    return this.atem!.listVisibleInputs('program', mixEffect);
+  /** Every input that is on the air of some mix effect, also by way of another one. */
+  visibleOnProgram(): Set<number> {
+    const { mixEffects } = this.state.video;
+    if (!mixEffects[0]) throw new Error('ATEM Program state is unavailable');
+    const visible = mixEffects.flatMap((one, index) => (one ? this.atem!.listVisibleInputs('program', index) : []));
+    return new Set(visible);
+  }
+
+  /** Puts an input on a bus of the first mix effect. Whoever acts next finds it there in the state. */
+  async route(input: number, destination: Destination): Promise<void> {
+    const [cut, bus] =
+      destination === 'preview'
+        ? (['changePreviewInput', 'previewInput'] as const)
+        : (['changeProgramInput', 'programInput'] as const);
+    await this.send((atem) => atem[cut](input));
+    await this.untilState(({ video }) => video.mixEffects[0]?.[bus] === input);
   }
 
   /** The library takes a command to a switcher that has gone for done. */
   async send(command: (atem: Atem) => Promise<unknown>): Promise<void> {
     if (!this.isGone) await command(this.atem!);
     if (this.isGone) throw this.gone();
+  }
+
+  /** The switcher acknowledges a command before it tells what has changed. */
+  private untilState(isReached: (state: AtemState) => boolean): Promise<void> {
+    const atem = this.atem!;
+    return new Promise((resolve) => {
+      const look = () => {
+        if (atem.state && isReached(atem.state)) end();
+      };
+      const end = () => {
+        clearTimeout(timer);
+        atem.off('stateChanged', look);
+        resolve();
+      };
+      const timer = setTimeout(end, STATE_MS);
+      atem.on('stateChanged', look);
+      look();
+    });
   }
 
   disconnect(): void {

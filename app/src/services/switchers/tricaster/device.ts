@@ -5,6 +5,7 @@ import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { fetchTricaster, formatTricasterResponseDetail, type TricasterResponse } from '../transport.ts';
 import { type Discovery, parseTricasterSwitcherCapabilities } from './capabilities.ts';
 import { guessedInputs } from './inputs.ts';
+import type { ShortcutValues, SwitcherState } from './liveState.ts';
 import { discoverSessionPipStates } from './sessionPresets.ts';
 
 const DOCUMENTS = [
@@ -16,11 +17,21 @@ const DOCUMENTS = [
 ];
 const READING_MS = 5000;
 const SHORTCUT_MS = 4000;
+const STATE_MS = 4000;
+const PICTURE = { timeoutMs: 4000, maxBytes: 3 * 1024 * 1024 };
+const LEAST_PICTURE_BYTES = 64;
+
+/** Runs a request when the device's queue comes to it. */
+export type RunMediaTask = <Result>(connection: TricasterConnection, task: () => Promise<Result>) => Promise<Result>;
 
 /** What a TriCaster offers. One that doesn't answer offers a guess, with `discovered` false. */
-export async function getTricasterSwitcherInputs(connection: TricasterConnection): Promise<TricasterCapabilities> {
+export async function getTricasterSwitcherInputs(
+  connection: TricasterConnection,
+  { withPresets = true } = {},
+): Promise<TricasterCapabilities> {
   const documents = await Promise.all(DOCUMENTS.map((path) => readDocument(connection, path)));
   const { session, ...capabilities } = await read(connection, documents.flat());
+  if (!withPresets) return capabilities;
   const pipStates = await discoverSessionPipStates(connection, session).catch((error) => {
     console.warn('[TriCaster PIP] Could not read session presets:', messageOf(error));
     return [];
@@ -56,6 +67,50 @@ async function read({ id, name }: TricasterConnection, documents: Buffer[]): Pro
     console.warn(`[TriCaster] Could not read what "${name}" offers:`, messageOf(error));
     return nothing();
   });
+}
+
+/** What is on Program and Preview now, or null when the switcher doesn't tell. */
+export async function fetchSwitcherState(
+  connection: TricasterConnection,
+  runMediaTask: RunMediaTask,
+): Promise<SwitcherState | null> {
+  try {
+    const path = '/v1/dictionary?key=switcher';
+    const answer = await runMediaTask(connection, () => fetchTricaster(connection, path, { timeoutMs: STATE_MS }));
+    return answer.ok && !answer.truncated ? await parse('switcherState', answer.buffer) : null;
+  } catch (error) {
+    console.warn('[TricasterConnectionController] Switcher state lookup failed:', messageOf(error));
+    return null;
+  }
+}
+
+/** What the switcher reports of these controls. */
+export async function fetchShortcutValues(
+  connection: TricasterConnection,
+  names: string[],
+): Promise<ShortcutValues | null> {
+  const answer = await fetchTricaster(connection, '/v1/dictionary?key=shortcut_states', { timeoutMs: STATE_MS });
+  if (!answer.ok) throw new Error(`TriCaster geometry state failed (${answer.status})`);
+  return parse('shortcutValues', answer.buffer, names);
+}
+
+/** The picture of a saved composition. Each generation of the switcher has another address for it. */
+export async function fetchPipPicture(
+  connection: TricasterConnection,
+  output: string,
+  preset: string,
+): Promise<TricasterResponse | undefined> {
+  const addresses = [
+    `/v1/icon?source=${output}&preset=${preset}&res=480`,
+    `/v1/thumbnail?source=${output}&preset=${preset}`,
+    `/v1/thumbnail?name=${output}&index=${preset}`,
+  ];
+  for (const path of addresses) {
+    const answer = await fetchTricaster(connection, path, PICTURE).catch(() => undefined);
+    const isPicture = answer?.ok && /^image\//i.test(answer.contentType) && answer.buffer.length > LEAST_PICTURE_BYTES;
+    if (isPicture && !answer.truncated) return answer;
+  }
+  return undefined;
 }
 
 /** Presses one of the named controls; the first parameter of the query is its name. */

@@ -39,7 +39,13 @@ function overlaysIn(tags: Tag[]): SwitcherState['overlays'] {
   });
 }
 
-/** The current value of every named control. */
-export function parseShortcutStateValues(xml: string): Map<string, string> {
-  return new Map(statesIn(tagsIn(xml)).map((tag) => [stateName(tag).toLowerCase(), tag.attributes.value ?? '']));
+/** The values of named controls; what the switcher doesn't tell is missing. */
+export type ShortcutValues = Partial<Record<string, string>>;
+
+/** The current values of these controls, of the thousands that there are; null when there are none at all. */
+export function parseShortcutStateValues(xml: string, names: string[]): ShortcutValues | null {
+  const states = statesIn(tagsIn(xml));
+  if (states.length === 0) return null;
+  const values = new Map(states.map((tag) => [stateName(tag).toLowerCase(), tag.attributes.value ?? '']));
+  return Object.fromEntries(names.filter((name) => values.has(name)).map((name) => [name, values.get(name)]));
 }

@@ -20,10 +20,10 @@ const LIMIT_MS = 5000;
 export async function discoverSessionPipStates(
   connection: { id: number; url: string },
   session: string,
-  limitMs = LIMIT_MS,
+  limit = AbortSignal.timeout(LIMIT_MS),
 ): Promise<PipState[]> {
   if (!session || /[\\/]/.test(session) || !(await canHaveShares())) return [];
-  const presets = await readPresets({ url: connection.url, session }, limitMs);
+  const presets = await readPresets({ url: connection.url, session }, limit);
   return presets.map(({ output, index, picture, label, ...preset }) => {
     const thumbnailPath = `D:\\Sessions\\${session}\\presets\\${output}\\${picture}`;
     return {
@@ -41,11 +41,11 @@ export async function discoverSessionPipStates(
 }
 
 /** A share that hangs can't be left alone within a process, only together with it. */
-async function readPresets(place: SessionPlace, limitMs: number): Promise<StoredPreset[]> {
+async function readPresets(place: SessionPlace, limit: AbortSignal): Promise<StoredPreset[]> {
   const reader = startHelper(READER, { name: 'TriCaster session' });
   try {
     reader.send(place);
-    const answered = once(reader, 'message', { signal: AbortSignal.timeout(limitMs) });
+    const answered = once(reader, 'message', { signal: limit });
     const [reading] = (await answered) as [SessionReading];
     if ('error' in reading) throw new Error(reading.error);
     return reading.presets;

@@ -1,0 +1,60 @@
+import type { LayoutAnswer } from '../../../shared/switchers.ts';
+import { failureText } from '../../services/switchers/networkDiagnostics.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
+import { fetchPipPicture } from '../../services/switchers/tricaster/device.ts';
+import { executeVisualLayout } from '../../services/switchers/tricaster/executeLayout.ts';
+import { isPipState } from '../../services/switchers/tricaster/pipStates.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText, isRecord } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
+import { proxying } from './failures.ts';
+import { isSwitcher } from './switchers.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+/** Layouts of several sources, built on a switcher, and the pictures of those that were saved there. */
+export function layoutRoutes(sources: TricasterConnectionController) {
+  const { service, switchers, layoutQueues, runMediaTask } = sources;
+
+  /** Each layout leaves the switcher as the next one expects it. */
+  function buildInTurn(connection: TricasterConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {
+    const isAtem = sourceTypeOf(connection) === 'blackmagic_atem';
+    return layoutQueues.run(connection.id, () =>
+      isAtem
+        ? switchers.executeAtemLayout(connection, request)
+        : executeVisualLayout(connection, request, runMediaTask),
+    );
+  }
+
+  return {
+    executeVisualLayout: proxying('Could not recall visual layout', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      if (!isSwitcher(connection)) throw refusal('This device does not support visual layouts');
+      const { layout } = bodyOf(request);
+      try {
+        const answer = await buildInTurn(connection, isRecord(layout) ? layout : {});
+        service.updateLastConnected(connection.id);
+        response.json(answer);
+      } catch (error) {
+        const told = failureText(error) || 'Could not recall visual layout';
+        console.warn(`[TriCaster layout] ${told}`);
+        response.status(400).json({ success: false, error: told });
+      }
+    }),
+
+    pipStateThumbnail: proxying('Failed to fetch PIP State thumbnail', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const output = asText(request.query.output).toLowerCase();
+      const preset = asText(request.query.preset);
+      if (!isPipState(output, preset)) throw refusal('Invalid PIP State');
+      const picture = await fetchPipPicture(connection, output, preset);
+      if (!picture) return void response.status(404).end();
+      response.set({
+        'Content-Type': picture.contentType,
+        'Cache-Control': 'private, max-age=60',
+        'Content-Security-Policy': 'sandbox', // a drawing may hold scripts
+      });
+      response.end(picture.buffer);
+    }),
+  };
+}

@@ -1,0 +1,80 @@
+import type { Destination, TricasterCapabilities } from '../../../../shared/switchers.ts';
+import { normalizeSwitcherSource, type SwitcherState } from './liveState.ts';
+
+/** A shortcut as it is sent, and how long the switcher needs afterwards. */
+export interface ShortcutCommand {
+  query: URLSearchParams;
+  delayMs: number;
+}
+
+/** A named control and the value that it must have. */
+export interface ShortcutAssignment {
+  name: string;
+  value: string;
+}
+
+/** Everything that builds one layout, planned before anything is sent. */
+export interface VisualLayoutPlan {
+  /** The layout or the saved composition, for the answer. */
+  layout: string;
+  destination: Destination;
+  output: string;
+  commands: ShortcutCommand[];
+  /** Torva's own recipe: the switcher reports its geometry, which is compared. */
+  native: boolean;
+  /** Sources that Program may hold; with any other nobody knows what is on air. */
+  knownSources: string[];
+  /** Outputs that are changed and must not be on air. */
+  protectedOutputs: string[];
+  route: URLSearchParams;
+  /** A saved composition is prepared on PREVIZ with these sources, and then copied to its output with those. */
+  sourceAssignments: ShortcutAssignment[];
+  outputAssignments: ShortcutAssignment[];
+  transferCommands: ShortcutCommand[];
+}
+
+export function commandOf(name: string, params: Record<string, string> = {}, delayMs = 0): ShortcutCommand {
+  return { query: new URLSearchParams({ name, ...params }), delayMs };
+}
+
+/** The control that puts a source on a bus. */
+export const busOf = (destination: Destination): string =>
+  `main_${destination === 'preview' ? 'b' : 'a'}_row_named_input`;
+
+/** Some models tell their outputs in capitals and ignore a command that names one so. */
+export const routeOf = (output: string, destination: Destination): URLSearchParams =>
+  new URLSearchParams({ name: busOf(destination), value: output.toLowerCase() });
+
+export function destinationOf(value: unknown): Destination {
+  if (value === 'preview' || value === 'program') return value;
+  throw new Error('Choose Preview or Program');
+}
+
+export function assertDiscovered({ discovered }: TricasterCapabilities): void {
+  if (!discovered) throw new Error('TriCaster sources could not be verified. Reconnect before recalling a layout.');
+}
+
+/** Everything that a layout can show. */
+export const sourceIdsOf = ({ layoutSources, inputs }: TricasterCapabilities): string[] =>
+  (layoutSources.length > 0 ? layoutSources : inputs).map(({ id }) => id);
+
+/** What the audience sees at this moment. */
+export function liveSourcesIn(state: SwitcherState | null): string[] {
+  if (!state) return [];
+  return [state.mainSource, ...state.overlays.filter(({ position }) => position > 0).map(({ source }) => source)];
+}
+
+/** Nothing is sent while the picture that it would change may be on air. */
+export function assertOutputNotLive(plan: VisualLayoutPlan, state: SwitcherState | null): void {
+  if (!state?.mainSource) throw new Error('Could not verify Program state. Layout preparation was blocked.');
+  const live = liveSourcesIn(state);
+  const known = new Set(plan.knownSources.map(normalizeSwitcherSource));
+  if (!live.every((source) => known.has(source))) {
+    throw new Error('Program contains an unverified source. Layout preparation was blocked.');
+  }
+  if (plan.protectedOutputs.some((output) => live.includes(normalizeSwitcherSource(output)))) {
+    throw new Error(
+      'A PIP state source or selected output M/E is live. Choose off-air M/Es before building the layout.',
+    );
+  }
+}
