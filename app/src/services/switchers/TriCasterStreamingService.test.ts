@@ -31,6 +31,7 @@ test('the stream of a TriCaster is switched, and counts when it says so', async 
   desk.instead.set('name=streaming_toggle', (_request, response) => response.end());
   await assert.rejects(streaming.setStreamingActive(connection, false), { code: 'TRICASTER_STREAM_STATE_UNCONFIRMED' });
   assert.equal(pauses, 4);
+  desk.instead.clear();
   desk.instead.set('/', (_request, response) => response.writeHead(403).end());
   await assert.rejects(streaming.getStreamingConfigurations(connection), {
     code: 'TRICASTER_AUTH_FAILED',
