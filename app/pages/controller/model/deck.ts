@@ -1,6 +1,6 @@
-import { outputsOf } from './air.ts';
+import { type OnAir, outputsOf } from './air.ts';
 import { changesOf } from './command.ts';
-import { beneath, inPlaceOf, type Leaving } from './places.ts';
+import { beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
 import { linesIn, numberIn, rowIn, rowsInOrder, type Scene, testPicturesIn, titleIn } from './scene.ts';
 import { faultOf, missingIn, nameOf } from './templates.ts';
@@ -139,13 +139,15 @@ function nextOf(scene: Scene): string | null {
   return next ? keyOf(next) : null;
 }
 
-/** The last graphic makes room for the next one wherever they stand, unless it has no length: then it has its own key. */
+/** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
 function nextKeyCap(scene: Scene, key: string | null): KeyCap {
   const row = rowIn(scene, key);
   if (!row) return off(scene.rows.length ? 'End of the rundown' : 'Nothing to play');
   const { current, air } = scene;
-  const last = current && air.get(current)?.command.hold ? leaving(scene, current) : [];
-  const out = [...last, ...inPlaceOf(row, scene).filter((other) => other.key !== last[0]?.key)];
+  const inPlace = inPlaceOf(row, scene);
+  const isPassing = ({ key, item }: { key: string; item: OnAir }) =>
+    key === current && item.command.hold && !inPlace.some((other) => other.key === key);
+  const out = [...neighboursOf(row, air).filter(isPassing), ...inPlace];
   return { state: 'on', says: saying(row, out, scene), act: { in: keyOf(row), out } };
 }
 

@@ -242,7 +242,7 @@ describe('the bottom row', () => {
     assert.equal(next({}, bottom), '3 in, 1 out', 'the ticker was played last, and stays');
     assert.equal(next(bottom, top), 'Guest 9 on 1');
     assert.equal(next(bottom, { ...top, duration: 8 }), '3 in, 2 out');
-    assert.equal(next({ renderTarget: 2 }), 'Guest 9 on 1', 'on the other output');
+    assert.equal(next({ renderTarget: 2, duration: 8 }), 'Guest 9 on 1', 'on the other output');
     assert.equal(next({ renderTarget: 'both' }), '2 in, 1 on 1 out');
     assert.equal(next({ template: title.filename }), 'Guest 9 on 1', 'it lies behind');
     const over = scene([row(1), row(2, bottom), row(3, { template: title.filename })], {

@@ -27,7 +27,8 @@ export function beneath(row: Row, { air, templates }: Around): Leaving[] {
   return neighboursOf(row, air).filter(({ item }) => isPlaced(templates.get(item.command.template)));
 }
 
-function neighboursOf(row: Row, air: Air) {
+/** Everything on the outputs that a row goes to. */
+export function neighboursOf(row: Row, air: Air) {
   return [...air].flatMap(([key, item]) => {
     const outputs = item.outputs.filter((output) => outputsOf(row.renderTarget).includes(output));
     return key !== keyOf(row) && outputs.length ? [{ key, outputs, item }] : [];
