@@ -84,5 +84,5 @@ export function cutKeyOf({ capabilities, choice, building }: Cutting): KeyCap {
     return { state: 'on', says: `${inputOf(capabilities, choice.id)?.label ?? choice.id} to program` };
   }
   const composition = compositionsOf(capabilities).find((each) => each.choice.id === choice.id);
-  return { state: 'on', says: `Build ${composition?.name ?? 'the layout'} on program: seconds` };
+  return { state: 'on', says: `${composition?.name ?? 'The layout'}: takes seconds` };
 }

@@ -70,7 +70,8 @@ export function choose(choice: Choice): void {
   const composition = capabilities && compositionsOf(capabilities).find((each) => each.choice.id === choice.id);
   const filled = (composition?.slots ?? []).map(({ key }, at) => {
     const offered = sourcesFor(capabilities!, key);
-    const known = offered.find(({ id }) => id === sources[key]) ?? offered[at] ?? offered[0];
+    const input = capabilities!.inputs[at]?.id;
+    const known = offered.find(({ id }) => id === (sources[key] || input)) ?? offered[0];
     return [key, known?.id ?? ''];
   });
   switcher.set({ choice, sources: { ...sources, ...Object.fromEntries(filled) }, output: '', says: null });
