@@ -362,7 +362,7 @@ describe('a background moves on all the time, and begins its rounds anew without
           await step(time + 2000),
         ] as const;
         const usual = difference(earlier, before);
-        assert.ok(difference(before, after) < 2 * usual + 0.02, `A jump after ${time} ms`);
+        assert.ok(difference(before, after) < 2 * usual + 0.01, `A jump after ${time} ms`);
         assert.ok(difference(after, later) > 2 * usual, `Nothing moves after ${time} ms`);
       }
       await page.close();

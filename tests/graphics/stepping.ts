@@ -27,9 +27,9 @@ export async function playInSteps(page: Page): Promise<Step> {
   };
 }
 
-/** By how much two pictures differ, on average of all points. */
+/** By how much two pictures differ, on average of all points; not by what is only rounded otherwise. */
 export function difference(one: Buffer, other: Buffer): number {
-  return one.reduce((sum, value, i) => sum + Math.abs(value - other[i]!), 0) / one.length;
+  return one.reduce((sum, value, i) => sum + Math.max(0, Math.abs(value - other[i]!) - 2), 0) / one.length;
 }
 
 /** Whether nobody could tell two pictures apart: browsers don't round every edge the same way each time. */

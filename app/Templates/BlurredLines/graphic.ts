@@ -30,7 +30,7 @@ export default class BlurredLines extends Background {
   protected override setOff() {
     for (const [i, sun] of this.all('.sun').entries()) {
       const seen = (x: number) => RIB / 2 - LENS * (x - (i + 0.5) * RIB);
-      drift(sun, [seen(330), seen(1590), 97_000, 0.12], [300, 780, 71_000, 0.3]);
+      drift(sun, [seen(330), seen(1590), 97_000, 0.12], [300, 780, 71_000, 0.55]);
     }
   }
 }
