@@ -339,6 +339,29 @@ describe('a video export shows the same picture for the same time', { concurrenc
   }
 });
 
+test('the earth in a video is the one on air', async () => {
+  const { page: path, data } = samples.EarthAnimation!;
+  const page = await stage.open(path, data);
+  const inVideo = async (seconds: number) => {
+    const picture = await inPage<string>(page, `return graphic.renderFrame(${seconds})`);
+    return sharp(Buffer.from(picture.split(',')[1]!, 'base64'))
+      .resize(480)
+      .greyscale()
+      .raw()
+      .toBuffer();
+  };
+  await inPage(page, 'await graphic.prepare()');
+  const { seconds } = await inPage<{ seconds: number }>(page, 'return graphic.exportInfo');
+  const step = await playInSteps(page);
+  for (const time of [0.21 * seconds, 0.68 * seconds]) {
+    const onAir = await step(1000 * time);
+    const [same, later] = [difference(onAir, await inVideo(time)), difference(onAir, await inVideo(time + 1))];
+    assert.ok(4 * same < later, `${same}, a second later ${later}`);
+  }
+  assert.ok(areAlike(await inVideo(0), await inVideo(seconds)));
+  await page.close();
+});
+
 /** When the pieces that move for ever begin again: the earliest, one between, and the last, after the graphic has come in. */
 const NEW_ROUNDS = `
   const rounds = scene.getAnimations().map((move) => move.effect.getTiming()).filter((it) => it.iterations === Infinity);

@@ -156,6 +156,7 @@ export const samples: Record<string, Sample> = {
     change: { f1: '9°', f2: 'Rain', f3: 'Gusts in the evening' },
     long: { f0: NAME, f1: 'minus 12 degrees', f2: 'Thunder', f3: SENTENCE },
   },
+  EarthAnimation: background('EarthAnimation/Earth Animation.html'),
   NewsHeadline: {
     page: 'NewsHeadline/wrapper.html',
     data: { f0: 'Storm closes the outer islands', f1: 'Breaking' },
