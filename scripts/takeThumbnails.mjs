@@ -36,10 +36,18 @@ const OWN_SAMPLES = {
   Barcode: { f0: 'Ticket', f1: 'For tonight', f2: '1234' },
   'QR-Barcode': { f0: 'Read more', f1: 'On your telephone' },
   BroadcastSchedule: { f1: '19:00 Name\n20:00 Longer name\n21:15 Name\n22:30 The longest name\n23:00 Name' },
+  Analytics: { f0: 'How far it is', f1: 62, f5: '' },
+  EndCredits: { f1: 'Presented by: Name Surname\n\nCamera: Name\nSound: Name Surname\nEditor: Name\n\nProducer: Name' },
   TeamLineup: { f2: players(1, 11), f3: players(12, 16) },
 };
-/** What covers the whole picture once it stands is shown on its way in, after so many milliseconds. */
-const ON_THE_WAY = { SweepEffect: 340, SweepEffectRight: 340, SweepEffectUp: 340, SweepEffectDown: 340 };
+/** What shows nothing of itself where it stands is shown on its way, after so many milliseconds. */
+const ON_THE_WAY = {
+  SweepEffect: 340,
+  SweepEffectRight: 340,
+  SweepEffectUp: 340,
+  SweepEffectDown: 340,
+  EndCredits: 9500,
+};
 
 const built = await mkdtemp(join(tmpdir(), 'torva-thumbnails-'));
 const server = createServer(({ url }, answer) => {
@@ -78,13 +86,13 @@ async function take(page, folder, manifestFile) {
     await window.ografComponent.updateAction({ data: values });
     await window.ografComponent.playAction();
   }, data);
-  if (ON_THE_WAY[folder]) await page.evaluate(goBackTo, ON_THE_WAY[folder]);
+  if (ON_THE_WAY[folder]) await page.evaluate(goTo, ON_THE_WAY[folder]);
   const picture = await page.screenshot({ omitBackground: true });
   await writeFile(join(sources, folder, thumbnailOf(manifest)), await closeUp(picture));
   console.log(manifest.name);
 }
 
-async function goBackTo(time) {
+async function goTo(time) {
   const graphic = window.ografComponent;
   await graphic.stopAction({ skipAnimation: true });
   void graphic.playAction();

@@ -269,6 +269,42 @@ test('a sweep covers the whole picture for the cut, also when it is told to leav
   await page.close();
 });
 
+test('credits roll until everybody was seen and the last line stands, and a correction on the way moves nothing', async () => {
+  const { page: path, data } = samples.EndCredits!;
+  const names = Array.from({ length: 90 }, (_, i) => `Name ${i}`);
+  const page = await stage.open(path, { ...data, f1: names.join('\n') });
+  const corrected = { ...data, f1: names.with(89, 'Eva Novak').join('\n') };
+  const found = await inPage<{ seen: string[]; moved: number; last: number }>(
+    page,
+    `
+    const list = scene.querySelector('.credits');
+    const comeTo = (seconds) => {
+      for (const move of list.getAnimations({ subtree: true })) { move.pause(); move.currentTime = seconds * 1000; }
+    };
+    const inPicture = (element) => {
+      const { top, bottom } = element.getBoundingClientRect();
+      return top > 0 && bottom < 1080 && element.checkVisibility({ visibilityProperty: true });
+    };
+    await graphic.playAction({ skipAnimation: true });
+    const length = list.getAnimations()[0].effect.getComputedTiming().endTime / 1000;
+    const seen = new Set();
+    for (let time = 0; time < length; time += 5) {
+      comeTo(time);
+      for (const name of scene.querySelectorAll('.name')) if (inPicture(name)) seen.add(name.textContent);
+    }
+    comeTo(30);
+    const before = list.getBoundingClientRect().top;
+    await graphic.updateAction({ data: ${JSON.stringify(corrected)} });
+    comeTo(0);
+    const moved = list.getBoundingClientRect().top - before;
+    comeTo(length);
+    const { top, bottom } = scene.querySelector('.last').getBoundingClientRect();
+    return { seen: [...seen], moved, last: Math.round((top + bottom) / 2) };`,
+  );
+  assert.deepEqual(found, { seen: names, moved: 0, last: 540 });
+  await page.close();
+});
+
 test('what runs on air ends with it, however often a graphic is played', async () => {
   const running = ['Start', 'Clock', 'Ticker', 'Weather', 'NewsTicker', 'NewsBadge', 'TextStripes'];
   await Promise.all(
@@ -307,8 +343,8 @@ test('a built folder is a strict OGraf graphic, whole by itself', async () => {
 });
 
 test('a video export sees intros of their own length, whatever runs on for ever', async () => {
-  // Tickers take one round of their news.
-  const graphics = Object.entries(samples).filter(([name]) => !name.includes('Ticker'));
+  // Tickers take one round of their news, credits all of their names.
+  const graphics = Object.entries(samples).filter(([name]) => !name.includes('Ticker') && name !== 'EndCredits');
   await Promise.all(
     graphics.map(async ([name, { page: path, data }]) => {
       const page = await stage.open(path, data);

@@ -38,11 +38,9 @@ export function translate(page: string, data: GraphicData, [label, name, title, 
   };
   const translated = Object.entries(data).map(([field, value]) => {
     if (typeof value !== 'string' || properties[field]?.enum) return [field, value];
-    const lines = value
-      .split('\n')
-      .map((line) =>
-        line.replace(/^([\d:]+ )?(.*)/, (_, figures = '', words) => figures + inWords(words, field === 'f0')),
-      );
+    const inAlphabet = (part: string) =>
+      part.replace(/^([\d:]+ )?(.*)/, (_, figures = '', words) => figures + inWords(words, field === 'f0'));
+    const lines = value.split('\n').map((line) => line.split(': ').map(inAlphabet).join(': '));
     return [field, lines.join('\n')];
   });
   return Object.fromEntries(translated);

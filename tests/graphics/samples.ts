@@ -75,6 +75,19 @@ const PROGRAMMES = [
   '01:10 Test card',
 ].join('\n');
 
+const CREDITS = [
+  'Presented by: Ingrid Vasstrøm-Okafor',
+  'Bo Li',
+  '',
+  'Camera: Ada Nkemelu',
+  'Chen Wei',
+  'Sound: Tove Lund',
+  'Graphics: Yuki Tanaka',
+  '',
+  'With thanks to: Halvik Port Authority',
+  'The crew of the night ferry',
+].join('\n');
+
 export const samples: Record<string, Sample> = {
   Start: {
     page: 'Start/Start.html',
@@ -264,5 +277,17 @@ export const samples: Record<string, Sample> = {
     data: { f0: 'Tonight', f1: PROGRAMMES, f2: '' },
     change: { f1: PROGRAMMES.replace('The Late News', 'The News at Eleven') },
     long: { f0: SENTENCE, f1: PROGRAMMES.replaceAll(/ .*/g, ` ${SENTENCE}`) },
+  },
+  ValueScale: {
+    page: 'Analytics/ValueScale.html',
+    data: { f0: 'Possession, Halvik', f1: 41, f2: '%', f3: 0, f4: 100, f5: 'After 67 minutes' },
+    change: { f1: 62 },
+    long: { f0: SENTENCE, f1: 1_250_000, f2: 'passengers', f4: 2_000_000, f5: SENTENCE },
+  },
+  EndCredits: {
+    page: 'EndCredits/End-Credits.html',
+    data: { f0: 'The Harbour Hour', f1: CREDITS, f2: '© Merrow 2027' },
+    change: { f1: CREDITS.replace('Chen Wei', 'Mia Berg') },
+    long: { f0: SENTENCE, f1: `${SENTENCE}: ${NAME}\n${CREDITS}`, f2: SENTENCE },
   },
 };

@@ -16,7 +16,7 @@ export default class Goal extends Graphic {
         <div class="waves" data-run="waves"></div>
         <div class="key"><b class="move" data-field="f1" data-fit="700"></b><i class="spark"></i></div>
         <div class="words">
-          <div class="word move" data-field="f3" data-wrap data-fit="736 2 110"></div>
+          <div class="word move" data-field="f3" data-fit="736 2 110"></div>
           <div class="team move" data-field="f0" data-fit="736 2"></div>
           <div class="scorer move" data-field="f2" data-fit="736 2"></div>
         </div>
