@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
 import { normalizeBaseUrl } from './locations.ts';
@@ -137,6 +138,7 @@ export async function fetchTricaster(
       truncated = bytes > (maxBytes || MAX_BYTES);
       if (truncated) break;
       pieces.push(piece);
+      await setImmediate(); // several large answers at once would else keep the outputs waiting
     }
   } catch (error) {
     throw failed(error);

@@ -129,7 +129,7 @@ function leaveTheProcessAlone(): void {
   ofLibrary('threadedclass').ThreadedClassManager.handleExit = 0;
   const events = ['exit', 'SIGINT', 'SIGTERM', 'message'];
   const before = events.map((event) => process.listeners(event as 'exit'));
-  ofLibrary('exit-hook')(() => {});
+  ofLibrary('exit-hook')(() => {})();
   for (const [index, event] of events.entries()) {
     const added = process.listeners(event as 'exit').filter((listener) => !before[index]!.includes(listener));
     for (const listener of added) process.off(event, listener);

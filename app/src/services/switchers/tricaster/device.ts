@@ -15,6 +15,8 @@ const DOCUMENTS = [
   '/v1/dictionary?key=shortcut_states',
   '/v1/dictionary?key=switcher_ui_effects',
 ];
+/** More than any switcher tells. To pass on even more at once would hold up the pictures. */
+const MOST_BYTES = 8 * 1024 * 1024;
 const READING_MS = 5000;
 const SHORTCUT_MS = 4000;
 const STATE_MS = 4000;
@@ -62,12 +64,15 @@ async function readDocument(connection: TricasterConnection, path: string): Prom
 
 async function read({ id, name }: TricasterConnection, documents: Buffer[]): Promise<Discovery> {
   const nothing = () => parseTricasterSwitcherCapabilities([], { id, name });
-  if (documents.length === 0) return nothing();
-  return parse('tricaster', documents, { id, name }).catch((error) => {
+  const sent = documents.filter((_, index) => bytesIn(documents.slice(0, index + 1)) <= MOST_BYTES);
+  if (sent.length === 0) return nothing();
+  return parse('tricaster', sent, { id, name }).catch((error) => {
     console.warn(`[TriCaster] Could not read what "${name}" offers:`, messageOf(error));
     return nothing();
   });
 }
+
+const bytesIn = (documents: Buffer[]) => documents.reduce((bytes, { length }) => bytes + length, 0);
 
 /** What is on Program and Preview now, or null when the switcher doesn't tell. */
 export async function fetchSwitcherState(

@@ -3,7 +3,7 @@ import { stateName, statesIn } from './inputs.ts';
 import { elementsIn, firstOf, type Tag } from './tags.ts';
 
 const HIGHEST_NUMBER = 100;
-const FIELD = '(name|alias|comment|thumbnail|thumbnail_path|image|image_path)';
+const FIELD = '(?:name|alias|comment|thumbnail|thumbnail_path|image|image_path)';
 const FLAT_NAMES = [
   new RegExp(`^(?<output>v[1-8])_(?<kind>mem|emem|preset|comp|compbin)[_-]?(?<number>\\d+)_(?<field>${FIELD})$`, 'i'),
   new RegExp(`^(?<output>v[1-8])_(?<kind>mem|emem|preset|comp|compbin)_(?<field>${FIELD})[_-]?(?<number>\\d+)$`, 'i'),
