@@ -84,7 +84,8 @@ export class Diary {
 /** What each rundown must hold, by its name and row. */
 class Ledger {
   readonly rundowns = new Map<string, Rows>();
-  private readonly deleted = new Set<string>();
+  /** A colleague may still have typed into these rows. */
+  private readonly deleted = new Map<string, Set<number>>();
 
   /** `others`: what the rundown was also called at about that time. */
   enter({ title, rows, typed, deleted, savedAs }: Deed, others: string[]): void {
@@ -103,7 +104,7 @@ class Ledger {
   }
 
   private type(name: string, { row, field, value }: Typed, isUncertain: boolean): void {
-    if (this.deleted.has(`${name} ${row}`)) return;
+    if (this.deleted.get(name)?.has(row)) return;
     const words: Words = this.rows(name).get(row) ?? new Map();
     const before = isUncertain ? (words.get(field) ?? [ANYTHING]) : [];
     this.rows(name).set(row, words.set(field, [...before, value]));
@@ -111,12 +112,13 @@ class Ledger {
 
   private delete(name: string, row: number): void {
     this.rows(name).delete(row);
-    this.deleted.add(`${name} ${row}`);
+    this.deleted.set(name, new Set(this.deleted.get(name)).add(row));
   }
 
   private copy(from: string, to: string, shown: number[]): void {
     const copied = [...this.rows(from)].filter(([row]) => shown.includes(row));
     this.rundowns.set(to, new Map(copied.map(([row, words]) => [row, new Map(words)])));
+    this.deleted.set(to, new Set(this.deleted.get(from)));
     for (const [row] of from === UNNAMED ? copied : []) this.rows(UNNAMED).delete(row);
   }
 }
