@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
+import type { NdiVideoCommand } from '../../shared/media.ts';
 import {
   AIR,
   type AirQuestion,
@@ -14,7 +15,6 @@ import { steady } from '../shared/steady.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
 import { Clips } from './media/Clips.ts';
-import type { ClipCommand } from './media/layer.ts';
 import { watchPicture } from './picture.ts';
 import { report } from './report.ts';
 import { Stage } from './Stage.ts';
@@ -44,7 +44,7 @@ function tellTrouble(row: string, trouble: string): void {
   if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble);
 }
 
-function handleUpdate(command: GraphicCommand & { ndiVideo?: ClipCommand }): void {
+function handleUpdate(command: GraphicCommand & { ndiVideo?: NdiVideoCommand }): void {
   if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());
   else if (command.template) stage.handle(command);
 }

@@ -1,6 +1,7 @@
+import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { RenderAddress } from '../address.ts';
 import { report } from '../report.ts';
-import type { ClipCommand, Layer } from './layer.ts';
+import type { Layer } from './layer.ts';
 import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
 
@@ -19,7 +20,7 @@ export class Clips {
     private readonly onEnded: (itemId: string) => void,
   ) {}
 
-  handle(command: ClipCommand, itemId: string): void {
+  handle(command: NdiVideoCommand, itemId: string): void {
     const action = command.action?.toLowerCase();
     if (action === 'play') this.prepare(command, itemId || `${command.connectionId}:${command.path}`);
     else if (action === 'mute') this.mute(command, itemId);
@@ -52,7 +53,7 @@ export class Clips {
     for (const itemId of this.layers.keys()) void this.fadeOut(itemId);
   }
 
-  private prepare(command: ClipCommand, itemId: string): void {
+  private prepare(command: NdiVideoCommand, itemId: string): void {
     this.remove(itemId);
     const still = command.mediaType?.toLowerCase() === 'image';
     const address = this.streamOf(command);
@@ -84,17 +85,17 @@ export class Clips {
     return command.replaceGroupOnReady === true ? others.filter((layer) => inGroup(layer, command)) : [];
   }
 
-  private mute(command: ClipCommand, itemId: string): void {
+  private mute(command: NdiVideoCommand, itemId: string): void {
     if (this.address.ndi || this.address.preview) return;
     for (const layer of this.named(command, itemId)) layer.setSound(command.muted !== true);
   }
 
-  private stop(command: ClipCommand, itemId: string): void {
+  private stop(command: NdiVideoCommand, itemId: string): void {
     const named = itemId || command.sourceGroupId ? this.named(command, itemId) : [...this.layers.values()];
     for (const layer of named) void this.fadeOut(layer.id);
   }
 
-  private named(command: ClipCommand, itemId: string): Layer[] {
+  private named(command: NdiVideoCommand, itemId: string): Layer[] {
     return [...this.layers.values()].filter((layer) => layer.id === itemId || inGroup(layer, command));
   }
 
@@ -104,7 +105,7 @@ export class Clips {
     this.onEnded(itemId);
   }
 
-  private streamOf(command: ClipCommand): string {
+  private streamOf(command: NdiVideoCommand): string {
     const query = new URLSearchParams({ path: command.path ?? '' });
     if (this.address.token) query.set('renderToken', this.address.token);
     if (this.address.ndi) query.set('ndi', '1');
@@ -114,6 +115,6 @@ export class Clips {
   }
 }
 
-function inGroup(layer: Layer, { sourceGroupId }: ClipCommand): boolean {
+function inGroup(layer: Layer, { sourceGroupId }: NdiVideoCommand): boolean {
   return Boolean(sourceGroupId) && layer.command.sourceGroupId === sourceGroupId;
 }

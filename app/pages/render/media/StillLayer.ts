@@ -1,4 +1,5 @@
-import type { ClipCommand, Layer } from './layer.ts';
+import type { NdiVideoCommand } from '../../../shared/media.ts';
+import type { Layer } from './layer.ts';
 
 /** A still image; it has no sound. */
 export class StillLayer implements Layer {
@@ -6,7 +7,7 @@ export class StillLayer implements Layer {
 
   constructor(
     readonly id: string,
-    readonly command: ClipCommand,
+    readonly command: NdiVideoCommand,
     address: string,
   ) {
     this.element.className = 'waiting';

@@ -1,5 +1,6 @@
+import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { report } from '../report.ts';
-import type { ClipCommand, Layer } from './layer.ts';
+import type { Layer } from './layer.ts';
 
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
@@ -11,7 +12,7 @@ export class VideoLayer implements Layer {
 
   constructor(
     readonly id: string,
-    readonly command: ClipCommand,
+    readonly command: NdiVideoCommand,
     address: string,
     private readonly onEnded: () => void,
   ) {

@@ -1,25 +1,9 @@
-/** What a graphics update says about a clip (its `ndiVideo`). */
-export interface ClipCommand {
-  action?: string;
-  itemId?: string;
-  name?: string;
-  connectionId?: number | string;
-  path?: string;
-  mediaType?: string;
-  muted?: boolean;
-  preserveAlpha?: boolean;
-  sourceOnly?: boolean;
-  sourceGroupId?: string;
-  replaceGroupOnReady?: boolean;
-  replaceAllOnReady?: boolean;
-  trimStart?: number;
-  playbackDuration?: number;
-}
+import type { NdiVideoCommand } from '../../../shared/media.ts';
 
 /** One clip or still on the output. */
 export interface Layer {
   readonly id: string;
-  readonly command: ClipCommand;
+  readonly command: NdiVideoCommand;
   readonly element: HTMLElement;
   /** True once the picture is there. */
   start(): Promise<boolean>;

@@ -1,25 +1,9 @@
+import type { MediaClip } from '../../../shared/media.ts';
 import { elementsIn, firstOf, type Tag, tagsIn } from '../switchers/tricaster/tags.ts';
-import { basename, inferMediaType, type MediaType, stableClipId } from './mediaPaths.ts';
+import { basename, inferMediaType, stableClipId } from './mediaPaths.ts';
 
 /** A clip as it stands in one of a TriCaster's media players. */
-export interface DdrClip {
-  id: string;
-  connectionId: number;
-  connectionName: string;
-  source: 'ddr_playlist';
-  name: string;
-  alias: string;
-  path: string;
-  filename: string;
-  ddr: string;
-  ddrLabel: string;
-  index: number;
-  presetIndex: number;
-  current: boolean;
-  duration: number | null;
-  frameRate: string;
-  type: MediaType;
-}
+export type DdrClip = MediaClip & { source: 'ddr_playlist'; presetIndex: number; current: boolean };
 
 /** Every clip of the media players, file by file as often as it stands there. */
 export function parseDdrPlaylist(xml: string, connection: { id: number; name: string }): DdrClip[] {

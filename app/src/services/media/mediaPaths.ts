@@ -1,4 +1,4 @@
-export type MediaType = 'video' | 'image' | 'audio' | 'media';
+import type { MediaType } from '../../../shared/media.ts';
 
 const EXTENSIONS: Record<string, string> = {
   video: 'mov mp4 m4v webm avi mkv wmv mpeg mpg mxf ts m2ts mts flv f4v 3gp 3g2 ogv vob dv rm rmvb divx asf m2v',

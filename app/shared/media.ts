@@ -1,0 +1,124 @@
+/** What the routes below `/api/tricaster-connections` answer about media, and how a clip is played. */
+
+/** What a file is by its name. Only the first three are listed and played. */
+export type MediaType = 'video' | 'audio' | 'image' | 'media';
+
+/** One file of a media source. */
+export interface MediaClip {
+  /** The same on every listing, as long as the file keeps its place in the list. */
+  id: string;
+  connectionId: number;
+  connectionName: string;
+  /** Missing for clips of a TriCaster's playlists. */
+  sourceType?: string;
+  source: string;
+  name: string;
+  alias: string;
+  /** Names the file to every other route, in the source's own form; `filename` is the same. */
+  path: string;
+  filename: string;
+  ddr: string;
+  ddrLabel: string;
+  index: number;
+  presetIndex?: number;
+  current?: boolean;
+  /** Seconds; null when nobody has asked for it (`POST :id/duration`). */
+  duration: number | null;
+  frameRate: string;
+  type: MediaType;
+  size?: number;
+  /** Milliseconds since the epoch. */
+  createdAt?: number;
+  changedAt?: number;
+  /** Names the same file on every computer. */
+  mediaId?: string;
+  /** Where the file lies below the source's root, with `/`; empty at the root itself. */
+  virtualFolder?: string;
+}
+
+/** `GET :id/media` (`?source=ddr_playlist`: a TriCaster's playlists; `force=1`: not from memory). */
+export interface MediaListingAnswer {
+  success: true;
+  /** The source as `GET /api/tricaster-connections` lists it. */
+  connection: { id: number; name: string; sourceType: string };
+  source: 'filebrowser' | 'ddr_playlist';
+  clips: MediaClip[];
+  /** Every folder below the source's root, with `/`. */
+  folders: string[];
+  unverifiedPaths: string[];
+}
+
+/** `GET media`: all sources of the account, one after the other. */
+export interface AllMediaAnswer {
+  success: true;
+  source: MediaListingAnswer['source'];
+  connections: MediaListingAnswer['connection'][];
+  clips: MediaClip[];
+  /** The sources that couldn't be listed; the others are there. */
+  failures: { connectionId: number; name: string; error: string }[];
+}
+
+/** `POST :id/duration` with `{ path }`. Both are null when the file tells no length; 503 while too many are asked for. */
+export interface MediaDurationAnswer {
+  success: true;
+  duration: number | null;
+  clip: ClipMetadata | null;
+}
+
+export interface ClipMetadata {
+  name: string;
+  alias: string;
+  path: string;
+  ddr: string;
+  ddrLabel: string;
+  index?: number;
+  presetIndex?: number;
+  current: boolean;
+  duration: number | null;
+  frameRate: string;
+  type: string;
+}
+
+/**
+ * How a clip is played: `ndiVideo` of a graphics update (`POST /api/update`), beside `itemId` and `renderTarget`. It
+ * reaches the engine, which sends the sound, and the render pages, which show the picture.
+ */
+export interface NdiVideoCommand {
+  /** Everything but `play` and `mute` stops: the item, or its group, or, with neither, all media of the output. */
+  action: 'play' | 'mute' | 'stop';
+  /** The rundown row, as text. */
+  itemId?: string;
+  name?: string;
+  connectionId?: number;
+  /** As the source lists it (`MediaClip.path`). */
+  path?: string;
+  mediaType?: MediaType;
+  muted?: boolean;
+  /** 0 to 2; 1 when missing. */
+  gain?: number;
+  /** Keeps a clip's transparency. */
+  preserveAlpha?: boolean;
+  /** Reads the source itself, also when there is a local copy. */
+  sourceOnly?: boolean;
+  /** Clips of one group can take each other's place. */
+  sourceGroupId?: string;
+  /** What else of the group, or of the output, is on air stays there until this one shows, and then leaves. */
+  replaceGroupOnReady?: boolean;
+  replaceAllOnReady?: boolean;
+  /** Seconds into the file where it begins. */
+  trimStart?: number;
+  /** Seconds that it plays; 0 or missing: to its end. A still stays until it is stopped. */
+  playbackDuration?: number;
+  /** Seconds of the whole file. */
+  duration?: number;
+  sourceFrameRate?: number | string;
+}
+
+/** The desktop's engine tells its controller that a clip is seen and heard (`onNdiMediaStarted` of the page bridge). */
+export interface NdiMediaStartedEvent {
+  outputId: 'render1' | 'render2';
+  /** The `itemId` of the play command. */
+  sourceId: string;
+  sourceGroupId: string;
+  startedAt: number;
+}
