@@ -11,8 +11,8 @@ export default class QrCode extends Graphic {
       styles,
       `<div class="stand">
         <div class="plate">
-          <div class="headline move" data-field="f0" data-fit="314 2"></div>
-          <div class="text move" data-field="f1" data-fit="314 2"></div>
+          <div class="headline move" data-field="f0" data-fit="314 3 32"></div>
+          <div class="text move" data-field="f1" data-fit="314 3"></div>
           <div class="code upright" data-run="f2"></div>
           <i class="spark"></i>
         </div>
