@@ -11,7 +11,7 @@ const SIDES: [team: string, score: string][] = [
   ['f2', 'f3'],
 ];
 
-export const CELEBRATION = 4600;
+const CELEBRATION = 4600;
 
 /**
  * Teams, score and clock, all of which change on air. A goal has a plate of its own, which is there only while it is
@@ -52,15 +52,14 @@ export abstract class Board extends Graphic {
     matchSizes(this.all('.board .team'));
     const before = this.goals;
     this.goals = SIDES.map(([, score]) => Number.parseInt(this.text(score), 10) || 0);
-    if (!live) return;
+    if (!live) {
+      this.celebration?.cancel();
+      this.find('.goal').classList.remove('plate');
+      return;
+    }
     const scored = SIDES.find((_, side) => this.goals[side]! > before[side]!);
     if (scored && this.text('f9')) this.celebrate(...scored);
-    else if (SIDES.some((_, side) => this.goals[side]! < before[side]!)) this.calmDown();
-  }
-
-  protected override enter(): Animation[] {
-    this.find('.goal').classList.remove('plate');
-    return super.enter();
+    else if (this.isCelebrating && SIDES.some((_, side) => this.goals[side]! < before[side]!)) this.calmDown();
   }
 
   /** A clock that is stopped or started goes on from where it is. */
@@ -72,9 +71,13 @@ export abstract class Board extends Graphic {
     startClock(time, clock);
   }
 
+  private get isCelebrating() {
+    return this.find('.goal').classList.contains('plate');
+  }
+
   protected celebrate(team: string, score: string) {
     const goal = this.find('.goal');
-    const isShown = goal.classList.contains('plate');
+    const isShown = this.isCelebrating;
     goal.classList.add('plate');
     for (const line of this.all('[data-scored]')) {
       const write = () => fitText(line, this.text(line.dataset.scored === 'team' ? team : score));
@@ -88,11 +91,11 @@ export abstract class Board extends Graphic {
     this.celebration.onfinish = () => this.calmDown();
   }
 
-  private calmDown() {
+  /** The goal leaves: its time is over, or it was taken back. */
+  protected calmDown() {
     const goal = this.find('.goal');
-    if (!goal.classList.contains('plate')) return;
     this.celebration?.cancel();
-    this.leaving = leave(goal, new Map());
+    this.leaving = leave(goal, takeOver(this.leaving));
     this.leaving[0]!.onfinish = () => {
       goal.classList.remove('plate');
       for (const move of this.leaving) move.cancel();

@@ -1,9 +1,11 @@
 import { LAND } from '../../graphics/motion.ts';
-import { Board, CELEBRATION } from './Board.ts';
+import { Board } from './Board.ts';
 import styles from './graphic.css?inline';
 
 /** A goal is larger than the board: it takes it over, and leaves the new score behind. */
 export default class Scoreboard extends Board {
+  private scored = 'f1';
+
   constructor() {
     super(
       styles,
@@ -18,7 +20,12 @@ export default class Scoreboard extends Board {
 
   protected override celebrate(team: string, score: string) {
     super.celebrate(team, score);
-    const arrival = { duration: 600, delay: CELEBRATION + 320, easing: LAND, fill: 'backwards' } as const;
-    this.find(`.board [data-field=${score}]`).animate([{ opacity: 0, translate: '0 .3em', offset: 0 }], arrival);
+    this.scored = score;
+  }
+
+  protected override calmDown() {
+    super.calmDown();
+    const arrival = { duration: 600, delay: 320, easing: LAND, fill: 'backwards' } as const;
+    this.find(`.board [data-field=${this.scored}]`).animate([{ opacity: 0, translate: '0 .3em', offset: 0 }], arrival);
   }
 }
