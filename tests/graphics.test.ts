@@ -184,9 +184,10 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
     ${change({ f1: '3', f5: 'Stopped' })} seen.push(wait(60));
     ${change({ f1: '3' })} seen.push(wait(5));
     ${change({ f1: '3', f4: '45:00', f5: 'Runs down' })} seen.push(wait(60.2));
+    ${change({ f1: '3', f4: '45:00', f6: '19:40:00' })} seen.push(wait(0.2));
     return seen;`,
   );
-  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00']);
+  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00', '52:38']);
   await page.close();
 });
 
