@@ -1,117 +1,140 @@
+import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { performance } from 'node:perf_hooks';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { HiddenPage } from '../app/src/platform/painter/HiddenPage.ts';
-import { PainterBrowser } from '../app/src/platform/painter/PainterBrowser.ts';
+import { samples } from '../tests/graphics/samples.ts';
+import { postJson } from '../tests/support/accounts.ts';
 import { percentile, type Row } from './report.ts';
 import { measureGraphics } from './support/onAir.ts';
 
-export const name = 'Two hidden 1920x1080 pages, painted with their transparency';
+export const name = 'Two outputs of 1920x1080, painted with their transparency';
 
-const SIZE = { width: 1920, height: 1080 };
 const FPS = 25;
 const SECONDS = 8;
+const WARM_UP_MS = 5000;
+const OUTPUTS = ['Torva Render 1', 'Torva Render 2'];
+const GRAPHICS = ['RU3', 'Ticker'];
 
-const PAGE = `<!doctype html><style>
-body { margin: 0; overflow: hidden; font: 600 56px sans-serif; color: #fff }
-div { position: absolute; left: 96px; bottom: 96px; width: 900px; padding: 28px 36px; background: #c81e14d9;
-  border-radius: 8px; box-shadow: 0 8px 32px #0006; animation: in 1.5s ease-in-out infinite alternate }
-@keyframes in { from { transform: translateX(-1000px); opacity: 0 } }
-</style><div>Anna Lindqvist<br><small>Reporter, Gothenburg</small></div>`;
-
-interface Measured {
-  /** Pictures a second. */
-  rate: number;
-  /** Time between one picture and the next. */
-  gaps: number[];
-  translucent: boolean;
-}
-
-/** A plain lower third that moves all the time, or the graphics that are named. */
+/** The whole desktop with a running ticker, or the painting of the graphics that are named. */
 export async function run(graphics: string[]): Promise<Row[]> {
-  return graphics.length > 0 ? measureGraphics(graphics) : measureLowerThird();
+  return graphics.length > 0 ? measureGraphics(graphics) : measureDesktop();
 }
 
-async function measureLowerThird(): Promise<Row[]> {
-  const server = createServer((_request, response) => response.setHeader('Content-Type', 'text/html').end(PAGE));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
-  const painter = new PainterBrowser(`bench-${process.pid}`, () => {});
-  const pages = [1, 2].map(() => new HiddenPage(painter, { ...SIZE, fps: FPS }));
-  await Promise.all(pages.map((page) => page.load(url)));
-  await pause(2000);
+interface Watched {
+  /** Times between one new picture and the next, for each output. */
+  gaps: number[][];
+  /** What each picture that goes out costs the desktop's main loop. */
+  loop: BusyLoop;
+}
 
-  const before = performance.eventLoopUtilization();
-  const outputs = await Promise.all(pages.map(measure));
-  const { active } = performance.eventLoopUtilization(before);
-  const loopMs = active / outputs.reduce((sum, { gaps }) => sum + gaps.length, 0);
-  for (const page of pages) page.destroy();
-  const plain = await Promise.all(pages.map(() => screencast(painter, url)));
-  await painter.close();
-  server.close();
+/** In milliseconds. */
+interface BusyLoop {
+  busy: number;
+  /** The part of it that collects memory. */
+  collecting: number;
+}
 
-  const slowest = Math.min(...outputs.map(({ rate }) => rate));
-  const late = Math.max(...outputs.map(({ gaps }) => percentile(gaps, 0.95)));
+async function measureDesktop(): Promise<Row[]> {
+  const home = mkdtempSync(join(tmpdir(), 'torva-bench-'));
+  const env = { ...process.env, HOME: home, TORVA_NDI_LOOPBACK_DIR: join(home, 'ndi') };
+  const desktop = fork('dist/app/main.js', {
+    execArgv: ['--import', join(import.meta.dirname, 'support/loopMeter.mjs')],
+    env: {
+      ...env,
+      PORT: String(20_000 + (process.pid % 20_000)),
+      DISPLAY: '',
+      WAYLAND_DISPLAY: '',
+      TORVA_ACCOUNT_HOST: '',
+    },
+    silent: true,
+  });
+  const url = await untilItRuns(desktop);
+  const viewer = fork(join(import.meta.dirname, 'support/viewer.ts'), OUTPUTS, { env });
+  const seen = new Map<string, number[]>(OUTPUTS.map((output) => [output, []]));
+  viewer.on('message', (output: string) => seen.get(output)!.push(performance.now()));
+  await pause(WARM_UP_MS);
+  const empty = await watch(desktop, seen);
+  for (const graphic of GRAPHICS) await play(url, graphic);
+  await pause(WARM_UP_MS);
+  const onAir = await watch(desktop, seen);
+
+  viewer.kill();
+  desktop.kill('SIGINT');
+  await once(desktop, 'exit');
+  rmSync(home, { recursive: true, force: true });
+  return rows(onAir, empty);
+}
+
+function rows({ gaps, loop }: Watched, empty: Watched): Row[] {
+  const slowest = Math.min(...gaps.map((times) => times.length)) / SECONDS;
+  const late = Math.max(...gaps.map((times) => percentile(times, 0.95)));
   return [
     {
-      what: 'pictures a second on the slower output',
+      what: 'new pictures a second, as a receiver sees them',
       measured: slowest.toFixed(1),
-      baseline: `${Math.min(...plain).toFixed(1)} (the protocol's screencast)`,
+      baseline: `${FPS} (an even clock)`,
       target: `${FPS}`,
-      reached: slowest >= FPS * 0.98 && outputs.every(({ translucent }) => translucent),
+      reached: slowest >= FPS * 0.98,
     },
     {
-      what: 'time between pictures, 95th percentile',
+      what: 'time between them, 95th percentile',
       measured: `${late.toFixed(0)} ms`,
       baseline: `${1000 / FPS} ms (an even clock)`,
       target: 'under 60 ms',
       reached: late < 60,
     },
     {
-      what: 'main event loop for each picture',
-      measured: `${loopMs.toFixed(2)} ms`,
-      baseline: '',
+      what: 'main event loop of the desktop for each picture',
+      measured: `${loop.busy.toFixed(2)} ms`,
+      baseline: `${empty.loop.busy.toFixed(2)} ms (nothing on air)`,
       target: 'under 2 ms',
-      reached: loopMs < 2,
+      reached: loop.busy < 2,
+    },
+    {
+      what: 'of that, collecting memory',
+      measured: `${loop.collecting.toFixed(2)} ms`,
+      baseline: `${empty.loop.collecting.toFixed(2)} ms (nothing on air)`,
+      target: 'under 0.5 ms',
+      reached: loop.collecting < 0.5,
     },
   ];
 }
 
-async function measure(page: HiddenPage): Promise<Measured> {
-  const gaps: number[] = [];
-  let translucent = false;
-  let last = performance.now();
-  const begun = last;
-  page.on('paint', ({ bgra }) => {
-    const now = performance.now();
-    gaps.push(now - last);
-    last = now;
-    const alpha = bgra[(900 * SIZE.width + 110) * 4 + 3]!;
-    translucent ||= alpha > 0 && alpha < 255;
-  });
-  await pause(SECONDS * 1000);
-  page.removeAllListeners('paint');
-  return { rate: (gaps.length * 1000) / (performance.now() - begun), gaps, translucent };
+async function untilItRuns(desktop: ChildProcess): Promise<string> {
+  let text = '';
+  for (const stream of [desktop.stdout!, desktop.stderr!]) stream.on('data', (bytes) => (text += bytes));
+  while (!text.includes('Native output streams started')) {
+    if (desktop.exitCode !== null) throw new Error(`The desktop ended:\n${text}`);
+    await pause(100);
+  }
+  return `http://127.0.0.1:${/Server: http:\/\/localhost:(\d+)/.exec(text)![1]}`;
 }
 
-/** The road that the DevTools protocol has of its own. */
-async function screencast(painter: PainterBrowser, url: string): Promise<number> {
-  const { session } = await painter.openPage(SIZE.width, SIZE.height);
-  let taken = 0;
-  session.on('Page.screencastFrame', ({ sessionId }) => {
-    taken++;
-    session.tell('Page.screencastFrameAck', { sessionId });
-  });
-  await session.send('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } });
-  const loaded = once(session, 'Page.loadEventFired');
-  await session.send('Page.enable');
-  await session.send('Page.navigate', { url });
-  await loaded;
-  await session.send('Page.startScreencast', { format: 'png' });
-  await pause(1000);
-  taken = 0;
-  await pause(3000);
-  return taken / 3;
+async function play(url: string, graphic: string): Promise<void> {
+  const { page: template, data } = samples[graphic]!;
+  const command = { ...data, itemId: graphic, template, animation: 'animate-in', renderTarget: 'both' };
+  const answer = await postJson(`${url}/api/update`, command);
+  if (!answer.ok) throw new Error(`${graphic} did not come on air: ${await answer.text()}`);
+}
+
+async function watch(desktop: ChildProcess, seen: Map<string, number[]>): Promise<Watched> {
+  for (const output of OUTPUTS) seen.set(output, []);
+  const before = await howBusy(desktop);
+  await pause(SECONDS * 1000);
+  const after = await howBusy(desktop);
+  const pictures = OUTPUTS.length * FPS * SECONDS;
+  return {
+    gaps: [...seen.values()].map((times) => times.slice(1).map((time, i) => time - times[i]!)),
+    loop: {
+      busy: (after.busy - before.busy) / pictures,
+      collecting: (after.collecting - before.collecting) / pictures,
+    },
+  };
+}
+
+async function howBusy(desktop: ChildProcess): Promise<BusyLoop> {
+  desktop.send('busy?');
+  return (await once(desktop, 'message'))[0];
 }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { fork } from 'node:child_process';
+import { pbkdf2 } from 'node:crypto';
 import { on, once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -10,6 +11,7 @@ import { FAILING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
 import { type SyntheticPage, syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import { NdiService } from './NdiService.ts';
+import { RenderPreviews } from './RenderPreviews.ts';
 import type { NdiServiceOptions } from './settings.ts';
 import type { NdiServiceStatus } from './status.ts';
 
@@ -18,6 +20,8 @@ const registry = mkdtempSync(join(tmpdir(), 'torva-ndi-test-'));
 process.env.TORVA_NDI_LOOPBACK_DIR = registry;
 after(() => rmSync(registry, { recursive: true, force: true }));
 
+const GOOD = 255;
+const GIVEN_BACK = 0;
 const session = { serverBaseUrl: 'http://127.0.0.1:9156/', renderToken: 'a/b' };
 let engine: NdiService;
 afterEach(() => engine.stop());
@@ -123,6 +127,51 @@ test('failed sends free their places: the picture goes on after them', async () 
   await until(({ outputs }) => outputs.render1.sentFrames > sentFrames + 5);
   const told = errors.filter((error) => error.startsWith('render1'));
   assert.deepEqual(told, ['render1 ADAPTER_GONE'], 'the same failure is told once');
+});
+
+test('a picture’s memory is given back once everybody has read it', async (t) => {
+  const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+  const { openPaintedPage } = platform;
+  let inUse = 0;
+  platform.openPaintedPage = (options) => {
+    const page = openPaintedPage(options) as SyntheticPage;
+    const paint = page.paint.bind(page);
+    page.paint = () => {
+      const { width, height } = options;
+      const bgra = Buffer.alloc(width * height * 4, GOOD);
+      inUse += 1;
+      const giveBack = () => {
+        inUse -= 1;
+        bgra.fill(GIVEN_BACK);
+      };
+      paint({ width, height, bgra, giveBack });
+    };
+    return page;
+  };
+  await engine.start(session);
+  const painting = setInterval(() => platform.pages[0]!.paint(), 1);
+  // with every thread at work, a picture waits while many others are painted
+  const work = () => painting.hasRef() && pbkdf2('', '', 50_000, 64, 'sha512', work);
+  for (let thread = 0; thread < 4; thread += 1) work();
+  t.after(() => clearInterval(painting.unref()));
+  const previews = new RenderPreviews({
+    subscribe: (id, take) => engine.subscribeOutputPreview(id, take),
+    send: ({ frame }) => seen.add(frame[0]!),
+  });
+  await previews.start('render1', async () => {});
+
+  const seen = new Set<number>();
+  let sent = 0;
+  const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')));
+  for await (const [{ kind, name, data }] of on(sender!, 'message')) {
+    if (kind !== 'video' || name !== 'Torva Render 1') continue;
+    seen.add(data[0]);
+    sent += 1;
+    if (sent === 50) break;
+  }
+  previews.stop('render1');
+  assert.deepEqual([...seen], [GOOD]);
+  assert.ok(inUse <= 4 * 3, `${inUse} pictures are still in use`);
 });
 
 test('a program of this computer sees picture, transparency and sound, and sees them again after a crash', async (t) => {

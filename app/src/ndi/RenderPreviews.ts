@@ -1,4 +1,5 @@
 import { asText } from '../utils/looseValues.ts';
+import { hold, letGo } from './heldPictures.ts';
 import type { NdiPreviewFrame } from './OutputFeeds.ts';
 import { scaleBgra, unpremultiplyBgra } from './pixels.ts';
 
@@ -57,6 +58,7 @@ export class RenderPreviews {
     const preview = this.previews.get(outputId);
     clearTimeout(preview?.timer);
     preview?.unsubscribe();
+    if (preview) keep(preview, null);
     this.previews.delete(outputId);
     return { stopped: true, outputId };
   }
@@ -81,21 +83,21 @@ export class RenderPreviews {
     if (this.resizeTimer) return;
     const wait = preview.lastSend + SPACING_MS - performance.now();
     if (wait > 0) {
-      preview.held = frame;
+      keep(preview, frame);
       preview.timer ??= setTimeout(() => this.release(preview), wait).unref();
       return;
     }
     clearTimeout(preview.timer);
     preview.timer = undefined;
-    preview.held = null;
+    keep(preview, null);
     this.forward(preview, frame);
   }
 
   private release(preview: Preview): void {
     const frame = preview.held;
     preview.timer = undefined;
-    preview.held = null;
     if (frame && !this.resizeTimer) this.forward(preview, frame);
+    keep(preview, null);
   }
 
   private forward(preview: Preview, payload: NdiPreviewFrame): void {
@@ -113,4 +115,10 @@ export class RenderPreviews {
       this.warned = true;
     }
   }
+}
+
+function keep(preview: Preview, frame: NdiPreviewFrame | null): void {
+  if (frame) hold(frame.frame);
+  if (preview.held) letGo(preview.held.frame);
+  preview.held = frame;
 }

@@ -2,6 +2,7 @@ import type { Bitmap } from '../platform/DesktopPlatform.ts';
 import { ServiceError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
+import { lend, letGo } from './heldPictures.ts';
 import type { NdiOutput } from './outputs.ts';
 import { scaleBgra } from './pixels.ts';
 
@@ -16,12 +17,15 @@ export function capturePaint(core: EngineCore, output: NdiOutput, bitmap: Bitmap
   try {
     const fits = bitmap.width === output.width && bitmap.height === output.height;
     const frame = fits ? bitmap.bgra : scaleBgra(bitmap.bgra, bitmap, output);
+    if (bitmap.giveBack && fits) lend(frame, bitmap.giveBack);
+    else bitmap.giveBack?.();
     const expected = output.width * output.height * 4;
     if (frame.length !== expected) {
       const message = `Unexpected offscreen bitmap size: ${frame.length}, expected ${expected}`;
       throw new ServiceError(message, { code: SIZE_MISMATCH });
     }
     if (output.latestFrameVersion > output.lastSentVersion) output.droppedFrames += 1;
+    letGo(output.latestFrame);
     output.latestFrame = frame;
     output.latestFrameVersion += 1;
     output.latestFrameAt = clockNow();

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SAMPLE_RATE } from './audioBlocks.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
+import { hold, letGo } from './heldPictures.ts';
 import { type NdiOutput, soundPositionAt, timecodeAt } from './outputs.ts';
 import { advertisedRate, sendFrameRate } from './pacing.ts';
 
@@ -87,6 +88,8 @@ async function deliver(
 ): Promise<boolean> {
   const { latestFrame: frame, latestFrameVersion: version, width, height } = output;
   const timecode = timecodeAt(output, output.ndiTimelineSamples);
+  hold(frame);
+  if (core.feeds.isStreamed(output.id)) hold(frame); // for good: nobody knows when a stream has written it
   core.feeds.notifyStream(output.id, 'video', {
     outputId: output.id,
     width,
@@ -107,6 +110,8 @@ async function deliver(
     }
   } catch (error) {
     if (output.active) core.recordOutputError(output, error, 'NDI_VIDEO_SEND_FAILED');
+  } finally {
+    letGo(frame);
   }
   return false;
 }

@@ -166,6 +166,8 @@ export interface Bitmap {
   readonly height: number;
   /** 8-bit blue, green, red, alpha; colour multiplied by alpha; top row first, no gap between rows. */
   readonly bgra: Buffer;
+  /** Lets a painted page use the memory for a later picture. Whoever doesn't call it keeps the bitmap. */
+  readonly giveBack?: () => void;
 }
 
 export interface WindowOptions {

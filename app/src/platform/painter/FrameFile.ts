@@ -6,6 +6,7 @@ import { HEADER_BYTES, SLOTS, TOKEN_BYTES } from './pageScripts.ts';
 export class FrameFile {
   private readonly file: FileHandle;
   private readonly pictureBytes: number;
+  private readonly spare: Buffer[] = [];
 
   private constructor(file: FileHandle, pictureBytes: number) {
     this.file = file;
@@ -29,10 +30,15 @@ export class FrameFile {
 
   /** The road of every full picture: one copy, made beside the event loop. */
   async take(slot: number): Promise<Buffer> {
-    const picture = Buffer.allocUnsafeSlow(this.pictureBytes);
+    const picture = this.spare.pop() ?? Buffer.allocUnsafeSlow(this.pictureBytes);
     await this.file.read(picture, 0, picture.length, HEADER_BYTES + slot * this.pictureBytes);
     await this.file.write(Buffer.alloc(1), 0, 1, TOKEN_BYTES + slot);
     return picture;
+  }
+
+  /** Memory for the next picture, of one that nobody reads any more. */
+  reuse(picture: Buffer): void {
+    this.spare.push(picture);
   }
 
   close(): Promise<void> {

@@ -179,13 +179,14 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
 
   private async takePicture({ slot, wanted }: { slot: number; wanted: boolean }): Promise<void> {
     const { width, height } = this.options;
-    const bgra = await (await this.frames)?.take(slot);
-    if (!bgra || this.destroyed) return;
-    const bitmap = { width, height, bgra };
+    const frames = await this.frames;
+    const bgra = await frames?.take(slot);
+    if (!frames || !bgra || this.destroyed) return;
     this.asks = 0;
-    this.emit('paint', bitmap);
-    if (!wanted) return;
-    for (const { resolve } of this.captures.splice(0)) resolve(bitmap);
+    const captures = wanted ? this.captures.splice(0) : [];
+    for (const { resolve } of captures) resolve({ width, height, bgra });
+    const giveBack = captures.length > 0 ? undefined : () => frames.reuse(bgra);
+    this.emit('paint', { width, height, bgra, giveBack });
   }
 
   private close(): void {
