@@ -7,8 +7,9 @@ import { Server as SocketServer } from 'socket.io';
 import type { AppContainer, Services } from './src/appContainer.ts';
 import * as browserFrames from './src/browser/frames.ts';
 import { closerOf } from './src/closing.ts';
-import { config } from './src/config/index.ts';
+import { config, isDesktopRuntime } from './src/config/index.ts';
 import { Container } from './src/container.ts';
+import { limitConnections } from './src/limitConnections.ts';
 import { loadTheRestAfterTheFirstAnswer, openDoors, portOf } from './src/listening.ts';
 import { useMiddlewareChain } from './src/middleware/chain.ts';
 import { registerServices } from './src/register.ts';
@@ -36,6 +37,8 @@ export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.
 server.requestTimeout = 0;
 const closeConnections = closerOf(server);
+// The hosted service's visitors all come through its proxy.
+if (isDesktopRuntime()) limitConnections(server);
 export const io = new SocketServer(server, config.socketio);
 loadTheRestAfterTheFirstAnswer(server);
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import type { Duplex } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
@@ -196,4 +197,21 @@ test('a page that sends more than any page has to say is cut off', async () => {
   assert.equal((await send(['40', ...Array(500).fill('42["x"]')])).status, 200);
   await send(Array(5000).fill('42["x"]'));
   assert.equal((await send(['42["x"]'])).status, 400);
+});
+
+test('a page that takes nothing any more is let go, and the others hear everything', async () => {
+  const [talker, hearing, deaf] = await Promise.all(Array.from({ length: 3 }, () => connectPage(server.url)));
+  const { _socket: connection } = (deaf!.io.engine.transport as unknown as { ws: { _socket: Duplex } }).ws;
+  const outcome = Promise.race([next(deaf!, 'disconnect').then(() => 'let go'), next(deaf!, 'clear:all')]);
+  connection.pause();
+  const colour = 'x'.repeat(900_000);
+  for (let times = 0; times < 140; times += 1) {
+    const heard = next(hearing!, 'colors:change');
+    talker!.emit('colors:change', colour);
+    await heard;
+  }
+  talker!.emit('clear:all');
+  connection.resume();
+  assert.equal(await outcome, 'let go');
+  for (const page of [talker!, hearing!]) page.disconnect();
 });

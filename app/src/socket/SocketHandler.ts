@@ -4,6 +4,7 @@ import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
 import { isRecord, isTooDeep } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
+import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
@@ -30,6 +31,7 @@ export class SocketHandler {
 
   setupHandlers(): void {
     readInTurn(this.io);
+    letGoDeafPages(this.io);
     this.io.on('connection', (socket) => {
       if (!survives('connection', () => this.handleConnection(socket))) socket.disconnect(true);
     });

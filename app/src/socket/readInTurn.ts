@@ -15,6 +15,8 @@ const LEAST_SIZE = 1000;
 const MOST_AT_ONCE = 1000;
 const SEPARATOR = '\x1e';
 
+const sizeOf = (message: Message) => Math.max(LEAST_SIZE, message.length);
+
 /** Parts of the event library that it gives no setting for. */
 interface WebSocketEngine {
   ws: { options: { allowSynchronousEvents: boolean } };
@@ -39,18 +41,27 @@ export function readInTurn(io: Server): void {
     const read = (message: Message) => {
       if (connection.readyState === 'open') for (const reader of readers) reader(message);
     };
-    let waiting = 0;
+    const waiting: Message[] = [];
+    let size = 0;
+    // One message at a time: whoever has many waiting holds up himself, and leaves nothing behind when he goes.
+    const readNext = () =>
+      inTurn(() => {
+        const message = waiting.shift();
+        if (message === undefined) return;
+        size -= sizeOf(message);
+        if (waiting.length > 0) readNext();
+        read(message);
+      });
+    connection.once('close', () => {
+      waiting.length = 0;
+    });
     connection.on('data', (message: Message) => {
-      const size = Math.max(LEAST_SIZE, message.length);
       const isTooMuch = typeof message === 'string' && hasMoreValues(message, MOST_VALUES);
-      if (isTooMuch || waiting + size > MOST_WAITING) connection.close(true);
-      else if (known.has(connection) && waiting === 0) read(message);
+      if (isTooMuch || size + sizeOf(message) > MOST_WAITING) connection.close(true);
+      else if (known.has(connection) && waiting.length === 0) read(message);
       else {
-        waiting += size;
-        inTurn(() => {
-          waiting -= size;
-          read(message);
-        });
+        size += sizeOf(message);
+        if (waiting.push(message) === 1) readNext();
       }
     });
   });
