@@ -88,7 +88,8 @@ function letFall(piece: Element, i: number) {
 /** At a place, swayed by the air and tumbling. */
 function flutter(i: number, x: number, y: number, time: number): string {
   const sway = (20 + 30 * chance(i, 6)) * Math.sin(time * (1.6 + chance(i, 7)) + 6 * chance(i, 8));
-  const tilt = Math.cos(2 * Math.PI * (chance(i, 9) + time * (0.5 + 0.6 * chance(i, 10))));
+  // Never quite edge-on: hairlines flicker.
+  const tilt = 0.6 + 0.4 * Math.cos(2 * Math.PI * (chance(i, 9) + time * (0.5 + 0.6 * chance(i, 10))));
   const turn = chance(i, 11) + 0.15 * time * (chance(i, 12) - 0.5);
   return `translate(${Math.round(x + sway)}px, ${Math.round(y)}px) rotate(${turn.toFixed(3)}turn) scale(1, ${tilt.toFixed(2)})`;
 }
