@@ -141,6 +141,8 @@ export interface SourceTest {
   liveText?: string;
   ddrCount?: number;
   clipCount?: number;
+  /** Where a folder lies on the desktop's computer. */
+  folder?: string;
   model?: string;
   inputCount?: number;
   capabilities?: SwitcherCapabilities;

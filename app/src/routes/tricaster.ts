@@ -1,6 +1,9 @@
+import type { RequestHandler } from 'express';
 import { connectionRoutes } from '../controllers/tricaster/connections.ts';
 import { connectionTestRoutes } from '../controllers/tricaster/connectionTest.ts';
 import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
+import { mediaRoutes } from '../controllers/tricaster/media.ts';
+import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
 import { TricasterConnectionController } from '../controllers/tricaster/TricasterConnectionController.ts';
@@ -20,15 +23,24 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   const { test } = connectionTestRoutes(sources);
   const switchers = switcherRoutes(sources);
   const layouts = layoutRoutes(sources);
+  const media = mediaRoutes(sources);
+  const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
   const configurations = `${ROOT}/:id/streaming-configurations`;
-  app.use(ROOT, requireDesktopMediaConnections, auth.requireAuth());
+  // Outputs and the engine have no session, but a render token.
+  app.use(ROOT, requireDesktopMediaConnections);
+  app.get(`${ROOT}/:id/stream`, auth.requireMediaStreamAccess, streamMedia);
+  app.use(ROOT, auth.requireAuth());
 
   app.get(ROOT, connections.list);
   app.post(ROOT, connections.create);
+  app.get(`${ROOT}/media`, media.allMedia);
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);
+  app.get(`${ROOT}/:id/media`, media.media);
+  app.post(`${ROOT}/:id/duration`, media.mediaDuration);
+  app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);
   app.get(`${configurations}/:configId`, streaming.one);
@@ -41,3 +53,12 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   app.post(`${ROOT}/:id/visual-layout`, layouts.executeVisualLayout);
   app.get(`${ROOT}/:id/pip-state-thumbnail`, layouts.pipStateThumbnail);
 }
+
+/** Older pages asked the server to start a clip on a TriCaster's own player. */
+const refuseTrigger: RequestHandler = (_request, response) => {
+  response.status(410).json({
+    success: false,
+    code: 'TRICASTER_DIRECT_BROWSER_ONLY',
+    error: 'TriCaster playback is sent directly from the browser using LivePanel shortcuts.',
+  });
+};

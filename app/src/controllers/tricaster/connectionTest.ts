@@ -1,5 +1,6 @@
 import type { SourceTest } from '../../../shared/switchers.ts';
 import { parse } from '../../parser/parse.ts';
+import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import { getConnectionSourceLabel, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../services/switchers/transport.ts';
@@ -28,6 +29,7 @@ function testOf(connection: TricasterConnection, sources: TricasterConnectionCon
   const type = sourceTypeOf(connection);
   if (type === 'blackmagic_atem') return testAtem(connection, sources);
   if (type === 'tricaster') return testTricaster(connection, sources);
+  if (type === 'local_folder') return testFolder(connection);
   throw refusal(`${getConnectionSourceLabel(connection)} can't be tested yet`);
 }
 
@@ -38,6 +40,12 @@ async function testAtem(
   const capabilities = await switchers.getAtemCapabilities(connection);
   const { model, inputs } = capabilities;
   return { success: true, ok: true, sourceType: 'blackmagic_atem', model, inputCount: inputs.length, capabilities };
+}
+
+async function testFolder(connection: TricasterConnection): Promise<SourceTest> {
+  const { clips } = await mediaSourceOf(connection).list(connection);
+  const found = { clipCount: clips.length, folder: connection.url };
+  return { success: true, ok: true, live: false, status: 200, sourceType: 'local_folder', ...found };
 }
 
 /** A TriCaster that is there passes, also when it tells nothing else. */

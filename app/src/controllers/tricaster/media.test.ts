@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, mock, test } from 'node:test';
+import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
+
+// The data folder is decided when the settings load: they come after this.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const { server, container, closeServer } = await import('../../../server.ts');
+
+const folder = join(home, 'Média 素材');
+const sound = join(folder, 'News/2024/été.wav');
+let source: string;
+let sources: string;
+let operator: TestAccount;
+let stranger: TestAccount;
+
+before(async () => {
+  for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
+  mkdirSync(join(folder, 'News/2024'), { recursive: true });
+  for (const name of ['b.MP4', 'a.png', 'notes.txt', '.hidden.mov']) writeFileSync(join(folder, name), '0123456789');
+  writeFileSync(join(home, 'outside.mp4'), 'secret');
+  symlinkSync(join(home, 'outside.mp4'), join(folder, 'link.mp4'));
+  const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=2', '-ac', '2', sound];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...tone]);
+
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  sources = `${url}/api/tricaster-connections`;
+  operator = await registerAccount(url, 'operator@example.com');
+  stranger = await registerAccount(url, 'stranger@example.com');
+  const service = container.resolve('tricasterConnectionService');
+  service.addConnection(operator.id, null, 'Desk', 'http://10.0.0.5', { sourceType: 'tricaster' });
+  const { id } = service.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
+  source = `${sources}/${id}`;
+});
+after(async () => {
+  await closeServer();
+  rmSync(home, { recursive: true });
+});
+
+const read = async <Answer>(url: string) => (await (await fetch(url, { headers: operator.headers })).json()) as Answer;
+const stream = (path: string, more = '', init: RequestInit = {}) =>
+  fetch(`${source}/stream?path=${encodeURIComponent(path)}&renderToken=${operator.render_token}${more}`, init);
+
+test('a folder lists its media from the top, and a test of the source counts them', async () => {
+  const { clips, folders } = await read<MediaListingAnswer>(`${source}/media?includeDurations=1`);
+  assert.deepEqual(
+    clips.map(({ name, type, virtualFolder, duration }) => [name, type, virtualFolder, duration]),
+    [
+      ['a', 'image', '', null],
+      ['b', 'video', '', null],
+      ['été', 'audio', 'News/2024', 2],
+    ],
+  );
+  assert.deepEqual(folders, ['News', 'News/2024']);
+  const all = await read<{ clips: MediaClip[]; connections: object[]; failures: object[] }>(`${sources}/media`);
+  assert.deepEqual([all.clips.length, all.connections.length, all.failures], [3, 2, []]);
+  const found = await read<Record<string, unknown>>(`${source}/test`);
+  assert.deepEqual([found.ok, found.clipCount, found.folder], [true, 3, folder]);
+  const measured = await postJson(`${source}/duration`, { path: sound }, operator.headers);
+  assert.equal(((await measured.json()) as { duration: number }).duration, 2);
+});
+
+test('a file is read whole or in part, as often as a player asks', async () => {
+  const whole = await stream('b.MP4');
+  assert.deepEqual(
+    [whole.status, whole.headers.get('content-type'), await whole.text()],
+    [200, 'video/mp4', '0123456789'],
+  );
+  const cases: [string, number, string][] = [
+    ['bytes=0-', 206, '0123456789'],
+    ['bytes=5-100', 206, '56789'],
+    ['bytes=-3', 206, '789'],
+    ['bytes=-20', 206, '0123456789'],
+    ['bytes=10-', 416, ''],
+    ['bytes=-0', 416, ''],
+    ['bytes=-', 416, ''],
+    ['bytes=0-1,4-5', 416, ''],
+    ['items=0-5', 416, ''],
+  ];
+  for (const [range, status, text] of cases) {
+    const part = await stream('b.MP4', '', { headers: { Range: range } });
+    assert.deepEqual([part.status, await part.text()], [status, text], range);
+  }
+  const known = { 'If-None-Match': whole.headers.get('etag')! };
+  assert.equal((await stream('b.MP4', '', { headers: known })).status, 304);
+  const probe = await stream('b.MP4', '', { method: 'HEAD' });
+  assert.deepEqual([probe.headers.get('content-length'), probe.headers.get('content-type')], ['10', null]);
+});
+
+test('nothing outside the folder is ever read, and nobody else reads in it', async () => {
+  const outside = ['../outside.mp4', join(home, 'outside.mp4'), 'link.mp4', 'b\0.mp4', 'missing.mp4', 'News/x.mp4'];
+  for (const path of outside) assert.equal((await stream(path)).status, 404, path);
+  assert.equal((await stream('notes.txt')).status, 415);
+  assert.equal((await fetch(`${source}/stream?path=b.MP4`)).status, 401);
+  assert.equal((await fetch(`${source}/stream?path=b.MP4`, { headers: stranger.headers })).status, 404);
+  assert.equal((await fetch(`${source}/media?renderToken=${operator.render_token}`)).status, 401);
+});
+
+test('the sound of a file comes alone, from where it is asked for', async () => {
+  const whole = await stream(sound, '&audio=1');
+  assert.equal(whole.headers.get('content-type'), 'audio/x-matroska');
+  const bytes = async (answer: Response) => (await answer.arrayBuffer()).byteLength;
+  const [all, last] = [await bytes(whole), await bytes(await stream(sound, '&audio=1&start=1.5'))];
+  assert.ok(Math.abs(last / all - 0.25) < 0.03, `${last} of ${all} bytes`);
+});

@@ -1,0 +1,107 @@
+import type { Request } from 'express';
+import type { ClipMetadata, MediaClip } from '../../../shared/media.ts';
+import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
+import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
+import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
+import { publicConnection } from '../../services/switchers/publicConnection.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
+import { asText } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
+import { answerInSlices } from './answerInSlices.ts';
+import { proxying } from './failures.ts';
+import { isTruthy } from './isTruthy.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+/** What lies in the account's media sources. */
+export function mediaRoutes(sources: TricasterConnectionController) {
+  const { service } = sources;
+
+  async function listingOf(connection: TricasterConnection, request: Request) {
+    const listing = await mediaSourceOf(connection).list(connection, optionsIn(request));
+    service.updateLastConnected(connection.id);
+    return listing;
+  }
+
+  return {
+    media: proxying('Failed to fetch media source media', async (request, response) => {
+      const stored = sources.getOwnedConnection(request);
+      const { clips, ...rest } = await listingOf(stored, request);
+      const connection = publicConnection(stored);
+      await answerInSlices(response, 'clips', clips, { success: true, connection, source: sourceIn(request), ...rest });
+    }),
+
+    allMedia: proxying('Failed to fetch media source media', async (request, response) => {
+      const connections = service.getConnections(request.user!.id);
+      const clips: MediaClip[][] = [];
+      const failures: object[] = [];
+      for (const { id, name } of connections.filter(hasMedia)) {
+        try {
+          clips.push((await listingOf(service.getConnection(id)!, request)).clips);
+        } catch (error) {
+          failures.push({ connectionId: id, name, error: messageOf(error) });
+        }
+      }
+      const rest = {
+        success: true,
+        source: sourceIn(request),
+        connections: connections.map(publicConnection),
+        failures,
+      };
+      await answerInSlices(response, 'clips', clips.flat(), rest);
+    }),
+
+    mediaDuration: proxying('Failed to fetch media duration', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const { path, filename } = bodyOf(request);
+      const mediaPath = asText(path || filename).trim();
+      if (!mediaPath) throw refusal('Media path required');
+      const file = await mediaSourceOf(connection).open(connection, mediaPath);
+      const duration = file && (await probeMediaDuration(file.path));
+      if (duration) service.updateLastConnected(connection.id);
+      const clip = duration ? measuredClip(connection, mediaPath, duration) : null;
+      response.json({ success: true, duration, clip: publicClipMetadata(clip) });
+    }),
+  };
+}
+
+function optionsIn({ query }: Request) {
+  return { includeDurations: [query.includeDurations, query.durations, query.duration].some(isTruthy) };
+}
+
+const sourceIn = ({ query }: Request) =>
+  asText(query.source).trim().toLowerCase() === 'ddr_playlist' ? 'ddr_playlist' : 'filebrowser';
+
+function measuredClip({ id, name, ...type }: TricasterConnection, path: string, duration: number): Partial<MediaClip> {
+  return {
+    id: stableClipId(id, path, 0),
+    connectionId: id,
+    connectionName: name,
+    sourceType: sourceTypeOf(type),
+    name: basename(path),
+    alias: basename(path),
+    path,
+    filename: path,
+    duration,
+    type: inferMediaType(path),
+  };
+}
+
+function publicClipMetadata(clip: Partial<MediaClip> | null): ClipMetadata | null {
+  if (!clip) return null;
+  const { name, alias, path, filename, ddr, ddrLabel, index, presetIndex, current, duration, frameRate, type } = clip;
+  return {
+    name: name || alias || '',
+    alias: alias || name || '',
+    path: path || filename || '',
+    ddr: ddr ?? '',
+    ddrLabel: ddrLabel ?? '',
+    ...(index !== undefined && { index }),
+    ...(presetIndex !== undefined && { presetIndex }),
+    current: current === true,
+    duration: duration ?? null,
+    frameRate: frameRate ?? '',
+    type: type ?? '',
+  };
+}

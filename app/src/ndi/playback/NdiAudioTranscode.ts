@@ -1,0 +1,27 @@
+import type { Writable } from 'node:stream';
+import { messageOf } from '../../utils/errors.ts';
+import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
+
+/** The first sound track alone, as it is; from a later start it has to be decoded, so that it begins exactly there. */
+export function buildNdiAudioTranscodeArgs(path: string, { start = 0 } = {}): string[] {
+  return [
+    ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
+    ...(start > 0 ? ['-ss', String(start)] : []),
+    ...['-i', path, '-map', '0:a:0?', '-vn', '-c:a', start > 0 ? 'pcm_s16le' : 'copy'],
+    ...['-f', 'matroska', '-cluster_time_limit', '20', '-flush_packets', '1', 'pipe:1'],
+  ];
+}
+
+/** Sends a file's sound to the engine's decoder, for as long as that listens. */
+export async function streamNdiAudio(
+  response: Writable,
+  path: string,
+  label: string,
+  options: { start?: number } = {},
+): Promise<void> {
+  const run = runFfmpeg(buildNdiAudioTranscodeArgs(path, options), { purpose: `${label} audio stream` });
+  const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
+  if (failure) console.error(`[${label}] NDI audio stream failed to start:`, messageOf(failure));
+  else if (code && !stopped) console.warn(`[${label}] NDI audio stream transcoder exited:`, code, words.slice(0, 1000));
+  if (failure) response.end();
+}

@@ -1,0 +1,17 @@
+import { refusal } from '../../../utils/errors.ts';
+import { getConnectionSourceLabel, type SourceType, sourceTypeOf } from '../../switchers/sourceTypes.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { localFolder } from './localFolder.ts';
+import type { MediaSource } from './MediaSource.ts';
+
+const SOURCES: Partial<Record<SourceType, MediaSource>> = { local_folder: localFolder };
+
+type Typed = Parameters<typeof sourceTypeOf>[0];
+
+export const hasMedia = (connection: Typed): boolean => sourceTypeOf(connection) in SOURCES;
+
+export function mediaSourceOf(connection: TricasterConnection): MediaSource {
+  const source = SOURCES[sourceTypeOf(connection)];
+  if (source) return source;
+  throw refusal(`The media of a ${getConnectionSourceLabel(connection)} can't be reached yet`);
+}

@@ -1,0 +1,125 @@
+import type { Dirent, Stats } from 'node:fs';
+import { readdir, realpath, stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { codeOf, refusal } from '../../../utils/errors.ts';
+import { inside } from '../../../utils/paths.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { askFiles, callFiles } from '../fileCalls.ts';
+import { mediaDurationOf } from '../mediaDuration.ts';
+import { buildStableMediaId } from '../mediaId.ts';
+import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { type ListingOptions, MEDIA_RESULT_LIMIT, type MediaSource } from './MediaSource.ts';
+
+const OUTSIDE = 'Media path is outside the selected local folder';
+const MOST_FOLDERS = 1200;
+/** So many files are examined before other work has its turn. */
+const SLICE = 100;
+
+const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** A folder of this computer, or a share that it has mounted. */
+export const localFolder: MediaSource = {
+  async list(connection, options = {}) {
+    await askFiles(connection.id, () => requireFolder(connection.url));
+    const { files, folders } = await walk(connection);
+    const clips: MediaClip[] = [];
+    for (let first = 0; first < files.length; first += SLICE) {
+      const slice = files.slice(first, first + SLICE);
+      const examined = slice.map((path, index) => clipAt(connection, path, first + index, options));
+      clips.push(...(await Promise.all(examined)).filter((clip) => clip !== null));
+      await setImmediate();
+    }
+    return { clips, folders, unverifiedPaths: [] };
+  },
+
+  async open({ id, url }, mediaPath) {
+    const named = mediaPath.trim();
+    if (!named) return null;
+    const path = inside(url, process.platform === 'win32' ? named.replaceAll('/', '\\') : named);
+    if (!path) throw refusal(OUTSIDE, 403);
+    const found = await askFiles(id, () => examine(path));
+    if (!found?.isFile()) return null;
+    // links are never listed, and none leads out of the folder
+    const [root, file] = await askFiles(id, () => Promise.all([realpath(url), realpath(path)]));
+    if (!inside(root, file)) throw refusal(OUTSIDE, 403);
+    return { path, size: found.size, changedAt: found.mtime };
+  },
+};
+
+async function requireFolder(folder: string): Promise<void> {
+  const found = await examine(folder);
+  if (!found) throw refusal('The selected local media folder does not exist');
+  if (!found.isDirectory()) throw refusal('The selected local media location is not a folder');
+}
+
+/** Nothing for what isn't there. */
+async function examine(path: string): Promise<Stats | null> {
+  try {
+    return await stat(path);
+  } catch (error) {
+    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return null;
+    throw error;
+  }
+}
+
+/** Level by level, so that a list that is cut short has what lies on top. */
+async function walk({ id, url: root }: TricasterConnection): Promise<{ files: string[]; folders: string[] }> {
+  const files: string[] = [];
+  const open = [root];
+  for (const folder of open) {
+    if (files.length >= MEDIA_RESULT_LIMIT && open.length > MOST_FOLDERS) break;
+    for (const entry of await entriesOf(id, folder)) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) open.push(path);
+      else if (isMedia(entry) && files.length < MEDIA_RESULT_LIMIT) files.push(path);
+    }
+  }
+  const folders = open.slice(1, 1 + MOST_FOLDERS).map((folder) => nameBelow(root, folder));
+  return { files, folders: folders.sort(compare) };
+}
+
+const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
+
+/** Hidden ones and links are left out; a folder that can't be read is empty. */
+async function entriesOf(connectionId: number, folder: string): Promise<Dirent[]> {
+  const entries = await callFiles(connectionId, () => readdir(folder, { withFileTypes: true }).catch(() => []));
+  return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
+}
+
+const nameBelow = (root: string, path: string) => relative(root, path).split(sep).join('/');
+
+async function clipAt(
+  { id: connectionId, name: connectionName, url: root }: TricasterConnection,
+  path: string,
+  index: number,
+  { includeDurations }: ListingOptions,
+): Promise<MediaClip | null> {
+  const found = await callFiles(connectionId, () => stat(path).catch(() => null));
+  if (!found?.isFile()) return null;
+  const name = basename(path);
+  const type = inferMediaType(path);
+  return {
+    id: stableClipId(connectionId, path, index),
+    connectionId,
+    connectionName,
+    sourceType: 'local_folder',
+    source: 'local_folder',
+    name,
+    alias: name,
+    mediaId: buildStableMediaId({ path, size: found.size }),
+    path,
+    filename: path,
+    ddr: '',
+    ddrLabel: '',
+    index,
+    duration: includeDurations && type !== 'image' ? await mediaDurationOf(path, { waits: true }) : null,
+    frameRate: '',
+    type,
+    size: found.size,
+    createdAt: found.birthtimeMs || found.ctimeMs,
+    changedAt: found.mtimeMs,
+    virtualFolder: nameBelow(root, join(path, '..')),
+  };
+}
