@@ -14,6 +14,8 @@ export interface SeenFrame {
   /** The first opaque or half transparent pixel as blue, green, red, alpha; null on an empty picture. */
   pixel?: number[] | null;
   peak?: number;
+  /** Where in the block anything is heard for the first time; -1 in silence. */
+  onset?: number;
 }
 
 process.on('message', (sourceNames: string[]) => {
@@ -32,6 +34,7 @@ async function watch(source: string): Promise<void> {
         ...seen,
         samples: frame.samples,
         peak: samples.reduce((peak, value) => Math.max(peak, value), 0),
+        onset: samples.subarray(0, frame.samples).findIndex((value) => Math.abs(value) > 0.01),
       });
       continue;
     }

@@ -136,7 +136,7 @@ Object.assign(window, {
   __torvaStartNdiVideo: (itemId: string) => clips.start(itemId),
   __torvaSetNdiVideoLocalAudio: (itemId: string, enabled: boolean) => clips.setSound(itemId, enabled),
   __torvaFadeOutNdiVideoAudio: (itemId: string, ms: number) => clips.fadeOut(itemId, ms),
-  __torvaRemoveNdiVideo: (itemId: string) => clips.remove(itemId),
+  __torvaRemoveNdiVideo: (itemId: string) => clips.leave(itemId),
 });
 
 await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));

@@ -1,3 +1,5 @@
+import type { EventEmitter } from 'node:events';
+import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 
 type ServerModule = typeof import('../../server.ts');
@@ -15,6 +17,9 @@ export class LocalServer {
   private starting: Promise<void> | null = null;
   private module: ServerModule | null = null;
 
+  /** `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages. */
+  constructor(private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {}) {}
+
   start(): Promise<void> {
     this.starting ??= this.load().catch((error) => {
       this.starting = null;
@@ -30,9 +35,14 @@ export class LocalServer {
 
   private async load(): Promise<void> {
     console.log('[Desktop] Starting local backend server...');
-    this.module ??= await loadServer();
+    this.module ??= this.connected(await loadServer());
     await this.listen(this.module);
     console.log('[Desktop] Local server is ready.');
+  }
+
+  private connected(module: ServerModule): ServerModule {
+    (module.app as EventEmitter).on('torva:ndi-video-command', this.playMedia);
+    return module;
   }
 
   private async listen({ startServer }: ServerModule): Promise<void> {

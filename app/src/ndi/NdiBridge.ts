@@ -4,6 +4,7 @@ import type { NdiDiagnostic } from './EngineCore.ts';
 import type { MicrophoneTarget } from './microphones.ts';
 import { NdiService } from './NdiService.ts';
 import { packedPreviews } from './packedPreviews.ts';
+import type { NdiVideoCommandEvent } from './playback/commands.ts';
 import { RenderPreviews } from './RenderPreviews.ts';
 import type { NdiServiceStatus } from './status.ts';
 
@@ -88,6 +89,15 @@ export class NdiBridge {
       const status = service.getStatus();
       this.sendNdiRendererEvent('ndi:status', status);
       return status;
+    }
+  }
+
+  /** A graphics update of this desktop's operator that plays, mutes or stops a clip. */
+  handleNdiVideoCommand(event: NdiVideoCommandEvent): void {
+    try {
+      this.service?.handleNdiVideoCommand(event);
+    } catch (error) {
+      this.shell.log.warn('[NDI] Could not route video audio command', { message: messageOf(error) });
     }
   }
 

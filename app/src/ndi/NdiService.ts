@@ -24,6 +24,9 @@ import type { StreamHandlers } from './OutputFeeds.ts';
 import { startOutput, stopOutput } from './outputRun.ts';
 import { isOutputId, isRenderOutput } from './outputs.ts';
 import { applyCaptureFrameRate, updateOutputRates } from './pacing.ts';
+import { handleNdiVideoCommand, type NdiVideoCommandEvent } from './playback/commands.ts';
+import { setLocalAudio } from './playback/layers.ts';
+import { checkAudioSources } from './playback/sounds.ts';
 import { applyTestPatternToRender } from './renderWindows.ts';
 import { SenderSupervisor } from './SenderSupervisor.ts';
 import { type NdiServiceOptions, resolveSettings } from './settings.ts';
@@ -31,6 +34,7 @@ import { buildStatus, type NdiServiceStatus } from './status.ts';
 import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
 
 const STATUS_INTERVAL_MS = 1000;
+const SOUND_CHECK_INTERVAL_MS = 2000;
 
 export interface NdiStartOptions {
   serverBaseUrl?: string;
@@ -46,6 +50,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
   private startInFlight: Promise<NdiServiceStatus> | null = null;
   private stopInFlight: Promise<NdiServiceStatus> | null = null;
   private statusTimer?: NodeJS.Timeout;
+  private soundTimer?: NodeJS.Timeout;
 
   constructor(platform?: EnginePlatform, options: NdiServiceOptions = {}) {
     super();
@@ -102,6 +107,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     core.startupError = null;
     core.started = true;
     this.statusTimer = setInterval(() => this.everySecond(), STATUS_INTERVAL_MS).unref();
+    this.soundTimer = setInterval(() => checkAudioSources(core), SOUND_CHECK_INTERVAL_MS).unref();
     this.discovery.start();
     core.emitStatus(true);
     return this.getStatus();
@@ -181,13 +187,22 @@ export class NdiService extends EventEmitter<NdiEvents> {
     return this.getStatus();
   }
 
+  /** Plays, mutes or stops clips; false while the outputs are off. */
+  handleNdiVideoCommand(event: NdiVideoCommandEvent): boolean {
+    return handleNdiVideoCommand(this.core, event);
+  }
+
   /** The sound of the pages on this computer's speakers. */
   setLocalAudioEnabled(enabled: unknown): { enabled: boolean } {
-    this.core.localAudioEnabled = enabled === true;
-    for (const { window } of this.core.allOutputs) {
-      if (window && !window.destroyed) window.setAudible(this.core.localAudioEnabled);
+    const isOn = enabled === true;
+    this.core.localAudioEnabled = isOn;
+    for (const output of this.core.allOutputs) {
+      if (output.window && !output.window.destroyed) output.window.setAudible(isOn);
+      for (const [id, { command, localAudioPrimary }] of output.mediaCommands) {
+        setLocalAudio(output, id, isOn && localAudioPrimary && command.muted !== true);
+      }
     }
-    return { enabled: this.core.localAudioEnabled };
+    return { enabled: isOn };
   }
 
   /** The sources that can be a live input: the engine's own outputs are none. */
@@ -221,6 +236,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     core.started = false;
     this.eventLoop.stop();
     clearInterval(this.statusTimer);
+    clearInterval(this.soundTimer);
     await this.discovery.stop();
     await this.sender.stop();
     await Promise.allSettled(core.allOutputs.map((output) => stopOutput(output)));

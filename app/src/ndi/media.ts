@@ -1,3 +1,5 @@
+import type { NdiVideoCommand } from '../../shared/media.ts';
+
 /** A clip's or a track's decoded sound, as the audio bus sees it: 48 kHz stereo float, interleaved. */
 export interface NdiMediaAudioSource {
   readonly id: string;
@@ -16,13 +18,21 @@ export interface NdiMediaAudioSource {
   finish(): void;
   /** Leaves the output's sources at once, without a fade. */
   stop(): void;
+  /** Leaves after a fade; at once when nothing of it is heard. */
+  fadeOut(seconds?: number): void;
 }
 
 /** One media item that plays on an output. */
 export interface NdiMediaCommandEntry {
-  command: { name?: string };
+  command: Partial<NdiVideoCommand>;
+  /** Of the outputs that play it, the one whose page is heard on this computer's speakers. */
+  localAudioPrimary: boolean;
   sourceFrameRate: number | null;
   sourceFrameRateReported: boolean;
+  /** When it was commanded, on the engine's clock. */
+  at: number;
+  /** Where its picture and sound began on the output's audio cursor; nothing until they have. */
+  startedAtSample?: bigint;
 }
 
 /** Frames a second from a number, a text or a fraction as text; null when it is no rate of a video. */

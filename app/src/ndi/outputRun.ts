@@ -25,6 +25,7 @@ export async function stopOutput(output: NdiOutput): Promise<void> {
   for (const timer of output.mediaEndTimers.values()) clearTimeout(timer);
   output.mediaEndTimers.clear();
   output.mediaSourceIds.clear();
+  output.mediaCommands.clear();
   output.microphones.clear();
   output.testPattern = undefined;
   for (const source of [...output.audioSources.values()]) source.stop();

@@ -94,6 +94,10 @@ export interface NdiOutput {
   readonly mediaCommands: Map<string, NdiMediaCommandEntry>;
   readonly mediaEndTimers: Map<string, NodeJS.Timeout>;
   readonly naturallyEnded: Set<string>;
+  /** When an item's sound was last started again. */
+  readonly audioRestartAt: Map<string, number>;
+  /** How long the page takes to show a clip's first picture, smoothed. */
+  videoStartLatencyMs?: number;
 
   nativeUnpremultiply: boolean;
   connectedReceivers: number;
@@ -175,6 +179,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     mediaCommands: new Map(),
     mediaEndTimers: new Map(),
     naturallyEnded: new Set(),
+    audioRestartAt: new Map(),
     nativeUnpremultiply: false,
     connectedReceivers: 0,
     lastReceiverAt: null,

@@ -54,7 +54,8 @@ test('a page that shows fewer pictures than its clip has is reported once, after
   };
   for (let count = 0; count < 4; count += 1) second();
   assert.deepEqual(diagnostics, [], 'nothing to compare with while the clip’s own rate is unknown');
-  render1.mediaCommands.set('clip', { command: {}, sourceFrameRate: 24, sourceFrameRateReported: true });
+  const known = { command: {}, localAudioPrimary: true, at: 0 };
+  render1.mediaCommands.set('clip', { ...known, sourceFrameRate: 24, sourceFrameRateReported: true });
   for (let count = 0; count < 5; count += 1) second();
   assert.deepEqual(
     diagnostics.map(({ code }) => code),

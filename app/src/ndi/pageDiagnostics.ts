@@ -1,8 +1,10 @@
 import { asText, isRecord } from '../utils/looseValues.ts';
 import type { EngineCore, NdiDiagnostic } from './EngineCore.ts';
 import { parsePlaybackFrameRate } from './media.ts';
+import { clearMediaEndTimer } from './mediaEndTimers.ts';
 import type { NdiOutput } from './outputs.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
+import { handleVideoSyncSample } from './playback/syncSamples.ts';
 
 const RENDER_DIAGNOSTIC_PREFIX = '[Torva Diagnostic] ';
 
@@ -14,7 +16,8 @@ export function readPageLine(core: EngineCore, output: NdiOutput, line: string):
   const itemId = asText(message.sourceId);
   if (message.kind === 'playback-ended') playbackEnded(core, output, itemId);
   else if (message.kind === 'source-frame-rate') sourceFrameRate(core, output, itemId, message);
-  else if (message.kind !== 'video-sync-sample') pageDiagnostic(core, output, message);
+  else if (message.kind === 'video-sync-sample') handleVideoSyncSample(core, output, message);
+  else pageDiagnostic(core, output, message);
 }
 
 function parse(text: string): Record<string, unknown> | null {
@@ -33,11 +36,6 @@ function playbackEnded(core: EngineCore, output: NdiOutput, itemId: string): voi
   output.naturallyEnded.add(itemId);
   output.audioSources.get(itemId)?.stop();
   applyCaptureFrameRate(core, output);
-}
-
-export function clearMediaEndTimer(output: NdiOutput, itemId: string): void {
-  clearTimeout(output.mediaEndTimers.get(itemId));
-  output.mediaEndTimers.delete(itemId);
 }
 
 function sourceFrameRate(core: EngineCore, output: NdiOutput, itemId: string, message: Record<string, unknown>): void {

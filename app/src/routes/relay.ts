@@ -14,13 +14,16 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
   return renderToken ? container.resolve('userRepository').findByRenderToken(renderToken) : undefined;
 }
 
+/** The engine's own sound obeys nobody but who is signed in on this desktop. */
+const isDesktopOperator = (sender: Sender | undefined, { container }: ServerContext): boolean =>
+  sender !== undefined && sender.id === resolveDesktopSessionUser(container.resolve('userRepository'))?.id;
+
 const isNewsGraphic = ({ template }: Record<string, unknown>) =>
   /^News(Headline|Spotlight|Ticker|Badge)\//.test(asText(template));
 
 export function registerGraphicsUpdate(server: ServerContext): void {
   const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
   const palettes = newsPaletteController(server);
-  const users = server.container.resolve('userRepository');
   server.app.post('/api/update', (request, response) => {
     const body = bodyOf(request);
     const command = commandOf(body);
@@ -30,7 +33,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
         response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
         return;
       }
-      if (sender && sender.id === resolveDesktopSessionUser(users)?.id) relay.raiseVideoCommand(body);
+      if (isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
     }
     try {
       if (sender && isNewsGraphic(command)) Object.assign(command, palettes.forPlayback(command, sender.id));
@@ -45,10 +48,13 @@ export function registerGraphicsUpdate(server: ServerContext): void {
 }
 
 export function registerClearAll(server: ServerContext): void {
+  const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
   server.app.post('/api/clear-all', (request, response) => {
     const sender = senderOf(request, server);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id);
+    if (isDesktopRuntime() && isDesktopOperator(sender, server))
+      relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });
     response.json({ status: 'ok' });
   });
 }

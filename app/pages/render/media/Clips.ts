@@ -2,6 +2,7 @@ import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { RenderAddress } from '../address.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
+import { SoundLayer } from './SoundLayer.ts';
 import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
 
@@ -44,7 +45,14 @@ export class Clips {
     return true;
   }
 
-  remove(itemId: string): void {
+  /** The engine has ended it: controllers hear of that from this page. */
+  leave(itemId: string): void {
+    if (!this.layers.has(itemId)) return;
+    this.remove(itemId);
+    this.onEnded(itemId);
+  }
+
+  private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
     this.layers.delete(itemId);
   }
@@ -55,14 +63,20 @@ export class Clips {
 
   private prepare(command: NdiVideoCommand, itemId: string): void {
     this.remove(itemId);
-    const still = command.mediaType?.toLowerCase() === 'image';
-    const address = this.streamOf(command);
-    const layer = still
-      ? new StillLayer(itemId, command, address)
-      : new VideoLayer(itemId, command, address, () => this.end(itemId));
+    const layer = this.layerFor(command, itemId);
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
-    if (still || !this.address.ndi) void this.startAlone(layer);
+    if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
+  }
+
+  private layerFor(command: NdiVideoCommand, itemId: string): Layer {
+    const address = this.streamOf(command);
+    const onEnded = () => this.end(itemId);
+    const type = command.mediaType?.toLowerCase();
+    if (type === 'image') return new StillLayer(itemId, command, address, onEnded);
+    if (type === 'audio')
+      return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
+    return new VideoLayer(itemId, command, address, onEnded);
   }
 
   private async startAlone(layer: Layer): Promise<void> {

@@ -4,11 +4,13 @@ import type { Layer } from './layer.ts';
 /** A still image; it has no sound. */
 export class StillLayer implements Layer {
   readonly element = new Image();
+  private end?: number;
 
   constructor(
     readonly id: string,
     readonly command: NdiVideoCommand,
     address: string,
+    private readonly onEnded: () => void,
   ) {
     this.element.className = 'waiting';
     this.element.src = address;
@@ -16,8 +18,11 @@ export class StillLayer implements Layer {
 
   async start(): Promise<boolean> {
     await this.element.decode();
+    if (!this.element.isConnected) return false;
     this.element.classList.remove('waiting');
-    return this.element.isConnected;
+    const { playbackDuration = 0 } = this.command;
+    if (playbackDuration > 0) this.end = setTimeout(this.onEnded, playbackDuration * 1000);
+    return true;
   }
 
   setSound(): void {}
@@ -28,6 +33,7 @@ export class StillLayer implements Layer {
   }
 
   remove(): void {
+    clearTimeout(this.end);
     this.element.remove();
   }
 }

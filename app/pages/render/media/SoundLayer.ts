@@ -1,0 +1,65 @@
+import type { NdiVideoCommand } from '../../../shared/media.ts';
+import type { Layer } from './layer.ts';
+
+interface Options {
+  /** Painted into an output: the engine sends the sound and ends it. This page is only heard at the desktop itself. */
+  isSentByEngine: boolean;
+  onEnded(): void;
+}
+
+/** A sound without a picture. */
+export class SoundLayer implements Layer {
+  readonly element = new Audio();
+  private since = 0;
+
+  constructor(
+    readonly id: string,
+    readonly command: NdiVideoCommand,
+    private readonly address: string,
+    private readonly options: Options,
+  ) {
+    this.element.muted = true;
+    if (options.isSentByEngine) return;
+    this.element.addEventListener('ended', options.onEnded);
+    this.element.addEventListener('timeupdate', () => this.endAtOutPoint());
+    this.load();
+  }
+
+  async start(): Promise<boolean> {
+    this.since = performance.now();
+    if (!this.options.isSentByEngine) await this.element.play();
+    return this.element.isConnected;
+  }
+
+  setSound(on: boolean): void {
+    this.element.muted = !on;
+    if (!this.options.isSentByEngine || !on || this.element.src) return;
+    this.load(this.since ? (performance.now() - this.since) / 1000 : 0);
+    this.element.play().catch(() => {});
+  }
+
+  async fadeOut(ms: number): Promise<void> {
+    const begun = performance.now();
+    for (let left = 1; left > 0 && this.element.src; left = 1 - (performance.now() - begun) / ms) {
+      this.element.volume = Math.max(0, left);
+      await new Promise(requestAnimationFrame);
+    }
+    this.remove();
+  }
+
+  remove(): void {
+    this.element.pause();
+    this.element.removeAttribute('src');
+    this.element.load();
+    this.element.remove();
+  }
+
+  private load(played = 0): void {
+    this.element.src = `${this.address}#t=${(this.command.trimStart ?? 0) + played}`;
+  }
+
+  private endAtOutPoint(): void {
+    const { trimStart = 0, playbackDuration = 0 } = this.command;
+    if (playbackDuration > 0 && this.element.currentTime >= trimStart + playbackDuration) this.options.onEnded();
+  }
+}

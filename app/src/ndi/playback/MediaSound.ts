@@ -1,0 +1,295 @@
+import { limited } from '../../utils/looseValues.ts';
+import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import {
+  CHANNELS,
+  clampSample,
+  FRAME_BYTES,
+  fadeInterleavedEdge,
+  rampFromLastSamples,
+  rememberLastSamples,
+  SAMPLE_RATE,
+  samplesOf,
+} from '../audioBlocks.ts';
+import { audioPrebufferBytes } from '../audioBus.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiMediaAudioSource, NdiMediaCommandEntry } from '../media.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { secondsOf } from './items.ts';
+
+const SECOND_BYTES = SAMPLE_RATE * FRAME_BYTES;
+const HIGH_WATERMARK_BYTES = 1.5 * SECOND_BYTES;
+const LOW_WATERMARK_BYTES = 0.5 * SECOND_BYTES;
+const START_FADE_SAMPLES = 960;
+/** 80 ms between having enough sound and being allowed to play it. */
+const CUSHION_SAMPLES = 3840n;
+const UNDERRUN_INTERVAL_MS = 10_000;
+const LONGEST_NAME = 256;
+
+interface Options {
+  /** Goes on inside a clip that is on air: its sound enters at that sample, so many seconds into the file. */
+  resumes?: { atSample: bigint; seconds: number };
+  /** There is enough sound to begin, or there will never be any. */
+  onReady(sound: MediaSound): void;
+  /** It was played to its end. */
+  onPlayed(sound: MediaSound): void;
+}
+
+/** The sound of one clip on one output: decoded ahead, and handed out block by block. */
+export class MediaSound implements NdiMediaAudioSource {
+  readonly name: string;
+  buffer: Buffer = Buffer.alloc(0);
+  bufferReady = false;
+  playbackReady = false;
+  ended = false;
+  finished = false;
+  muted: boolean;
+  startSample: bigint;
+  /** Why there is less sound than there should be. */
+  decodeFailed = false;
+  /** Where in the file it began, and how much of it is over, heard or not. */
+  readonly firstSecond: number;
+  mediaSamplesConsumed = 0;
+  /** When sound last came out of the decoder; 0 before any. */
+  lastBufferAt = 0;
+  private readonly gain: number;
+  private decoder: FfmpegRun | null = null;
+  private isPaused = false;
+  private hasBegun = false;
+  private underflowed = false;
+  /** Samples whose time went by before they were there: they are left out, so that picture and sound stay together. */
+  private missed = 0;
+  lastSamples = [0, 0];
+  private lastUnderrunAt = Number.NEGATIVE_INFINITY;
+  private fade: { total: number; remaining: number } | null = null;
+
+  constructor(
+    private readonly core: EngineCore,
+    private readonly output: NdiOutput,
+    readonly id: string,
+    readonly entry: NdiMediaCommandEntry,
+    private readonly options: Options,
+  ) {
+    const { command } = entry;
+    const file = String(command.path ?? '')
+      .split(/[\\/]/)
+      .at(-1);
+    this.name = (command.name || file || id).slice(0, LONGEST_NAME);
+    this.muted = command.muted === true;
+    this.gain = limited(command.gain, 0, 2, 1);
+    this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
+    this.startSample = options.resumes?.atSample ?? output.ndiAudioCursorSamples;
+  }
+
+  get isDecoding(): boolean {
+    return this.decoder !== null;
+  }
+
+  /** Enough is decoded for now. */
+  get isWaiting(): boolean {
+    return this.isPaused;
+  }
+
+  get isCurrent(): boolean {
+    return this.output.audioSources.get(this.id) === this;
+  }
+
+  /** Enters the output's sources and begins to decode. */
+  start(): void {
+    const { id: output, audioSources } = this.output;
+    audioSources.get(this.id)?.stop();
+    audioSources.set(this.id, this);
+    try {
+      this.decoder = this.decode();
+      this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
+    } catch (failure) {
+      this.decoded({ code: null, signal: null, stopped: false, words: '', failure: failure as Error });
+    }
+  }
+
+  private decode(): FfmpegRun {
+    const decoder = runFfmpeg(this.decoderArgs(), { purpose: 'media audio', yields: false, mostWords: 4096 });
+    // what it made last may still lie in the pipe when the process is gone
+    const emptied = new Promise((resolve) => decoder.output.once('close', resolve));
+    decoder.output.on('data', (bytes: Buffer) => this.receive(bytes));
+    void Promise.all([decoder.ended, emptied]).then(([end]) => this.decoded(end));
+    return decoder;
+  }
+
+  private decoderArgs(): string[] {
+    const { connectionId, path, sourceOnly, playbackDuration, trimStart } = this.entry.command;
+    const { serverBaseUrl, renderToken } = this.core.session!;
+    const query = new URLSearchParams({ path: String(path), renderToken, audio: '1' });
+    if (sourceOnly === true) query.set('sourceOnly', '1');
+    if (this.firstSecond > 0) query.set('start', String(this.firstSecond));
+    const length = secondsOf(playbackDuration);
+    const rest = length - (this.firstSecond - secondsOf(trimStart));
+    return [
+      ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
+      ...['-i', `${serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`],
+      ...(length > 0 ? ['-t', String(Math.max(0.01, rest))] : []),
+      ...['-map', '0:a:0?', '-vn', '-ac', String(CHANNELS), '-ar', String(SAMPLE_RATE)],
+      ...['-c:a', 'pcm_f32le', '-f', 'f32le', 'pipe:1'],
+    ];
+  }
+
+  private receive(bytes: Buffer): void {
+    if (!this.isCurrent) return;
+    this.lastBufferAt = clockNow();
+    this.buffer = Buffer.concat([this.buffer, bytes]);
+    if (this.buffer.length >= HIGH_WATERMARK_BYTES) {
+      this.isPaused = true;
+      this.decoder?.output.pause();
+    }
+    if (this.buffer.length >= audioPrebufferBytes(this.core, this.output)) this.markReady();
+  }
+
+  private decoded({ code, signal, stopped, words, failure }: FfmpegEnd): void {
+    this.decoder = null;
+    if (!this.isCurrent) return;
+    this.ended = true;
+    this.decodeFailed = !stopped && (failure !== undefined || signal !== null || code !== 0);
+    if (failure) this.core.recordOutputError(this.output, failure, 'NDI_AUDIO_DECODE_FAILED');
+    if (code && words) {
+      const text = words.replaceAll(this.core.session?.renderToken ?? '', '…').slice(0, 500);
+      this.core.logger.info?.('[NDI] Video audio decoder exited', { output: this.output.id, code, text });
+    }
+    this.markReady();
+    this.core.emitStatus();
+  }
+
+  private markReady(): void {
+    if (this.bufferReady) return;
+    this.bufferReady = true;
+    if (this.options.resumes) this.playbackReady = true;
+    else this.startSample = this.output.ndiAudioCursorSamples + CUSHION_SAMPLES;
+    this.options.onReady(this);
+  }
+
+  /** Its picture began at that sample. The next block comes a little later, and begins with what belongs there. */
+  enter(pictureSample: bigint): void {
+    this.startSample = this.output.ndiAudioCursorSamples;
+    this.missed = Math.max(0, Number(this.startSample - pictureSample));
+    this.playbackReady = true;
+  }
+
+  take(samples: number): Buffer {
+    this.leaveOutMissed();
+    if (!this.hasBegun && !this.canBegin()) {
+      this.missed += samples;
+      return Buffer.alloc(samples * FRAME_BYTES);
+    }
+    const block = this.nextBlock(samples);
+    if (this.isPaused && this.buffer.length <= LOW_WATERMARK_BYTES) {
+      this.isPaused = false;
+      this.decoder?.output.resume();
+    }
+    this.shape(block, samples);
+    rememberLastSamples(this, block, CHANNELS, samples);
+    if (this.ended && this.buffer.length === 0) this.finished = true;
+    return block;
+  }
+
+  private leaveOutMissed(): void {
+    const late = Math.min(this.missed, Math.floor(this.buffer.length / FRAME_BYTES));
+    this.buffer = this.buffer.subarray(late * FRAME_BYTES);
+    this.missed -= late;
+    this.mediaSamplesConsumed += late;
+  }
+
+  private canBegin(): boolean {
+    const { length } = this.buffer;
+    return this.ended ? length > 0 : length >= audioPrebufferBytes(this.core, this.output);
+  }
+
+  /** Decoded sound, its padded end, or a way down to silence when the decoder is late. */
+  private nextBlock(samples: number): Buffer {
+    const bytes = samples * FRAME_BYTES;
+    if (this.buffer.length < bytes && !this.ended) {
+      this.missed += samples;
+      this.underflowed = true;
+      this.reportUnderrun();
+      return rampFromLastSamples(this.lastSamples, CHANNELS, samples);
+    }
+    let block = this.buffer.subarray(0, bytes);
+    this.buffer = this.buffer.subarray(bytes);
+    if (block.length < bytes) block = Buffer.concat([block], bytes);
+    this.mediaSamplesConsumed += samples;
+    if (!this.hasBegun) fadeInterleavedEdge(block, CHANNELS, samples, 'in', START_FADE_SAMPLES);
+    else if (this.underflowed) fadeInterleavedEdge(block, CHANNELS, samples, 'in');
+    if (this.ended && this.buffer.length === 0) fadeInterleavedEdge(block, CHANNELS, samples, 'out');
+    this.hasBegun = true;
+    this.underflowed = false;
+    return block;
+  }
+
+  private shape(block: Buffer, samples: number): void {
+    const { fade, gain } = this;
+    if (!fade && gain === 1) return;
+    const values = samplesOf(block);
+    for (let frame = 0; frame < samples; frame += 1) {
+      const level = fade ? (gain * Math.max(0, fade.remaining - frame)) / fade.total : gain;
+      for (let at = frame * CHANNELS; at < (frame + 1) * CHANNELS; at += 1)
+        values[at] = clampSample(values[at]! * level);
+    }
+    if (!fade) return;
+    fade.remaining -= samples;
+    if (fade.remaining > 0) return;
+    this.finished = true;
+    this.buffer = Buffer.alloc(0);
+  }
+
+  private reportUnderrun(): void {
+    const { output, core, name } = this;
+    output.audioUnderruns += 1;
+    const now = clockNow();
+    if (now - this.lastUnderrunAt < UNDERRUN_INTERVAL_MS) return;
+    this.lastUnderrunAt = now;
+    core.diagnose({
+      level: 'warning',
+      area: 'NDI audio',
+      code: 'NDI_AUDIO_BUFFER_UNDERRUN',
+      title: 'NDI media audio buffer ran empty',
+      message: `${name} on ${output.id} had no decoded audio available for an output block.`,
+      suggestion:
+        'Compare decoder activity and audio-loop timing with NDI sender-drop diagnostics to identify whether the decoder or sender is falling behind.',
+      details: {
+        output: output.id,
+        source: name,
+        underruns: output.audioUnderruns,
+        bufferedMs: Math.round((this.buffer.length / SECOND_BYTES) * 1000),
+        decoderAlive: this.isDecoding,
+        lastPcmAgeMs: this.lastBufferAt ? Math.round(now - this.lastBufferAt) : null,
+        stdoutPaused: this.isPaused,
+        audioLoopLagMs: output.audioLoopLagMs,
+        senderQueueDepth: output.senderQueueDepth,
+        senderQueuePeak: output.senderQueuePeak,
+        droppedAudioPackets: output.audioDroppedFrames,
+        decoderPid: this.decoder?.pid ?? null,
+        ...core.processIds(output),
+      },
+    });
+  }
+
+  fadeOut(seconds = 1): void {
+    const isHeard = this.playbackReady && this.hasBegun && !this.muted;
+    const total = Math.max(1, Math.round(SAMPLE_RATE * seconds));
+    if (!isHeard) this.stop();
+    else this.fade ??= { total, remaining: total };
+  }
+
+  finish(): void {
+    if (!this.isCurrent) return;
+    const isFading = this.fade !== null;
+    this.stop();
+    this.finished = true;
+    if (!isFading) this.options.onPlayed(this);
+  }
+
+  stop(): void {
+    if (this.isCurrent) this.output.audioSources.delete(this.id);
+    this.buffer = Buffer.alloc(0);
+    this.decoder?.stop();
+    this.decoder?.output.destroy();
+  }
+}

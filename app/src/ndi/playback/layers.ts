@@ -1,0 +1,49 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { messageOf } from '../../utils/errors.ts';
+import { capturePaint } from '../capture.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiOutput } from '../outputs.ts';
+
+const FADE_MS = 1000;
+const REPAINT_MS = 50;
+
+/** Asks the output's page for something; a page that doesn't know the hook gives nothing. */
+export async function askPage(output: NdiOutput, script: string): Promise<unknown> {
+  const { window } = output;
+  return window && !window.destroyed ? window.run(script) : undefined;
+}
+
+const called = (hook: string, ...given: unknown[]) =>
+  `globalThis.__torva${hook}?.(${given.map((value) => JSON.stringify(value)).join(', ')})`;
+
+/** Whether the clip's own sound is heard on this computer. */
+export const localAudioScript = (id: string, on: boolean): string => called('SetNdiVideoLocalAudio', id, on);
+
+/** True once the clip's first picture is seen. */
+export const startScript = (id: string): string => called('StartNdiVideo', id);
+
+export function setLocalAudio(output: NdiOutput, id: string, on: boolean): void {
+  askPage(output, localAudioScript(id, on)).catch(() => {});
+}
+
+/** Takes a clip's picture away, and sends out what is there without it: an empty page may paint nothing by itself. */
+export async function removeLayer(
+  core: EngineCore,
+  output: NdiOutput,
+  id: string,
+  { fadeOutAudio = false } = {},
+): Promise<void> {
+  const remove = called('RemoveNdiVideo', id);
+  const page = output.window;
+  try {
+    await askPage(output, fadeOutAudio ? `${called('FadeOutNdiVideoAudio', id, FADE_MS)} ?? ${remove}` : remove);
+    await pause(REPAINT_MS, undefined, { ref: false });
+    if (!page || page.destroyed || !output.active || output.window !== page) return;
+    const picture = await page.capture();
+    if (output.active && output.window === page) capturePaint(core, output, picture);
+  } catch (error) {
+    if (!output.active || page?.destroyed) return;
+    const details = { output: output.id, source: id, message: messageOf(error) };
+    core.logger.warn?.('[NDI] Could not refresh output after media ended', details);
+  }
+}

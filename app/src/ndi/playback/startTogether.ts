@@ -1,0 +1,131 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { messageOf } from '../../utils/errors.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { type NdiOutput, soundPositionAt } from '../outputs.ts';
+import { dropItem, groupOf, scheduleOutputMediaEnd, stopAllOutputMediaExcept, stopOutputMediaGroup } from './items.ts';
+import { askPage, localAudioScript, startScript } from './layers.ts';
+import type { MediaSound } from './MediaSound.ts';
+
+const MIN_DEADLINE_MS = 950;
+const DEADLINE_MARGIN_MS = 750;
+const MAX_ATTEMPTS = 3;
+const RETRY_DELAY_MS = 100;
+const LATENCY_GUESS_MS = 60;
+const BLOCK_MARGIN_MS = 10;
+const LONGEST_BLOCK_WAIT_MS = 200;
+const KEPT_FOR_START_MS = 400;
+const POLL_MS = 10;
+
+const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: false });
+
+/** Starts a clip's picture so that its first frame and the first block of its sound meet on the output. */
+export async function startTogether(core: EngineCore, output: NdiOutput, sound: MediaSound): Promise<void> {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
+    if (attempt > 1) await sleep(RETRY_DELAY_MS);
+    const outcome = await attemptStart(core, output, sound);
+    if (outcome === 'started' || !sound.isCurrent) return;
+    if (outcome === 'late') reportLate(core, output, sound, attempt);
+  }
+  // what was on air before stays there
+  dropItem(core, output, sound.id);
+}
+
+async function attemptStart(
+  core: EngineCore,
+  output: NdiOutput,
+  sound: MediaSound,
+): Promise<'started' | 'failed' | 'late'> {
+  const deadline = clockNow() + deadlineMs(core, output);
+  while (clockNow() < deadline && sound.isCurrent) {
+    const wait = untilBoth(output, sound) || untilNextBlock(output, deadline);
+    if (wait > 0) {
+      await sleep(wait);
+      continue;
+    }
+    const asked = clockNow();
+    try {
+      if (await showPicture(core, output, sound)) {
+        if (sound.isCurrent) started(core, output, sound, clockNow() - asked);
+        return 'started';
+      }
+    } catch (error) {
+      if (sound.isCurrent) reportFailure(core, output, sound, messageOf(error));
+      return 'failed';
+    }
+    await sleep(POLL_MS);
+  }
+  return 'late';
+}
+
+const deadlineMs = (core: EngineCore, { videoBufferMs, audioBufferMs }: NdiOutput) =>
+  Math.max(
+    MIN_DEADLINE_MS,
+    Math.max(videoBufferMs || core.buffer.bufferMs, audioBufferMs || core.buffer.bufferMs) + DEADLINE_MARGIN_MS,
+  );
+
+/** Picture and sound of the output have both reached the place from which the clip may begin. */
+const untilBoth = ({ ndiTimelineSamples, ndiAudioCursorSamples }: NdiOutput, { startSample }: MediaSound) =>
+  ndiTimelineSamples < startSample || ndiAudioCursorSamples < startSample ? POLL_MS : 0;
+
+/** The sound can only enter with a block, so the picture is asked for just before one. */
+function untilNextBlock(output: NdiOutput, deadline: number): number {
+  const now = clockNow();
+  const wait =
+    (output.nextAudioBlockAt ?? now) - now - (output.videoStartLatencyMs ?? LATENCY_GUESS_MS) - BLOCK_MARGIN_MS;
+  return wait > 0 && wait <= LONGEST_BLOCK_WAIT_MS && now + wait < deadline - KEPT_FOR_START_MS ? wait : 0;
+}
+
+async function showPicture(core: EngineCore, output: NdiOutput, { id, muted, entry }: MediaSound): Promise<unknown> {
+  const isLocal = core.localAudioEnabled && entry.localAudioPrimary && !muted;
+  return askPage(output, `${localAudioScript(id, isLocal)}, ${startScript(id)}`);
+}
+
+function started(core: EngineCore, output: NdiOutput, sound: MediaSound, latency: number): void {
+  const { id, entry } = sound;
+  const { command } = entry;
+  const before = output.videoStartLatencyMs;
+  output.videoStartLatencyMs = before === undefined ? latency : Math.round((before + latency) / 2);
+  entry.startedAtSample = soundPositionAt(output, clockNow());
+  sound.enter(entry.startedAtSample);
+  scheduleOutputMediaEnd(core, output, id, command);
+  const group = groupOf(command);
+  core.emit('media-started', {
+    outputId: output.id as 'render1',
+    sourceId: id,
+    sourceGroupId: group,
+    startedAt: Date.now(),
+  });
+  if (command.replaceAllOnReady === true) stopAllOutputMediaExcept(core, output, id);
+  else if (command.replaceGroupOnReady === true) stopOutputMediaGroup(core, output, group, id);
+  core.emitStatus();
+}
+
+function reportFailure(core: EngineCore, output: NdiOutput, { name }: MediaSound, message: string): void {
+  core.diagnose({
+    level: 'error',
+    area: 'Media playback',
+    code: 'VIDEO_START_SCRIPT_FAILED',
+    title: 'Video could not start',
+    message: `${name} could not start on ${output.id}: ${message}`,
+    suggestion: 'Retry the item. If it repeats, copy the diagnostics and check that the media file is still available.',
+    details: { output: output.id, source: name },
+  });
+}
+
+function reportLate(core: EngineCore, output: NdiOutput, { id, name }: MediaSound, attempt: number): void {
+  core.logger.warn?.('[NDI] A/V start barrier timed out', { output: output.id, source: id, attempt });
+  const isLast = attempt === MAX_ATTEMPTS;
+  const deadline = deadlineMs(core, output);
+  core.diagnose({
+    level: isLast ? 'error' : 'warning',
+    area: 'Media playback',
+    code: 'VIDEO_START_TIMEOUT',
+    title: 'Video did not start within the buffer deadline',
+    message: `${name} could not become ready on ${output.id} within ${deadline} ms (attempt ${attempt}/${MAX_ATTEMPTS}).`,
+    suggestion: isLast
+      ? 'Retry the item. For alpha video, leave the row selected briefly so Torva can prepare its playback cache.'
+      : 'Torva is retrying the start automatically.',
+    details: { output: output.id, source: name, deadlineMs: deadline, attempt },
+  });
+}
