@@ -1,4 +1,5 @@
 import type { Placement } from './graphicPage.ts';
+import type { NdiVideoCommand } from './media.ts';
 
 /** Which outputs play a graphic. */
 export type RenderTarget = 1 | 2 | 'both';
@@ -29,6 +30,8 @@ export interface GraphicCommand {
   hold?: number;
   /** Milliseconds that it is on air already, for a page that has to show it again and in its old place. */
   airedFor?: number;
+  /** Plays, mutes or stops a clip; such a command has no graphic, and none of the keys of one. */
+  ndiVideo?: NdiVideoCommand;
 }
 
 /** The `itemId` under which render pages and controllers talk about the whole air, over the relayed event `template:size`. */

@@ -1,10 +1,12 @@
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
+import type { NdiMediaStartedEvent } from '../../shared/media.ts';
 import type { DesktopUpdateState } from '../../shared/updates.ts';
 
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
 export interface DesktopBridge {
   onNdiStatus(listener: (status: NdiStatus) => void): () => void;
   getNdiStatus(): Promise<NdiStatus>;
+  onNdiMediaStarted(listener: (started: NdiMediaStartedEvent) => void): () => void;
   startRenderPreview(output: string): Promise<unknown>;
   stopRenderPreview(output: string): Promise<unknown>;
   onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;

@@ -1,8 +1,10 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
+import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { type OnAir, outputsOf } from './air.ts';
+import { clipIn } from './clip.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
@@ -56,6 +58,7 @@ export interface Change {
 
 export function changesOf(row: Row, template: Template | undefined, onAir: OnAir | undefined, look: Look): Change[] {
   if (!onAir) return [];
+  if (onAir.command.ndiVideo) return clipChanges(row, onAir.command.ndiVideo);
   const { command, outputs } = onAir;
   const values = valuesOf(row, template);
   const changes: Change[] = fieldsOf(template, row)
@@ -74,4 +77,10 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
     changes.push({ name: 'placement', label: 'Position', was: `${was.x}, ${was.y}` });
   }
   return changes;
+}
+
+/** All but the sound of a clip counts from its next start. */
+function clipChanges(row: Row, { muted = false, mediaType }: NdiVideoCommand): Change[] {
+  if (mediaType === 'image' || clipIn(row).muted === muted) return [];
+  return [{ name: 'muted', label: 'Sound', was: muted ? 'without sound' : 'with sound' }];
 }

@@ -67,7 +67,7 @@ function rowInKey(scene: Scene): KeyCap {
   if (!row) return off(scene.rows.length ? 'Select a row' : 'Add a graphic first');
   const name = titleIn(scene, keyOf(row));
   if (row.template === NOTE) return off('A note has no graphic');
-  const fault = faultOf(row, templates.get(row.template));
+  const fault = faultOf(row, scene);
   if (fault) return off(`${name}: ${fault.toLowerCase()}`);
   const missing = missingIn(row, templates.get(row.template));
   if (missing) return off(`No ${missing.label.toLowerCase()} yet: ${nameOf(row, templates.get(row.template))}`);
@@ -124,8 +124,8 @@ function nextOf(scene: Scene): string | null {
   const { rows, air, selected, current, picked, templates, runs } = scene;
   const isPast = (row: Row) => row.bucketId !== null && runs[row.bucketId]?.played.includes(keyOf(row));
   const ready = (row: Row) => {
-    const template = templates.get(row.template);
-    return row.template !== NOTE && !air.has(keyOf(row)) && !faultOf(row, template) && !missingIn(row, template);
+    if (row.template === NOTE || air.has(keyOf(row))) return false;
+    return !faultOf(row, scene) && !missingIn(row, templates.get(row.template));
   };
   const selectedRow = rowIn(scene, selected);
   if (picked && air.size && selectedRow && ready(selectedRow)) return selected;

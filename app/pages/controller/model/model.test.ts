@@ -43,6 +43,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
   return {
     rows,
     templates,
+    lost: new Set(),
     air,
     look: LOOK,
     runs: {},

@@ -1,7 +1,8 @@
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { type Air, type OnAir, type Output, outputsOf } from './air.ts';
+import { covers, isSeen, playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
-import { keyOf, type Row } from './rundown.ts';
+import { CLIP, keyOf, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { isPlaced } from './templates.ts';
 
@@ -15,16 +16,45 @@ type Around = Pick<Scene, 'air' | 'templates' | 'look'>;
 
 /** What stands in the same place as a row, on the outputs that the row goes to: it has to make room. */
 export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[] {
+  if (row.template === CLIP) return coveredBy(row, air);
   const template = templates.get(row.template);
   const place = isPlaced(template) ? placementOf(row, template, look) : null;
   const placeOf = ({ command }: OnAir) => (isPlaced(templates.get(command.template)) ? command.placement : null);
-  return neighboursOf(row, air).filter(({ item }) => isSame(place, placeOf(item)));
+  return neighboursOf(row, air).filter(({ item }) => !item.command.ndiVideo && isSame(place, placeOf(item)));
+}
+
+/** Clips lie under all graphics, and each other's place is the whole frame. */
+function coveredBy(row: Row, air: Air): Leaving[] {
+  if (!covers(playCommand(row).ndiVideo)) return [];
+  return neighboursOf(row, air).filter(({ item }) => item.command.ndiVideo && isSeen(item.command.ndiVideo));
+}
+
+/** What opaque clips have in common: none is seen beside another. */
+const PICTURE_GROUP = 'picture';
+
+/**
+ * What plays a clip, and what then still has to be told to go out: a clip that makes room for it stays until the new one
+ * shows, and leaves by that.
+ */
+export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) {
+  const command = playCommand(row, late);
+  const { ndiVideo } = command;
+  const clipAt = ({ key }: Leaving) => air.get(key)?.command.ndiVideo;
+  const seen = isSeen(ndiVideo) ? out.flatMap((leaving) => clipAt(leaving) ?? []).filter(isSeen) : [];
+  const before = seen.find(covers) ?? seen[0];
+  const sourceGroupId = before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row));
+  return {
+    command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
+    out: out.filter((leaving) => clipAt(leaving)?.sourceGroupId !== sourceGroupId),
+  };
 }
 
 /** What a graphic that fills the frame lies over. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {
-  if (isPlaced(templates.get(row.template))) return [];
-  return neighboursOf(row, air).filter(({ item }) => isPlaced(templates.get(item.command.template)));
+  if (row.template === CLIP || isPlaced(templates.get(row.template))) return [];
+  return neighboursOf(row, air).filter(({ item: { command } }) =>
+    command.ndiVideo ? isSeen(command.ndiVideo) : isPlaced(templates.get(command.template)),
+  );
 }
 
 /** Everything on the outputs that a row goes to. */

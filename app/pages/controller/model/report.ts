@@ -54,7 +54,9 @@ export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Know
   const shown = new Set(graphics.map(({ command }) => command.itemId));
   const lacking = [...air].filter(([key, { outputs }]) => outputs.includes(output) && !shown.has(key));
   const settled = lacking.filter(([, { since }]) => !moving(since));
-  const resend = settled.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
+  // A clip would begin anew, also where it is on air.
+  const graphicsOnly = settled.filter(([, { command }]) => !command.ndiVideo);
+  const resend = graphicsOnly.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
   const unsure = settled.filter(([key]) => !heard.has(key) && !seen.has(key));
   // Every page has had the time to come back and tell.
   const late = connectedAt < now - 3 * SETTLED_MS;

@@ -9,6 +9,8 @@ import type { Run } from './timeline.ts';
 export interface Scene {
   rows: Row[];
   templates: ReadonlyMap<string, Template>;
+  /** Files of clips that are not where they were, by `fileKey`. */
+  lost: ReadonlySet<string>;
   air: Air;
   look: Look;
   /** Running timelines by group id. */
@@ -52,6 +54,7 @@ export function numberIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: 
 /** What an operator calls a graphic: the name it was given, else what it says, else its kind. */
 export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
   const values = air.get(key)?.command;
+  if (values?.ndiVideo && !rowIn({ rows }, key)) return values.ndiVideo.name ?? 'Clip';
   const row = rowIn({ rows }, key) ?? ({ template: values?.template ?? '', fields: '' } as Row);
   const template = templates.get(row.template);
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;

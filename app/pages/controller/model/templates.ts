@@ -1,7 +1,9 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { plainName } from '../../../shared/templateNames.ts';
+import { clipIn, clipKind, fileKey, fileName } from './clip.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
+import type { Scene } from './scene.ts';
 import { textOf } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
@@ -112,6 +114,7 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'init
 /** The two lines that tell an operator what a row puts on the screen. */
 export function wordsOn(row: Row, template: Template | undefined, values: Record<string, unknown> = row): string[] {
   if (row.template === NOTE) return [String(row.f0 ?? '')];
+  if (row.template === CLIP) return [fileName(clipIn(row).path)];
   const texts = fieldsOf(template, row)
     .filter(({ kind }) => ['text', 'lines', 'list'].includes(kind))
     .flatMap((field) => textOf(field, values[field.name]).split('\n'))
@@ -123,15 +126,15 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
 export function nameOf(row: Row, template: Template | undefined): string {
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
   if (row.template === NOTE) return 'Note';
-  if (row.template === CLIP) return 'Clip';
+  if (row.template === CLIP) return clipKind(row);
   return template?.name ?? plainName(row.template);
 }
 
 /** Why a row can't be played, or nothing. */
-export function faultOf(row: Row, template: Template | undefined): string | null {
+export function faultOf(row: Row, { templates, lost }: Pick<Scene, 'templates' | 'lost'>): string | null {
   if (row.template === NOTE) return null;
-  if (row.template === CLIP) return 'No player for clips';
-  return template ? null : 'No template';
+  if (row.template === CLIP) return lost.has(fileKey(clipIn(row))) ? 'File is gone' : null;
+  return templates.has(row.template) ? null : 'No template';
 }
 
 /** A graphic that fills the picture, or places itself, stands where it stands. */
@@ -157,10 +160,16 @@ function share(part: number, fromEnd: boolean, fromMiddle: boolean): number {
 
 /** What a row is and where it stands, beside the name that the operator gave it: "Lower third, bottom left". */
 export function kindOf(row: Row, template: Template | undefined): string {
-  if (!template) return '';
-  const place = isPlaced(template) ? placeName(row.placement) : 'full frame';
-  const words = nameOf(row, template) === template.name ? place : `${template.name}, ${place}`;
-  return words[0]!.toUpperCase() + words.slice(1);
+  const kind = row.template === CLIP ? clipKind(row) : template?.name;
+  if (!kind) return '';
+  const words =
+    nameOf(row, template) === kind ? placeOf(row, template) : [kind, placeOf(row, template)].filter(Boolean).join(', ');
+  return words.slice(0, 1).toUpperCase() + words.slice(1);
+}
+
+function placeOf(row: Row, template: Template | undefined): string {
+  if (row.template === CLIP) return clipIn(row).transparent ? 'transparent' : '';
+  return isPlaced(template) ? placeName(row.placement) : 'full frame';
 }
 
 function placeName(placement: string): string {

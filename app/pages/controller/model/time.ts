@@ -6,6 +6,13 @@ export function clock(seconds: number): string {
   return h ? `${h}:${two(m)}:${two(s)}` : `${m}:${two(s)}`;
 }
 
+/** The same for points in a clip, where parts of a second count: 1:12.5 */
+export function point(seconds: number): string {
+  const hundredths = Math.round(seconds * 100);
+  const part = hundredths % 100;
+  return clock((hundredths - part) / 100) + (part ? `.${String(part).padStart(2, '0').replace(/0$/, '')}` : '');
+}
+
 /** What somebody typed as a time: 8, 8.5, 0:08, 1:12. Null when it is none. */
 export function readClock(text: string): number | null {
   const parts = text.trim().replace(',', '.').split(':');

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react';
+import { MediaPanel } from './Media.tsx';
 import { PrompterPanel } from './Prompter.tsx';
 import { SwitcherPanel } from './Switcher.tsx';
 import { Templates } from './Templates.tsx';
@@ -13,6 +14,7 @@ export interface DockPanel {
 /** The tabs of the dock, in their order. A new area adds its panel here. */
 export const dockPanels: DockPanel[] = [
   { id: 'templates', title: 'Templates', Panel: Templates },
+  { id: 'media', title: 'Media', Panel: MediaPanel },
   { id: 'switcher', title: 'Switcher', Panel: SwitcherPanel },
   { id: 'timer', title: 'Timer', Panel: Timer },
   { id: 'prompter', title: 'Prompter', Panel: PrompterPanel },

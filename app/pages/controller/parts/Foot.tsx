@@ -41,17 +41,14 @@ function Message() {
       </>
     );
   }
-  const broken = linesIn(rows).flatMap((line) =>
-    line.kind === 'row' && faultOf(line.row, templates.get(line.row.template)) ? [line] : [],
-  );
+  const broken = linesIn(rows).flatMap((line) => (line.kind === 'row' && faultOf(line.row, state) ? [line] : []));
   const [first] = broken;
   if (!first || !templates.size) return null;
-  const template = templates.get(first.row.template);
   return (
     <>
       <span className="warn">▲ {broken.length === 1 ? '1 problem' : `${broken.length} problems`}</span>
       <span>
-        {first.number} {titleIn(state, first.key)}: {faultOf(first.row, template)?.toLowerCase()}
+        {first.number} {titleIn(state, first.key)}: {faultOf(first.row, state)?.toLowerCase()}
       </span>
       <button type="button" className="link" onClick={() => select(first.key)}>
         Go to row

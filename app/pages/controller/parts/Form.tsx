@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../model/air.ts';
+import { clipKind, lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
-import { type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { CLIP, type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, initialValues, nameOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
@@ -9,6 +10,7 @@ import { edit } from '../state/edits.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
 import { useSuggestions } from '../state/suggestions.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
+import { ClipFields } from './ClipFields.tsx';
 import { FieldLine } from './FieldLine.tsx';
 import { PlaceField } from './PlaceField.tsx';
 import { TextField } from './TextField.tsx';
@@ -76,6 +78,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const changeOf = (name: string) => changes.find((change) => change.name === name);
   const set = (patch: Record<string, unknown>) => !isGone && edit(row.id, patch);
   const note = row.template === NOTE;
+  const clip = row.template === CLIP;
   const initial = template ? initialValues(template) : {};
   return (
     <>
@@ -89,11 +92,14 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
-        <small>{isGone ? 'No longer in this rundown' : row.rowName ? template?.name : ''}</small>
-        {!note && !isGone && <FillKey />}
+        <small>
+          {isGone ? 'No longer in this rundown' : row.rowName ? (clip ? clipKind(row) : template?.name) : ''}
+        </small>
+        {!note && !clip && !isGone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className="fields" ref={fields}>
+        {clip && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
         {fieldsOf(template, row).map((field) => (
           <FieldLine
             key={field.name}
@@ -104,7 +110,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
             suggestions={suggestions}
           />
         ))}
-        {!note && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
+        {!note && !clip && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
       </div>
       {!note && <Playing row={row} changeOf={changeOf} set={set} />}
     </>
@@ -166,7 +172,7 @@ function Playing({ row, changeOf, set }: PlayingProps) {
           empty="until out"
           seconds={lengthOf(row)}
           diff={Boolean(length)}
-          set={(duration) => set({ duration })}
+          set={(seconds) => set(lasting(row, seconds))}
         />
       </div>
       {(output || length) && (

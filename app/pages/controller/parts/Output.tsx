@@ -1,7 +1,9 @@
 import { useRef } from 'react';
+import type { PictureReport } from '../../../shared/protocol.ts';
 import { usePassed } from '../../shared/now.ts';
-import { endOf, type Output as Id, outputsOf } from '../model/air.ts';
-import { keyOf, type Row } from '../model/rundown.ts';
+import { endOf, type Output as Id, type OnAir, outputsOf } from '../model/air.ts';
+import { isSeen } from '../model/clip.ts';
+import { keyOf, NOTE, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
 import { seat, withComing } from '../model/seats.ts';
 import { startTime } from '../model/timeline.ts';
@@ -24,7 +26,8 @@ export function Output({ output }: { output: Id }) {
   const keys = onAir.map(([key]) => key);
   seats.current = seat(seats.current, keys, LINES);
 
-  const isLate = usePassed(Math.min(...onAir.map(([, { since }]) => since)) + LOADING_MS);
+  const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
+  const isLate = usePassed(Math.min(...awaited.map(([, { since }]) => since)) + LOADING_MS);
   const tally = tallyOf(state, output, isLate);
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
@@ -78,11 +81,17 @@ function tallyOf(
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
-  if (isPainted && !hasGraphics && isLate) return { kind: 'lost', says: 'Loading' };
+  if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
   if (isOnAir(air, output) || hasGraphics) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };
   if (!isAware) return { kind: '', says: '' };
   return ground ? { kind: 'ground', says: ground } : { kind: '', says: 'Clear' };
+}
+
+/** As far as the output tells: of several graphics one is enough, and of several clips. */
+function isSeenOn(picture: PictureReport | undefined, { command: { ndiVideo } }: OnAir): boolean {
+  if (!ndiVideo) return picture?.hasGraphics ?? false;
+  return !isSeen(ndiVideo) || (picture?.besides.includes('Clip') ?? false);
 }
 
 /** What running timelines will bring to this output, by time. */
@@ -96,5 +105,5 @@ function upcoming({ rows, runs, air }: Scene, output: Id): Map<string, number> {
 
 const isComing = (row: Row, runs: Scene['runs']) => {
   const run = row.bucketId ? runs[row.bucketId] : undefined;
-  return Boolean(run && !row.template.startsWith('__') && !run.played.includes(keyOf(row)));
+  return Boolean(run && row.template !== NOTE && !run.played.includes(keyOf(row)));
 };

@@ -1,10 +1,12 @@
 import { type DragEvent, memo } from 'react';
 import { useSteadyNow } from '../../shared/now.ts';
 import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
+import { clipIn } from '../model/clip.ts';
 import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
-import { faultOf, kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
+import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { type Run, startTime } from '../model/timeline.ts';
+import { Film } from './Film.tsx';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
 
@@ -13,6 +15,8 @@ export interface RowProps {
   number: number;
   template: Template | undefined;
   onAir: OnAir | undefined;
+  /** Why it can't be played. */
+  fault: string | null;
   group: Group | undefined;
   last: boolean;
   selected: boolean;
@@ -27,10 +31,9 @@ export interface RowProps {
 }
 
 export const RowLine = memo(function RowLine(props: RowProps) {
-  const { row, number, template, onAir, group, run, last, selected, marked, unsent, drop } = props;
+  const { row, number, template, onAir, fault, group, run, last, selected, marked, unsent, drop } = props;
   const startsAt = run && !run.played.includes(keyOf(row)) ? startTime(row, run) : null;
-  const fault = faultOf(row, template);
-  const state = stateOf(props, fault, startsAt);
+  const state = stateOf(props, startsAt);
   const [first, second] = wordsOn(row, template, onAir?.command);
   const classes = [
     'row',
@@ -54,11 +57,13 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="who">
         <b dir="auto">{nameOf(row, template)}</b>
         <small>
+          {row.template === CLIP && <i className={`place ${clipIn(row).type}`} />}
           {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
         </small>
       </span>
-      <span className="txt">
+      <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>
+        {row.template === CLIP && clipIn(row).type !== 'audio' && <Film file={clipIn(row)} isGone={fault !== null} />}
         <b dir="auto">{first}</b>
         {second && <small dir="auto">{second}</small>}
         {unsent > 0 && <span className="tag">{unsent} not sent</span>}
@@ -82,7 +87,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
   );
 });
 
-function stateOf({ onAir, next, playedAt }: RowProps, fault: string | null, startsAt: number | null): RowState {
+function stateOf({ onAir, next, playedAt, fault }: RowProps, startsAt: number | null): RowState {
   if (onAir) return 'air';
   if (fault) return 'bad';
   if (next) return 'next';

@@ -3,6 +3,7 @@ import { changesOf } from '../model/command.ts';
 import { deckOf } from '../model/deck.ts';
 import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
+import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { dropRow } from '../state/rundown.ts';
 import { markTo, select } from '../state/selection.ts';
@@ -68,6 +69,7 @@ export function Rundown() {
         number={number}
         template={state.templates.get(row.template)}
         onAir={state.air.get(key)}
+        fault={faultOf(row, state)}
         group={group}
         last={last}
         selected={state.selected === key}

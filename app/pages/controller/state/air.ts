@@ -1,7 +1,7 @@
 import type { AirTrouble, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { steady } from '../../shared/steady.ts';
-import { type Air, afterCommand, without } from '../model/air.ts';
-import { CLIP } from '../model/rundown.ts';
+import { type Air, afterCommand, endOf, type OnAir, without } from '../model/air.ts';
+import { SETTLED_MS } from '../model/report.ts';
 import { titleIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
 import { markPlayed } from './runs.ts';
@@ -10,8 +10,8 @@ import { markPlayed } from './runs.ts';
 export const heard = new Set<string>();
 
 export function onCommand(command: GraphicCommand, target: RenderTarget): void {
-  const { itemId, animation } = command;
-  if (animation === 'animate-in') {
+  const { itemId, animation, ndiVideo } = command;
+  if (animation === 'animate-in' || ndiVideo?.action === 'play') {
     heard.add(itemId);
     if (!desk.get().air.has(itemId)) desk.set({ current: itemId });
     markPlayed(itemId);
@@ -24,13 +24,28 @@ export function onCleared(): void {
   changeAir(new Map());
 }
 
-/** A clip that came to its end, or a graphic that could not be shown. */
+/** A clip that came to its end, or something that could not be shown. */
 export function onEndedItself(itemId: string): void {
   const onAir = desk.get().air.get(itemId);
-  if (!onAir) return;
+  if (!onAir || isOldNews(onAir)) return;
   const text = `${titleIn(desk.get(), itemId)} went off the screen by itself`;
   changeAir(without(desk.get().air, itemId));
-  desk.set({ notice: { text, problem: onAir.command.template !== CLIP } });
+  if (!isOver(onAir)) desk.set({ notice: { text, problem: true } });
+}
+
+/** Of several pages that show a clip, the last may tell its end when it is played again already. */
+const isOldNews = ({ command, since }: OnAir) =>
+  Boolean(command.ndiVideo && command.hold) && steady() < since + Math.min(SETTLED_MS, 500 * command.hold!);
+
+/** Pages and files differ a little on how long a clip is; of some nobody knows. */
+const isOver = (onAir: OnAir) =>
+  onAir.command.ndiVideo !== undefined && steady() > (endOf(onAir) ?? onAir.since) - SETTLED_MS;
+
+/** The desktop's engine shows a clip only when picture and sound are ready: its time counts from there. */
+export function onClipStarted(itemId: string): void {
+  const { air } = desk.get();
+  const onAir = air.get(itemId);
+  if (onAir) changeAir(new Map(air).set(itemId, { ...onAir, since: steady() }));
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {

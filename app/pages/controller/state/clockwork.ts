@@ -41,8 +41,12 @@ function setAlarm(): void {
   alarm.postMessage(Number.isFinite(next) ? next - steady() : null);
 }
 
+/** A clip ends itself with its last picture. Only when no page plays it, nobody does. */
+const CLIP_LATE_MS = 5000;
+
 function outMoment(key: string, item: OnAir): number {
-  return Math.max(endOf(item) ?? Number.POSITIVE_INFINITY, (triedAt.get(key) ?? 0) + RETRY_MS);
+  const end = (endOf(item) ?? Number.POSITIVE_INFINITY) + (item.command.ndiVideo ? CLIP_LATE_MS : 0);
+  return Math.max(end, (triedAt.get(key) ?? 0) + RETRY_MS);
 }
 
 function act(): void {

@@ -60,6 +60,7 @@ export const desk = createStore<Desk>({
   pictures: {},
   rows: [],
   templates: new Map(),
+  lost: new Set(),
   air: new Map(),
   runs: {},
   selected: null,

@@ -80,7 +80,7 @@ function obey(command: Exclude<KeyCommand, { do: 'clear' }>): void {
   else if (command.do === 'move') moveSelected(command.by);
   else if (command.do === 'digit') typeNumber(command.digit);
   else if (command.do === 'edit') focus('.fields :is(input, textarea, select)', '.form .title');
-  else if (command.do === 'find') focus('[data-find]');
+  else if (command.do === 'find') focus('.panel:not([hidden]) [data-find]');
   else if (command.do === 'back') leave();
   else if (command.do === 'keys') desk.set({ sheet: sheet === 'keys' ? null : 'keys' });
   else if (command.do === 'delete') void removeSelected();

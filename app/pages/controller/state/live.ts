@@ -12,13 +12,14 @@ import { deckOf } from '../model/deck.ts';
 import { SETTLED_MS } from '../model/report.ts';
 import { keyOf } from '../model/rundown.ts';
 import { linesIn, rowIn } from '../model/scene.ts';
-import { onCleared, onCommand, onEndedItself, onTrouble } from './air.ts';
+import { onCleared, onClipStarted, onCommand, onEndedItself, onTrouble } from './air.ts';
 import { keepTime } from './clockwork.ts';
 import { watchContact } from './contact.ts';
 import { desk, note } from './desk.ts';
 import { socket } from './events.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
+import { watchFiles } from './lostFiles.ts';
 import { recallShow, rememberShow } from './memory.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
@@ -67,6 +68,7 @@ export function goLive(): void {
     else if (news.itemId === AIR && 'graphics' in news) onReport(news);
     else if (news.itemId === AIR && 'trouble' in news) onTrouble(news);
   });
+  desktop?.onNdiMediaStarted(({ sourceId }) => onClipStarted(sourceId));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
   onRemote('control:play', toggle);
@@ -80,6 +82,7 @@ export function goLive(): void {
     openRundown('The rundown was not opened', { playlistId }),
   );
   onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  void watchFiles();
   followHand();
   followTimelines();
   followOutputs();

@@ -1,8 +1,10 @@
 import { steady } from '../../shared/steady.ts';
-import { type Output, outputsOf } from '../model/air.ts';
+import { type Output, outputsOf, targetOf } from '../model/air.ts';
+import { muteCommand } from '../model/clip.ts';
 import { commandFor } from '../model/command.ts';
 import { type Act, deckOf, playing } from '../model/deck.ts';
-import { NOTE } from '../model/rundown.ts';
+import { type Leaving, takeOver } from '../model/places.ts';
+import { CLIP, NOTE, type Row } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
 import { tell, tellClear, tellOut } from './relay.ts';
@@ -10,10 +12,10 @@ import { endTimeline, startTimeline } from './runs.ts';
 
 /** Does what a key of the bottom row says. What comes in goes first, so that the picture is never empty between. */
 export function perform(act: Act, airedFor = 0): void {
-  if (act.in) putIn(act.in, airedFor);
+  const out = act.in ? putIn(act.in, act.out ?? [], airedFor) : act.out;
   if (act.start) startTimeline(act.start);
   if (act.stop) endTimeline(act.stop);
-  for (const { key, outputs } of act.out ?? []) takeOut(key, outputs);
+  for (const { key, outputs } of out ?? []) takeOut(key, outputs);
   if (act.send) sendChanges(act.send);
   if (act.clear) clearAll();
 }
@@ -47,13 +49,25 @@ export function play(key: string, airedFor = 0): void {
   if (row && row.template !== NOTE) perform(playing(row, desk.get()), airedFor);
 }
 
-function putIn(key: string, airedFor: number): void {
+/** Gives back what still has to go out for it. */
+function putIn(key: string, out: readonly Leaving[], airedFor: number): readonly Leaving[] {
   const scene = desk.get();
   const row = rowIn(scene, key);
-  if (!row) return;
-  const command = commandFor(row, scene.templates.get(row.template), scene.look);
+  if (!row) return out;
   const failure = `${titleIn(scene, key)} did not go on air`;
+  if (row.template === CLIP) return startClip(row, out, airedFor, failure);
+  const command = commandFor(row, scene.templates.get(row.template), scene.look);
   tell({ ...command, animation: 'animate-in', ...(airedFor && { airedFor }) }, row.renderTarget, failure);
+  return out;
+}
+
+/** Nobody sees that a clip came late by less than this, and its first picture counts. */
+const LATE_MS = 1000;
+
+function startClip(row: Row, out: readonly Leaving[], airedFor: number, failure: string): readonly Leaving[] {
+  const { command, out: left } = takeOver(row, out, desk.get().air, airedFor < LATE_MS ? 0 : airedFor / 1000);
+  tell(command, row.renderTarget, failure);
+  return left;
 }
 
 export function takeOut(key: string, outputs: readonly Output[]): void {
@@ -66,8 +80,12 @@ function sendChanges(key: string): void {
   const row = rowIn(scene, key);
   const onAir = scene.air.get(key);
   if (!row || !onAir) return;
-  const command = commandFor(row, scene.templates.get(row.template), scene.look);
   const failure = `${titleIn(scene, key)} was not changed on air`;
+  if (onAir.command.ndiVideo) {
+    tell(muteCommand(row), targetOf(onAir.outputs), failure);
+    return;
+  }
+  const command = commandFor(row, scene.templates.get(row.template), scene.look);
   tell({ ...command, animation: 'animate-in' }, row.renderTarget, failure);
   const left = onAir.outputs.filter((output) => !outputsOf(row.renderTarget).includes(output));
   if (left.length) tellOut(onAir.command, left);

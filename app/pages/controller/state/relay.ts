@@ -4,22 +4,24 @@ import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { steady } from '../../shared/steady.ts';
 import { again, type Output, targetOf } from '../model/air.ts';
+import { stopCommand } from '../model/clip.ts';
 import { titleIn } from '../model/scene.ts';
 import { onCleared, onCommand } from './air.ts';
 import { attempt, desk } from './desk.ts';
 import { wasTold } from './events.ts';
 
-/** Sends a command to the render pages, and to the team's while the broadcast is on. */
+/** Sends a command to the render pages, and to the team's while the broadcast is on. Clips stay in the studio. */
 export function tell(command: GraphicCommand, target: RenderTarget, failure: string): void {
   const { team } = desk.get();
-  const broadcast = team.on && !desktop ? { broadcast: true, teamBroadcastToken: team.token } : {};
+  const broadcast = team.on && !desktop && !command.ndiVideo ? { broadcast: true, teamBroadcastToken: team.token } : {};
   queue(failure, '/api/update', { ...command, ...broadcast, renderTarget: target }, () => onCommand(command, target));
   if (team.on) tellTeam(command, target);
 }
 
-export function tellOut({ itemId, template }: GraphicCommand, outputs: readonly Output[]): void {
+export function tellOut({ itemId, template, ndiVideo }: GraphicCommand, outputs: readonly Output[]): void {
   const failure = `${titleIn(desk.get(), itemId)} is still on air`;
-  tell({ itemId, template, animation: 'animate-out' }, targetOf(outputs), failure);
+  const command = ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' as const };
+  tell(command, targetOf(outputs), failure);
 }
 
 export function tellClear(): void {
@@ -48,7 +50,7 @@ function queue(failure: string, path: string, body: unknown, done: () => void): 
  * address is somebody else's.
  */
 function tellTeam(command: GraphicCommand, target: RenderTarget): void {
-  if (!desktop) return;
+  if (!desktop || command.ndiVideo) return;
   const { standardLogoWhiteUrl: _white, standardLogoRgbUrl: _rgb, ...told } = command;
   toldTeamAt = steady();
   teamRoad(() =>
@@ -71,6 +73,7 @@ export function remindTeam(): void {
 
 export function tellTeamEverything(): void {
   for (const item of desk.get().air.values()) {
+    if (item.command.ndiVideo) continue;
     const send = desktop ? tellTeam : tell;
     send(again(item, steady()), targetOf(item.outputs), 'The team did not get what is on air');
   }

@@ -1,8 +1,12 @@
+import type { MediaClip } from '../../../shared/media.ts';
+import { ofLength, rowOf } from '../model/clip.ts';
 import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../model/scene.ts';
 import { initialValues, type Template } from '../model/templates.ts';
 import { arrange } from './arrangement.ts';
 import { desk } from './desk.ts';
+import { edit } from './edits.ts';
+import { lengthIn, measure, media } from './media.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
 import { remember } from './undo.ts';
@@ -17,12 +21,19 @@ export async function addGraphic(template: Template): Promise<void> {
     placement: defaultPlacement,
     duration: defaultDuration,
   };
-  await add(row);
+  await add(row, true);
 }
 
-export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duration: 0 });
+export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duration: 0 }, true);
 
-async function add(row: Record<string, unknown>): Promise<void> {
+/** How long a file is may still have to be found out. */
+export async function addClip(file: MediaClip): Promise<void> {
+  const length = file.type === 'image' ? 0 : lengthIn(media.get(), file);
+  const id = await add(rowOf(file, length), false);
+  if (id && length === undefined) edit(id, ofLength(await measure(file)));
+}
+
+async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
   const after = selectedRows().at(-1);
   const insertAt = after && { targetId: after.id, position: 'after' };
   const answer = await change('The graphic was not added', 'add', {
@@ -30,10 +41,11 @@ async function add(row: Record<string, unknown>): Promise<void> {
     ...row,
     insertAt,
   });
-  if (!answer) return;
+  if (!answer) return undefined;
   const { id } = answer.item as Row;
-  desk.set({ fresh: id });
+  if (isToFill) desk.set({ fresh: id });
   select(String(id));
+  return id;
 }
 
 export async function duplicate(): Promise<void> {

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict';
+import { describe, it } from 'node:test';
+import type { MediaClip } from '../../../shared/media.ts';
+import { type Air, afterCommand } from './air.ts';
+import { clipIn, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf, stopCommand } from './clip.ts';
+import { changesOf, type Look } from './command.ts';
+import { deckOf } from './deck.ts';
+import { takeOver } from './places.ts';
+import type { Row } from './rundown.ts';
+import type { Scene } from './scene.ts';
+import { shelfOf } from './shelf.ts';
+
+const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
+
+const file = (name: string, more: Partial<MediaClip> = {}) =>
+  ({ connectionId: 3, path: `/clips/${name}`, name, type: 'video', mediaId: 'media_1', ...more }) as MediaClip;
+
+function row(id: number, name: string, more: Partial<Row> = {}, type: MediaClip['type'] = 'video'): Row {
+  const base = { id, placement: '', renderTarget: 1, bucketId: null, rowName: name } as const;
+  return { ...base, ...rowOf(file(name, { type }), type === 'image' ? 0 : 60), ...more } as Row;
+}
+
+describe('a clip', () => {
+  it('is as long as what plays between its points', () => {
+    const clip = row(1, 'boats.mp4');
+    const trimmed = { ...clip, ...playingPart(clipIn(clip), 5, 51) } as Row;
+    assert.deepEqual([trimmed.duration, trimmed.videoTrimStart, trimmed.videoTrimEnd], [46, 5, 9]);
+    const { trimStart, playbackDuration, duration } = playCommand(trimmed).ndiVideo;
+    assert.deepEqual([trimStart, playbackDuration, duration], [5, 46, 60]);
+    assert.deepEqual(lasting(trimmed, 10), { videoTrimStart: 5, videoTrimEnd: 45, duration: 10 });
+    assert.equal(playingPart(clipIn(clip), 0, 90).duration, 60, 'no file is longer than itself');
+    assert.ok(Number(playingPart(clipIn(clip), 70, 60).duration) > 0);
+
+    const unknown = {
+      ...clip,
+      ...rowOf(file('live.mp4')),
+      ...ofLength(0),
+      videoOriginalDuration: null,
+      tricasterDuration: null,
+    };
+    assert.equal(playCommand({ ...unknown, ...playingPart(clipIn(unknown), 4, 0) }).ndiVideo.playbackDuration, 0);
+    assert.deepEqual(lasting(row(2, 'custard.png', {}, 'image'), 8), { duration: 8 });
+  });
+
+  it('changes only its sound while it is on air', () => {
+    const clip = row(1, 'boats.mp4');
+    let air = afterCommand(new Map(), playCommand(clip), 1, 0);
+    const edited = { ...clip, muted: true, gain: 0.5, renderTarget: 2 as const };
+    const changes = () => changesOf(edited, undefined, air.get('1'), LOOK).map(({ label, was }) => `${label}: ${was}`);
+    assert.deepEqual(changes(), ['Sound: with sound']);
+    air = afterCommand(air, muteCommand(edited), 1, 1000);
+    assert.deepEqual(changes(), []);
+    assert.equal(air.get('1')?.command.ndiVideo?.action, 'play');
+    assert.equal(afterCommand(air, stopCommand('1'), 1, 2000).size, 0);
+  });
+});
+
+describe('a clip after a clip', () => {
+  const rows = [
+    row(1, 'boats.mp4'),
+    row(2, 'dusk.mp4'),
+    row(3, 'beam.webm', { preserveAlpha: true }),
+    row(4, 'gulls.wav', {}, 'audio'),
+    row(5, 'both.mp4', { renderTarget: 'both' }),
+  ];
+  /** Plays rows as the keys do; gives what is left on air, and who was told to go out. */
+  function show(...steps: ['in' | 'next', number][]) {
+    let air: Air = new Map();
+    let current: string | null = null;
+    let told: string[] = [];
+    for (const [key, id] of steps) {
+      const scene = { rows, air, current, selected: String(id), picked: true, templates: new Map(), lost: new Set() };
+      const { act } = deckOf({ ...scene, look: LOOK, runs: {}, pictures: {}, contact: true } as unknown as Scene)[key];
+      const coming = rows.find((each) => String(each.id) === act?.in)!;
+      const { command, out } = takeOver(coming, act?.out ?? [], air);
+      air = afterCommand(air, command, coming.renderTarget, 0);
+      for (const leaving of out) air = afterCommand(air, stopCommand(leaving.key), 1, 0);
+      told = out.map((leaving) => leaving.key);
+      current = act!.in!;
+    }
+    return { onAir: [...air].map(([key, { outputs }]) => `${key} on ${outputs.join('+')}`), told };
+  }
+
+  it('needs no "out" between them, so that the picture is never empty', () => {
+    assert.deepEqual(show(['in', 1], ['next', 2]), { onAir: ['2 on 1'], told: [] });
+    assert.deepEqual(show(['in', 3], ['next', 1], ['next', 3]), { onAir: ['3 on 1'], told: [] });
+    assert.deepEqual(show(['in', 5], ['in', 1]), { onAir: ['5 on 2', '1 on 1'], told: [] });
+  });
+
+  it('leaves what is seen or heard beside it', () => {
+    assert.deepEqual(show(['in', 1], ['in', 3]), { onAir: ['1 on 1', '3 on 1'], told: [] });
+    assert.deepEqual(show(['in', 4], ['in', 1], ['next', 2]), { onAir: ['4 on 1', '2 on 1'], told: [] });
+    assert.deepEqual(show(['in', 1], ['in', 3], ['in', 2]), { onAir: ['2 on 1'], told: ['3'] });
+    assert.deepEqual(show(['in', 1], ['next', 4]), { onAir: ['4 on 1'], told: ['1'] });
+  });
+});
+
+it('the media browser shows folders of all sources as one, and finds words in all of them', () => {
+  const files = [
+    file('title.mp4'),
+    file('a.mp4', { virtualFolder: 'Regatta/Heats' }),
+    file('b.wav', { virtualFolder: 'Regatta', type: 'audio', connectionId: 4 }),
+    file('c.mp4', { virtualFolder: 'Regatta old' }),
+  ];
+  const names = (text: string, folder: string, type: MediaClip['type'] | null = null) => {
+    const shelf = shelfOf(files, { text, folder, type });
+    return [
+      ...shelf.folders.map(({ path, files: inside }) => `${path} ${inside.length}`),
+      ...shelf.files.map(({ name }) => name),
+    ];
+  };
+  assert.deepEqual(names('', ''), ['Regatta 2', 'Regatta old 1', 'title.mp4']);
+  assert.deepEqual(names('', 'Regatta'), ['Regatta/Heats 1', 'b.wav']);
+  assert.deepEqual(names('', '', 'audio'), ['Regatta 1']);
+  assert.deepEqual(names('regatta a', 'Regatta old'), ['a.mp4', 'b.wav', 'c.mp4']);
+});

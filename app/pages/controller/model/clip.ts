@@ -1,0 +1,124 @@
+import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/media.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
+
+/** A clip, sound or still as its row plays it. */
+export interface Clip {
+  connectionId: number;
+  path: string;
+  type: MediaType;
+  /** Seconds of the whole file; 0 as long as nobody knows. */
+  full: number;
+  /** Seconds into the file where it begins and ends; `to` is 0 when it plays to an end that nobody knows. */
+  from: number;
+  to: number;
+  muted: boolean;
+  /** 0 to 2; 1 is the file's own level. */
+  gain: number;
+  transparent: boolean;
+}
+
+const positive = (value: unknown) => Math.max(0, Number(value) || 0);
+
+export function clipIn(row: Row): Clip {
+  const from = positive(row.videoTrimStart);
+  const full = positive(row.videoOriginalDuration) || positive(row.tricasterDuration);
+  return {
+    connectionId: Number(row.connectionId),
+    path: String(row.tricasterPath ?? row.path ?? ''),
+    type: (row.tricasterMediaType ?? 'video') as MediaType,
+    full,
+    from,
+    to: lengthOf(row) ? from + lengthOf(row) : full,
+    muted: row.muted === true,
+    gain: row.gain === undefined ? 1 : positive(row.gain),
+    transparent: row.preserveAlpha === true,
+  };
+}
+
+/** What a rundown row keeps of a file. */
+export const rowOf = ({ connectionId, path, type, mediaId }: MediaClip, seconds = 0): Partial<Row> => ({
+  template: CLIP,
+  fields: '',
+  connectionId,
+  mediaId,
+  tricasterPath: path,
+  tricasterMediaType: type,
+  ...ofLength(seconds),
+});
+
+export const ofLength = (seconds: number): Partial<Row> => ({
+  duration: seconds,
+  ...(seconds && { tricasterDuration: seconds, videoOriginalDuration: seconds, videoTrimStart: 0, videoTrimEnd: 0 }),
+});
+
+const SHORTEST_SECONDS = 0.1;
+const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
+
+/** Another part of the file; the row is as long as what plays. */
+export function playingPart({ full }: Clip, from: number, to: number): Partial<Row> {
+  const end = full ? Math.min(to || full, full) : to;
+  const start = end ? Math.max(0, Math.min(from, end - SHORTEST_SECONDS)) : from;
+  return {
+    videoTrimStart: toHundredths(start),
+    videoTrimEnd: full ? toHundredths(full - end) : 0,
+    duration: end ? toHundredths(end - start) : 0,
+  };
+}
+
+/** What makes a row last that long: of a clip another part plays. */
+export function lasting(row: Row, seconds: number): Partial<Row> {
+  if (row.template !== CLIP || clipIn(row).type === 'image') return { duration: seconds };
+  const clip = clipIn(row);
+  return playingPart(clip, clip.from, seconds && clip.from + seconds);
+}
+
+/** Names a file among all sources. */
+export const fileKey = ({ connectionId, path }: Pick<Clip, 'connectionId' | 'path'>) => `${connectionId}:${path}`;
+export const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
+
+const KINDS: Record<MediaType, string> = { video: 'Clip', audio: 'Sound', image: 'Picture', media: 'Clip' };
+export const clipKind = (row: Row) => KINDS[clipIn(row).type] ?? 'Clip';
+
+/** Nothing is seen of a sound. */
+export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
+/** Clips that hide whatever clip lies below. */
+export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
+
+/** What plays a row. One that comes late begins further in, and still ends in time. */
+export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: NdiVideoCommand } {
+  const { connectionId, path, type, full, from, muted, gain, transparent } = clipIn(row);
+  const length = lengthOf(row) && Math.max(SHORTEST_SECONDS, lengthOf(row) - late);
+  return {
+    itemId: keyOf(row),
+    template: CLIP,
+    hold: length,
+    ndiVideo: {
+      action: 'play',
+      itemId: keyOf(row),
+      name: String(row.rowName || fileName(path)),
+      connectionId,
+      path,
+      mediaType: type,
+      muted,
+      gain,
+      preserveAlpha: transparent,
+      trimStart: from + late,
+      playbackDuration: length,
+      duration: full,
+    },
+  };
+}
+
+/** Only its sound can change while it plays. */
+export const muteCommand = (row: Row): GraphicCommand => ({
+  itemId: keyOf(row),
+  template: CLIP,
+  ndiVideo: { action: 'mute', itemId: keyOf(row), muted: clipIn(row).muted },
+});
+
+export const stopCommand = (itemId: string): GraphicCommand => ({
+  itemId,
+  template: CLIP,
+  ndiVideo: { action: 'stop', itemId },
+});

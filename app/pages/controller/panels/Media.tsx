@@ -1,0 +1,195 @@
+import './media.css';
+import { AudioLines, ChevronLeft, Film as FilmIcon, Image as ImageIcon } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { MediaClip, MediaType } from '../../../shared/media.ts';
+import { type Shelf, shelfOf } from '../model/shelf.ts';
+import { clock } from '../model/time.ts';
+import { FileName } from '../parts/FileName.tsx';
+import { Film } from '../parts/Film.tsx';
+import { connections } from '../state/connections.ts';
+import { desk } from '../state/desk.ts';
+import { hasFiles, lengthIn, loadMedia, measure, media } from '../state/media.ts';
+import { addClip } from '../state/rundown.ts';
+import { useInSight } from '../state/useInSight.ts';
+
+const TYPES: { type: MediaType; label: string; Icon: typeof FilmIcon }[] = [
+  { type: 'video', label: 'Video', Icon: FilmIcon },
+  { type: 'audio', label: 'Sound', Icon: AudioLines },
+  { type: 'image', label: 'Pictures', Icon: ImageIcon },
+];
+
+/** The media browser: a click, or Enter on a found file, puts it below the selected row. */
+export function MediaPanel() {
+  const { files, away } = media.use((state) => state);
+  const sources = connections.use((state) => state.list).filter(hasFiles);
+  const [source, setSource] = useState<number | null>(null);
+  const [text, setText] = useState('');
+  const [type, setType] = useState<MediaType | null>(null);
+  const [folder, setFolder] = useState('');
+  const [at, setAt] = useState(0);
+  const panel = useRef<HTMLDivElement>(null);
+  // Files come and go while nobody looks.
+  useInSight(panel, '', loadMedia);
+
+  const chosen = source === null ? sources : sources.filter(({ id }) => id === source);
+  const shelf = shelfOf(
+    chosen.flatMap(({ id }) => files[id] ?? []),
+    { text, type, folder },
+  );
+  const add = (file: MediaClip | undefined) => file && void addClip(file);
+  const typed = ({ key }: KeyboardEvent) => {
+    if (key === 'ArrowDown') setAt(Math.min(at + 1, shelf.files.length - 1));
+    if (key === 'ArrowUp') setAt(Math.max(at - 1, 0));
+    if (key === 'Enter' && text) add(shelf.files[at]);
+  };
+  const open = (path: string) => {
+    setFolder(path);
+    setAt(0);
+  };
+
+  return (
+    <div className="media" ref={panel}>
+      {sources.length ? (
+        <>
+          <input
+            className="input"
+            placeholder="Find media"
+            aria-label="Find media"
+            data-find
+            value={text}
+            onChange={(event) => {
+              setText(event.target.value);
+              setAt(0);
+            }}
+            onKeyDown={typed}
+          />
+          <div className="filters">
+            {folder && !text ? (
+              <button type="button" className="up" onClick={() => open(folder.split('/').slice(0, -1).join('/'))}>
+                <ChevronLeft size="1.2em" />
+                <span dir="auto">{folder.replaceAll('/', ' / ')}</span>
+              </button>
+            ) : (
+              <select
+                className="pick"
+                aria-label="Source"
+                value={source ?? ''}
+                onChange={({ target }) => setSource(target.value ? Number(target.value) : null)}
+              >
+                <option value="">All sources</option>
+                {sources.map(({ id, name }) => (
+                  <option key={id} value={id}>
+                    {name}
+                  </option>
+                ))}
+              </select>
+            )}
+            <span className="icons">
+              {TYPES.map(({ type: each, label, Icon }) => (
+                <button
+                  type="button"
+                  key={each}
+                  title={label}
+                  aria-label={label}
+                  aria-pressed={type === each}
+                  onClick={() => setType(type === each ? null : each)}
+                >
+                  <Icon size="1.2em" strokeWidth={1.75} />
+                </button>
+              ))}
+            </span>
+          </div>
+          {chosen.map(
+            ({ id, name }) =>
+              away[id] && (
+                <small key={id} className="warn">
+                  ▲ {name}: {away[id]}
+                </small>
+              ),
+          )}
+          <Tiles shelf={shelf} at={text ? at : -1} open={open} add={add} />
+          {!shelf.files.length && !shelf.folders.length && (
+            <Nothing isFinding={text !== ''} isLoading={chosen.some(({ id }) => !files[id] && !away[id])} />
+          )}
+        </>
+      ) : (
+        <p className="none">
+          <b>No media yet</b>
+          Add the folder where your clips are.
+          <br />
+          <button type="button" className="button" onClick={() => desk.set({ sheet: 'setup' })}>
+            Add a source
+          </button>
+        </p>
+      )}
+    </div>
+  );
+}
+
+function Nothing({ isFinding, isLoading }: { isFinding: boolean; isLoading: boolean }) {
+  if (isLoading) return <p className="none">Looking into the folders…</p>;
+  return (
+    <p className="none">
+      <b>{isFinding ? 'No file has these words' : 'No files here'}</b>
+      {isFinding && 'Names and folders were searched in all sources.'}
+    </p>
+  );
+}
+
+interface TilesProps {
+  shelf: Shelf;
+  at: number;
+  open: (folder: string) => void;
+  add: (file: MediaClip) => void;
+}
+
+/** So many tiles are added whenever the last one is in sight. */
+const PAGE = 60;
+
+function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) {
+  const [count, setCount] = useState(PAGE);
+  const end = useRef<HTMLLIElement>(null);
+  const list = useRef<HTMLUListElement>(null);
+  useInSight(end, String(count), () => count < files.length && setCount(count + PAGE));
+  useEffect(() => {
+    if (at >= 0) list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' });
+  }, [at]);
+  return (
+    <ul className="tiles" ref={list}>
+      {folders.map(({ name, path, files: inside }) => (
+        <li key={path} className="tile folder">
+          <button type="button" onClick={() => open(path)}>
+            <span className="mon">
+              {inside.slice(0, 4).map((file) => (
+                <Film key={file.id} file={file} />
+              ))}
+            </span>
+            <b dir="auto">{name}</b> {inside.length}
+          </button>
+        </li>
+      ))}
+      {files.slice(0, count).map((file, place) => (
+        <Tile key={file.id} file={file} isAt={place === at} add={add} />
+      ))}
+      <li ref={end} />
+    </ul>
+  );
+}
+
+function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file: MediaClip) => void }) {
+  const seconds = media.use((state) => lengthIn(state, file));
+  const tile = useRef<HTMLLIElement>(null);
+  const isTimed = file.type !== 'image';
+  useInSight(tile, file.id, (isThere) => isTimed && seconds === undefined && measure(file, isThere));
+  return (
+    <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''}`}>
+      <button type="button" title={`Add ${file.name} below the selected row`} onClick={() => add(file)}>
+        <Film file={file} className="mon">
+          {file.type === 'audio' && <AudioLines strokeWidth={1.25} />}
+          {seconds ? <em>{clock(seconds)}</em> : null}
+        </Film>
+        <FileName name={file.name} />
+      </button>
+    </li>
+  );
+}

@@ -1,0 +1,142 @@
+import './clip.css';
+import type { CSSProperties, PointerEvent } from 'react';
+import { useSteadyNow } from '../../shared/now.ts';
+import type { OnAir } from '../model/air.ts';
+import { type Clip, clipIn, playingPart } from '../model/clip.ts';
+import type { Change } from '../model/command.ts';
+import type { Row } from '../model/rundown.ts';
+import { clock } from '../model/time.ts';
+import { Film } from './Film.tsx';
+import { TimeField } from './TimeField.tsx';
+
+interface Props {
+  row: Row;
+  onAir: OnAir | undefined;
+  /** The sound that is on air is another. */
+  change: Change | undefined;
+  set: (patch: Record<string, unknown>) => void;
+}
+
+/** What of a file plays, and how. */
+export function ClipFields({ row, onAir, change, set }: Props) {
+  const clip = clipIn(row);
+  const { type, full, from, to, muted, transparent } = clip;
+  const play = (start: number, end: number) => set(playingPart(clip, start, end));
+  return (
+    <>
+      {type !== 'image' && full > 0 && <Strip clip={clip} onAir={onAir} play={play} />}
+      {type !== 'image' && (
+        <div className="ends-at">
+          <TimeField label="From" exact seconds={from} set={(start) => play(start, to)} />
+          <TimeField label="To" exact empty="end" seconds={to} set={(end) => play(from, end)} />
+          {full > 0 && (
+            <span>
+              {clock(to - from)} of {clock(full)}
+            </span>
+          )}
+        </div>
+      )}
+      {type !== 'audio' && (
+        <div className="f">
+          <span className="label">Play</span>
+          <div className="toggles">
+            {type === 'video' && (
+              <button
+                type="button"
+                className={`button ${change ? 'diff' : ''}`}
+                aria-pressed={!muted}
+                onClick={() => set({ muted: !muted })}
+              >
+                Sound
+              </button>
+            )}
+            <button
+              type="button"
+              className="button"
+              aria-pressed={transparent}
+              title="It lies over the clip that is on air"
+              onClick={() => set({ preserveAlpha: !transparent })}
+            >
+              Transparent
+            </button>
+          </div>
+          {change && (
+            <span className="was">
+              <span>On air: {change.was}</span>
+              <button type="button" onClick={() => set({ muted: !muted })}>
+                Undo
+              </button>
+            </span>
+          )}
+        </div>
+      )}
+      {type !== 'image' && <Level gain={clip.gain} set={(gain) => set({ gain })} />}
+    </>
+  );
+}
+
+interface StripProps {
+  clip: Clip;
+  onAir: OnAir | undefined;
+  play: (from: number, to: number) => void;
+}
+
+/** The whole file, and between two handles what plays of it. */
+function Strip({ clip, onAir, play }: StripProps) {
+  const { full, from, to } = clip;
+  const share = (seconds: number) => `${(100 * seconds) / full}%`;
+  const drag = (event: PointerEvent<HTMLDivElement>) => {
+    if (!event.buttons) return;
+    const strip = event.currentTarget;
+    const box = strip.getBoundingClientRect();
+    const at = full * Math.min(1, Math.max(0, (event.clientX - box.left) / box.width));
+    if (event.type === 'pointerdown') {
+      strip.setPointerCapture(event.pointerId);
+      strip.dataset.end = Math.abs(at - from) < Math.abs(at - to) ? 'from' : 'to';
+    }
+    if (strip.dataset.end === 'from') play(at, to);
+    else play(from, at);
+  };
+  const span = { '--from': share(from), '--to': share(full - to) } as CSSProperties;
+  return (
+    <div className="strip" style={span} onPointerDown={drag} onPointerMove={drag}>
+      {clip.type === 'video' && <Film file={clip} isStrip />}
+      <i className="span" />
+      {onAir && <Head onAir={onAir} share={share} />}
+    </div>
+  );
+}
+
+/** Where the clip is that is on air. */
+function Head({ onAir: { command, since }, share }: { onAir: OnAir; share: (seconds: number) => string }) {
+  const passed = Math.max(0, useSteadyNow() - since) / 1000;
+  return <i className="head" style={{ left: share((command.ndiVideo?.trimStart ?? 0) + passed) }} />;
+}
+
+/** Near the middle it is the file's own level. */
+const CATCH = 0.06;
+
+function Level({ gain, set }: { gain: number; set: (gain: number) => void }) {
+  const decibels = (20 * Math.log10(gain)).toFixed(1).replace(/\.0$/, '').replace('-', '−');
+  return (
+    <div className="f">
+      <span className="label">Level</span>
+      <div className="level">
+        <input
+          type="range"
+          className="fader"
+          aria-label="Level"
+          min={0}
+          max={2}
+          step={0.01}
+          value={gain}
+          style={{ '--at': `${50 * gain}%` } as CSSProperties}
+          onChange={({ target }) => set(Math.abs(target.valueAsNumber - 1) < CATCH ? 1 : target.valueAsNumber)}
+          // The arrow keys are for the rundown again.
+          onPointerUp={({ currentTarget }) => currentTarget.blur()}
+        />
+        <output>{gain ? `${decibels} dB` : 'off'}</output>
+      </div>
+    </div>
+  );
+}

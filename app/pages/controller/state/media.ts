@@ -1,0 +1,76 @@
+import type { MediaClip, MediaDurationAnswer, MediaListingAnswer } from '../../../shared/media.ts';
+import { request, wordsOf } from '../../shared/api.ts';
+import { inOrder } from '../../shared/inOrder.ts';
+import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
+import { fileKey } from '../model/clip.ts';
+import { type Connection, connections, readConnections } from './connections.ts';
+
+interface Media {
+  /** What lies in each source that has answered. */
+  files: Readonly<Record<number, readonly MediaClip[]>>;
+  /** Why one doesn't. */
+  away: Readonly<Record<number, string>>;
+  /** Seconds by `lengthKey`; 0 when the file tells none. */
+  lengths: Readonly<Record<string, number>>;
+}
+
+export const media = createStore<Media>({ files: {}, away: {}, lengths: {} });
+
+const ROOT = '/api/tricaster-connections';
+/** A folder with thousands of files, on a share that sleeps. */
+const LISTING_MS = 120_000;
+
+export const hasFiles = ({ sourceType }: Connection) => sourceType === 'local_folder';
+
+/** Every source by itself: one that hangs keeps only its own files back. */
+export async function loadMedia(): Promise<void> {
+  await readConnections().catch(() => {}); // strangers have none
+  await Promise.all(connections.get().list.filter(hasFiles).map(loadSource));
+}
+
+const loading = new Map<number, Promise<void>>();
+
+function loadSource({ id }: Connection): Promise<void> {
+  const running = loading.get(id) ?? readFiles(id).finally(() => loading.delete(id));
+  loading.set(id, running);
+  return running;
+}
+
+async function readFiles(id: number): Promise<void> {
+  try {
+    const { clips } = await slowly(() =>
+      request<MediaListingAnswer>(`${ROOT}/${id}/media?source=filebrowser`, { timeout: LISTING_MS }),
+    );
+    const { [id]: _, ...away } = media.get().away;
+    media.set({ files: { ...media.get().files, [id]: clips }, away });
+  } catch (error) {
+    media.set({ away: { ...media.get().away, [id]: wordsOf(error) } });
+  }
+}
+
+const lengthKey = (file: MediaClip) => `${fileKey(file)}:${file.changedAt}`;
+
+/** Seconds of a file, as far as they are known. */
+export const lengthIn = ({ lengths }: Media, file: MediaClip) => file.duration ?? lengths[lengthKey(file)];
+
+/** Each has the server read in a file. */
+const roads = [inOrder(), inOrder()];
+let asked = 0;
+
+/** Finds out how long a file is, if somebody still waits for it when its turn comes. */
+export function measure(file: MediaClip, isWanted = () => true): Promise<number> {
+  return new Promise((resolve) => {
+    const road = roads[asked++ % roads.length]!;
+    road(async () => resolve(lengthIn(media.get(), file) ?? (isWanted() ? await readLength(file) : 0)));
+  });
+}
+
+async function readLength(file: MediaClip): Promise<number> {
+  const { connectionId, path } = file;
+  const answer = await slowly(() =>
+    request<MediaDurationAnswer>(`${ROOT}/${connectionId}/duration`, { body: { path } }),
+  ).catch(() => null); // it is asked for again when the file is next seen
+  if (answer) media.set({ lengths: { ...media.get().lengths, [lengthKey(file)]: answer.duration ?? 0 } });
+  return answer?.duration ?? 0;
+}
