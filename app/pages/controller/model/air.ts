@@ -1,6 +1,7 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { stopCommand } from './clip.ts';
 
 export type Output = 1 | 2;
 export const OUTPUTS: readonly Output[] = [1, 2];
@@ -85,6 +86,10 @@ function takeFrom(air: Map<string, OnAir>, itemId: string, outputs: readonly Out
   if (item && left.length) air.set(itemId, { ...item, outputs: left });
   else air.delete(itemId);
 }
+
+/** What takes it off the outputs. */
+export const goingOut = ({ itemId, template, ndiVideo }: GraphicCommand): GraphicCommand =>
+  ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' };
 
 /** What shows a graphic again where it isn't any more: as it was, behind all that came later. */
 export const again = ({ command, since }: OnAir, now: number): GraphicCommand => ({

@@ -1,4 +1,5 @@
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
+import { fileName } from './clip.ts';
 
 export interface Wanted {
   /** Typed words; they are looked for in all folders. */
@@ -33,7 +34,7 @@ export function shelfOf(all: readonly MediaClip[], { text, type, folder }: Wante
   return { folders: [...folders].map(([name, list]) => ({ name, path: top + name, files: list })), files };
 }
 
-function hasWords({ name, virtualFolder = '', connectionName }: MediaClip, words: readonly string[]): boolean {
-  const about = `${name} ${virtualFolder} ${connectionName}`.toLowerCase();
+function hasWords({ path, virtualFolder = '', connectionName }: MediaClip, words: readonly string[]): boolean {
+  const about = `${fileName(path)} ${virtualFolder} ${connectionName}`.toLowerCase();
   return words.every((word) => about.includes(word));
 }

@@ -2,10 +2,12 @@ import './media.css';
 import { AudioLines, ChevronLeft, Film as FilmIcon, Image as ImageIcon } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
+import { fileName } from '../model/clip.ts';
 import { type Shelf, shelfOf } from '../model/shelf.ts';
 import { clock } from '../model/time.ts';
 import { FileName } from '../parts/FileName.tsx';
 import { Film } from '../parts/Film.tsx';
+import { MEDIA } from '../parts/Rundown.tsx';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
 import { hasFiles, lengthIn, loadMedia, measure, media } from '../state/media.ts';
@@ -171,7 +173,7 @@ function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) {
       {files.slice(0, count).map((file, place) => (
         <Tile key={file.id} file={file} isAt={place === at} add={add} />
       ))}
-      <li ref={end} />
+      <li ref={end} className="more" />
     </ul>
   );
 }
@@ -179,16 +181,23 @@ function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) {
 function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file: MediaClip) => void }) {
   const seconds = media.use((state) => lengthIn(state, file));
   const tile = useRef<HTMLLIElement>(null);
+  const name = fileName(file.path);
   const isTimed = file.type !== 'image';
   useInSight(tile, file.id, (isThere) => isTimed && seconds === undefined && measure(file, isThere));
   return (
     <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''}`}>
-      <button type="button" title={`Add ${file.name} below the selected row`} onClick={() => add(file)}>
+      <button
+        type="button"
+        title={`Add ${name} below the selected row`}
+        onClick={() => add(file)}
+        draggable
+        onDragStart={({ dataTransfer }) => dataTransfer.setData(MEDIA, JSON.stringify(file))}
+      >
         <Film file={file} className="mon">
           {file.type === 'audio' && <AudioLines strokeWidth={1.25} />}
           {seconds ? <em>{clock(seconds)}</em> : null}
         </Film>
-        <FileName name={file.name} />
+        <FileName name={name} />
       </button>
     </li>
   );

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
-import type { Air, Output } from '../model/air.ts';
+import { type Air, goingOut, type Output } from '../model/air.ts';
 import { desk } from '../state/desk.ts';
 
 interface RenderPage extends Window {
@@ -65,7 +65,7 @@ function useSameAir(output: Output, frame: RefObject<HTMLIFrameElement | null>) 
     const tell = () => {
       const page = iframe.contentWindow as RenderPage | null;
       for (const [itemId, { command }] of before.current) {
-        if (!air.has(itemId)) page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-out' });
+        if (!air.has(itemId)) page?.__torvaHandleUpdate?.(goingOut(command));
       }
       for (const { command, outputs } of air.values()) {
         if (outputs.includes(output)) page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-in' });

@@ -64,7 +64,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       </span>
       <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>
         {row.template === CLIP && clipIn(row).type !== 'audio' && <Film file={clipIn(row)} isGone={fault !== null} />}
-        <b dir="auto">{first}</b>
+        <b dir="auto">{row.template === CLIP ? breakable(first) : first}</b>
         {second && <small dir="auto">{second}</small>}
         {unsent > 0 && <span className="tag">{unsent} not sent</span>}
       </span>
@@ -86,6 +86,9 @@ export const RowLine = memo(function RowLine(props: RowProps) {
     </li>
   );
 });
+
+/** A file name has no spaces, but parts. */
+const breakable = (name = '') => name.replace(/[_-]/g, '$&\u200b');
 
 function stateOf({ onAir, next, playedAt, fault }: RowProps, startsAt: number | null): RowState {
   if (onAir) return 'air';

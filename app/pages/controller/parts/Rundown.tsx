@@ -5,7 +5,7 @@ import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
-import { dropRow } from '../state/rundown.ts';
+import { dropClip, dropRow } from '../state/rundown.ts';
 import { markTo, select } from '../state/selection.ts';
 import { GroupLine } from './GroupLine.tsx';
 import { RowLine } from './RowLine.tsx';
@@ -14,6 +14,9 @@ interface Drop {
   key: string;
   side: 'before' | 'after';
 }
+
+/** A file on its way from the media browser. */
+export const MEDIA = 'text/torva-media';
 
 const lineUnder = ({ target }: { target: EventTarget }) => (target as HTMLElement).closest<HTMLElement>('[data-key]');
 
@@ -37,7 +40,7 @@ export function Rundown() {
 
   const over = (event: DragEvent) => {
     const line = lineUnder(event);
-    if (!line || !event.dataTransfer.types.includes('text/torva-row')) return;
+    if (!line || !event.dataTransfer.types.some((type) => ['text/torva-row', MEDIA].includes(type))) return;
     event.preventDefault();
     const box = line.getBoundingClientRect();
     const side = event.clientY < box.top + box.height / 2 ? 'before' : 'after';
@@ -48,7 +51,10 @@ export function Rundown() {
   const dropped = (event: DragEvent) => {
     event.preventDefault();
     setDrop(null);
-    if (drop) void dropRow(event.dataTransfer.getData('text/torva-row'), drop.key, drop.side);
+    if (!drop) return;
+    const file = event.dataTransfer.getData(MEDIA);
+    if (file) void dropClip(JSON.parse(file), drop.key, drop.side);
+    else dropRow(event.dataTransfer.getData('text/torva-row'), drop.key, drop.side);
   };
 
   const draw = (line: Line) => {

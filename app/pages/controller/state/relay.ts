@@ -3,8 +3,7 @@ import { request } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { steady } from '../../shared/steady.ts';
-import { again, type Output, targetOf } from '../model/air.ts';
-import { stopCommand } from '../model/clip.ts';
+import { again, goingOut, type Output, targetOf } from '../model/air.ts';
 import { titleIn } from '../model/scene.ts';
 import { onCleared, onCommand } from './air.ts';
 import { attempt, desk } from './desk.ts';
@@ -18,10 +17,8 @@ export function tell(command: GraphicCommand, target: RenderTarget, failure: str
   if (team.on) tellTeam(command, target);
 }
 
-export function tellOut({ itemId, template, ndiVideo }: GraphicCommand, outputs: readonly Output[]): void {
-  const failure = `${titleIn(desk.get(), itemId)} is still on air`;
-  const command = ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' as const };
-  tell(command, targetOf(outputs), failure);
+export function tellOut(command: GraphicCommand, outputs: readonly Output[]): void {
+  tell(goingOut(command), targetOf(outputs), `${titleIn(desk.get(), command.itemId)} is still on air`);
 }
 
 export function tellClear(): void {

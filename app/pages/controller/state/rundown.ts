@@ -27,10 +27,16 @@ export async function addGraphic(template: Template): Promise<void> {
 export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duration: 0 }, true);
 
 /** How long a file is may still have to be found out. */
-export async function addClip(file: MediaClip): Promise<void> {
+export async function addClip(file: MediaClip): Promise<number | undefined> {
   const length = file.type === 'image' ? 0 : lengthIn(media.get(), file);
   const id = await add(rowOf(file, length), false);
-  if (id && length === undefined) edit(id, ofLength(await measure(file)));
+  if (id && length === undefined) void measure(file).then((seconds) => edit(id, ofLength(seconds)));
+  return id;
+}
+
+export async function dropClip(file: MediaClip, targetKey: string, side: 'before' | 'after'): Promise<void> {
+  const id = await addClip(file);
+  if (id) dropRow(String(id), targetKey, side);
 }
 
 async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
