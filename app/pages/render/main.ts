@@ -1,7 +1,6 @@
 import type { Socket } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
-import type { NdiVideoCommand } from '../../shared/media.ts';
 import {
   AIR,
   type AirQuestion,
@@ -26,7 +25,7 @@ const PATIENCE_MS = 10_000;
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
-const tellEnded = (itemId: string) => socket?.emit('item:auto-stop', { itemId });
+const tellEnded = (itemId: string) => !address.preview && socket?.emit('item:auto-stop', { itemId });
 const stage = new Stage({
   layer: plane('graphics'),
   // The exporter stops the time in which graphics move.
@@ -34,7 +33,12 @@ const stage = new Stage({
   onEnded: tellEnded,
   onTrouble: tellTrouble,
 });
-const clips = new Clips(plane('media'), address, tellEnded);
+let tellAir = () => {};
+const clips = new Clips(plane('media'), address, {
+  onEnded: tellEnded,
+  onTrouble: tellTrouble,
+  onStay: () => tellAir(),
+});
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
@@ -44,7 +48,7 @@ function tellTrouble(row: string, trouble: string): void {
   if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble);
 }
 
-function handleUpdate(command: GraphicCommand & { ndiVideo?: NdiVideoCommand }): void {
+function handleUpdate(command: GraphicCommand): void {
   if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());
   else if (command.template) stage.handle(command);
 }
@@ -83,9 +87,10 @@ function informControllers(channel: Socket): void {
   const tellAll = () => {
     const { output } = address;
     const { timeOrigin: loadedAt } = performance;
-    tell({ itemId: AIR, output, now: steady(), loadedAt, graphics: stage.onAir() });
+    tell({ itemId: AIR, output, now: steady(), loadedAt, graphics: [...clips.onAir(), ...stage.onAir()] });
     tellPicture();
   };
+  tellAir = tellAll;
   channel.on('connect', tellAll);
   channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAll());
 }

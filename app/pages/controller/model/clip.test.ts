@@ -4,13 +4,22 @@ import type { MediaClip } from '../../../shared/media.ts';
 import { type Air, afterCommand } from './air.ts';
 import { clipIn, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf, stopCommand } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
-import { deckOf } from './deck.ts';
+import { type Act, deckOf } from './deck.ts';
 import { takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { shelfOf } from './shelf.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
+
+const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
+  templates: new Map(),
+  lost: new Set(),
+  look: LOOK,
+  runs: {},
+  pictures: {},
+  contact: true,
+};
 
 const file = (name: string, more: Partial<MediaClip> = {}) =>
   ({ connectionId: 3, path: `/clips/${name}`, name, type: 'video', mediaId: 'media_1', ...more }) as MediaClip;
@@ -62,6 +71,7 @@ describe('a clip after a clip', () => {
     row(3, 'beam.webm', { preserveAlpha: true }),
     row(4, 'gulls.wav', {}, 'audio'),
     row(5, 'both.mp4', { renderTarget: 'both' }),
+    row(6, 'custard.png', {}, 'image'),
   ];
   /** Plays rows as the keys do; gives what is left on air, and who was told to go out. */
   function show(...steps: ['in' | 'next', number][]) {
@@ -69,14 +79,14 @@ describe('a clip after a clip', () => {
     let current: string | null = null;
     let told: string[] = [];
     for (const [key, id] of steps) {
-      const scene = { rows, air, current, selected: String(id), picked: true, templates: new Map(), lost: new Set() };
-      const { act } = deckOf({ ...scene, look: LOOK, runs: {}, pictures: {}, contact: true } as unknown as Scene)[key];
-      const coming = rows.find((each) => String(each.id) === act?.in)!;
-      const { command, out } = takeOver(coming, act?.out ?? [], air);
+      const scene: Scene = { ...SCENE, rows, air, current, selected: String(id), picked: true };
+      const act: Act = deckOf(scene)[key].act!;
+      const coming = rows.find((each) => String(each.id) === act.in)!;
+      const { command, out } = takeOver(coming, act.out ?? [], air);
       air = afterCommand(air, command, coming.renderTarget, 0);
       for (const leaving of out) air = afterCommand(air, stopCommand(leaving.key), 1, 0);
       told = out.map((leaving) => leaving.key);
-      current = act!.in!;
+      current = act.in!;
     }
     return { onAir: [...air].map(([key, { outputs }]) => `${key} on ${outputs.join('+')}`), told };
   }
@@ -91,6 +101,7 @@ describe('a clip after a clip', () => {
     assert.deepEqual(show(['in', 1], ['in', 3]), { onAir: ['1 on 1', '3 on 1'], told: [] });
     assert.deepEqual(show(['in', 4], ['in', 1], ['next', 2]), { onAir: ['4 on 1', '2 on 1'], told: [] });
     assert.deepEqual(show(['in', 1], ['in', 3], ['in', 2]), { onAir: ['2 on 1'], told: ['3'] });
+    assert.deepEqual(show(['in', 1], ['next', 6]), { onAir: ['6 on 1'], told: ['1'] }, 'a still ends no sound');
     assert.deepEqual(show(['in', 1], ['next', 4]), { onAir: ['4 on 1'], told: ['1'] });
   });
 });

@@ -1,25 +1,51 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import type { AirReport } from '../../../shared/protocol.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
+import { PictureLayer } from './PictureLayer.ts';
 import { SoundLayer } from './SoundLayer.ts';
 import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
 
 const FADE_MS = 1000;
 
+interface Listeners {
+  /** It went off the output without being told. */
+  onEnded(itemId: string): void;
+  /** In words that follow the clip's name. */
+  onTrouble(itemId: string, trouble: string): void;
+  /** What was to make room for a clip stays after all. */
+  onStay(): void;
+}
+
 /**
  * The clips and stills on this output. Painted into an output, a clip waits for the engine, which starts it together
  * with the sound that it sends; in a browser it starts by itself and plays its own sound.
  */
 export class Clips {
+  /** In the order in which they were played. */
   private readonly layers = new Map<string, Layer>();
 
   constructor(
     private readonly plane: HTMLElement,
     private readonly address: RenderAddress,
-    private readonly onEnded: (itemId: string) => void,
+    private readonly listeners: Listeners,
   ) {}
+
+  /** What is on air, for controllers that come later. What stays only until the next one shows isn't. */
+  onAir(): AirReport['graphics'] {
+    const layers = [...this.layers.values()];
+    const leaving = new Set(layers.flatMap((layer) => this.replacedBy(layer)));
+    return layers
+      .filter((layer) => !leaving.has(layer))
+      .map(({ id: itemId, command: ndiVideo, since }) => {
+        const hold = ndiVideo.playbackDuration ?? 0;
+        return { command: { itemId, template: CLIP_TEMPLATE, hold, ndiVideo }, since };
+      });
+  }
 
   handle(command: NdiVideoCommand, itemId: string): void {
     const action = command.action?.toLowerCase();
@@ -31,7 +57,9 @@ export class Clips {
   /** Shows a prepared clip; false when there is none that could start. */
   async start(itemId: string): Promise<boolean> {
     const layer = this.layers.get(itemId);
-    return layer ? layer.start() : false;
+    if (!(await layer?.start())) return false;
+    layer!.since = steady();
+    return true;
   }
 
   setSound(itemId: string, on: boolean): void {
@@ -45,11 +73,19 @@ export class Clips {
     return true;
   }
 
-  /** The engine has ended it: controllers hear of that from this page. */
+  /** The engine has ended it, or given it up: controllers hear of that from this page. */
   leave(itemId: string): void {
-    if (!this.layers.has(itemId)) return;
+    const layer = this.layers.get(itemId);
+    if (!layer) return;
+    const isSeen = !layer.element.classList.contains('waiting');
+    const isReplaced = [...this.layers.values()].some((other) => this.replacedBy(other).includes(layer));
+    const staying = isSeen || isReplaced ? [] : this.replacedBy(layer);
     this.remove(itemId);
-    this.onEnded(itemId);
+    if (isReplaced) return;
+    this.listeners.onEnded(itemId);
+    if (!isSeen) this.listeners.onTrouble(itemId, 'did not start');
+    for (const other of staying) other.since = steady();
+    if (staying.length) this.listeners.onStay();
   }
 
   private remove(itemId: string): void {
@@ -62,14 +98,18 @@ export class Clips {
   }
 
   private prepare(command: NdiVideoCommand, itemId: string): void {
+    // A controller tells its pictures again and again what is on air.
+    if (this.address.preview && this.layers.get(itemId)?.command.path === command.path) return;
     this.remove(itemId);
     const layer = this.layerFor(command, itemId);
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
+    layer.element.addEventListener('error', () => this.breakOff(layer));
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
   }
 
   private layerFor(command: NdiVideoCommand, itemId: string): Layer {
+    if (this.address.preview) return new PictureLayer(itemId, command);
     const address = this.streamOf(command);
     const onEnded = () => this.end(itemId);
     const type = command.mediaType?.toLowerCase();
@@ -82,26 +122,52 @@ export class Clips {
   private async startAlone(layer: Layer): Promise<void> {
     try {
       if (!(await layer.start())) return;
-      layer.setSound(layer.command.muted !== true && !this.address.ndi && !this.address.preview);
-      for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
+      layer.since = steady();
+      layer.setSound(layer.command.muted !== true && !this.address.ndi);
     } catch (error) {
       if (this.layers.get(layer.id) !== layer) return;
-      this.remove(layer.id);
-      const name = layer.command.name ?? 'The clip';
-      const message = `${name} could not be played: ${(error as Error).message}`;
-      report({ level: 'error', code: 'MEDIA_FAILED', title: 'Media could not be played', message });
+      this.fail(layer, error as Error);
+      return;
     }
+    for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
   }
 
-  private replacedBy({ id, command }: Layer): Layer[] {
-    const others = [...this.layers.values()].filter((layer) => layer.id !== id);
-    if (command.replaceAllOnReady === true) return others;
-    return command.replaceGroupOnReady === true ? others.filter((layer) => inGroup(layer, command)) : [];
+  /** What this browser can't play may well be seen on the output itself; there it is over. */
+  private fail(layer: Layer, { message }: Error): void {
+    const text = `${layer.command.name ?? 'The clip'} could not be played: ${message}`;
+    report({ level: 'error', code: 'MEDIA_FAILED', title: 'Media could not be played', message: text });
+    if (this.address.ndi) {
+      report({ kind: 'playback-ended', sourceId: layer.id });
+      this.leave(layer.id);
+      return;
+    }
+    for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
+    this.remove(layer.id);
+    this.listeners.onTrouble(layer.id, 'can’t be played by a browser');
+  }
+
+  /** The file or its source went away while it played. */
+  private breakOff(layer: Layer): void {
+    if (this.layers.get(layer.id) !== layer || layer.element.classList.contains('waiting')) return;
+    this.end(layer.id);
+    this.listeners.onTrouble(layer.id, 'broke off: its file can’t be read any more');
+  }
+
+  /** Only what was there before: the next one may already wait. */
+  private replacedBy(layer: Layer): Layer[] {
+    const { replaceAllOnReady, replaceGroupOnReady } = layer.command;
+    const layers = [...this.layers.values()];
+    const before = layers.slice(0, Math.max(0, layers.indexOf(layer)));
+    if (replaceAllOnReady === true) return before;
+    return replaceGroupOnReady === true ? before.filter((other) => inGroup(other, layer.command)) : [];
   }
 
   private mute(command: NdiVideoCommand, itemId: string): void {
-    if (this.address.ndi || this.address.preview) return;
-    for (const layer of this.named(command, itemId)) layer.setSound(command.muted !== true);
+    const muted = command.muted === true;
+    for (const layer of this.named(command, itemId)) {
+      layer.command.muted = muted;
+      if (!this.address.ndi) layer.setSound(!muted);
+    }
   }
 
   private stop(command: NdiVideoCommand, itemId: string): void {
@@ -116,7 +182,7 @@ export class Clips {
   private end(itemId: string): void {
     this.remove(itemId);
     report({ kind: 'playback-ended', sourceId: itemId });
-    this.onEnded(itemId);
+    this.listeners.onEnded(itemId);
   }
 
   private streamOf(command: NdiVideoCommand): string {

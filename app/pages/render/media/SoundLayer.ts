@@ -1,4 +1,5 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { steady } from '../../shared/steady.ts';
 import type { Layer } from './layer.ts';
 
 interface Options {
@@ -10,7 +11,8 @@ interface Options {
 /** A sound without a picture. */
 export class SoundLayer implements Layer {
   readonly element = new Audio();
-  private since = 0;
+  since = steady();
+  private begun = 0;
 
   constructor(
     readonly id: string,
@@ -20,21 +22,23 @@ export class SoundLayer implements Layer {
   ) {
     this.element.muted = true;
     if (options.isSentByEngine) return;
+    this.element.className = 'waiting';
     this.element.addEventListener('ended', options.onEnded);
     this.element.addEventListener('timeupdate', () => this.endAtOutPoint());
     this.load();
   }
 
   async start(): Promise<boolean> {
-    this.since = performance.now();
+    this.begun = performance.now();
     if (!this.options.isSentByEngine) await this.element.play();
+    this.element.classList.remove('waiting');
     return this.element.isConnected;
   }
 
   setSound(on: boolean): void {
     this.element.muted = !on;
     if (!this.options.isSentByEngine || !on || this.element.src) return;
-    this.load(this.since ? (performance.now() - this.since) / 1000 : 0);
+    this.load(this.begun ? (performance.now() - this.begun) / 1000 : 0);
     this.element.play().catch(() => {});
   }
 

@@ -1,9 +1,11 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { steady } from '../../shared/steady.ts';
 import type { Layer } from './layer.ts';
 
 /** A still image; it has no sound. */
 export class StillLayer implements Layer {
   readonly element = new Image();
+  since = steady();
   private end?: number;
 
   constructor(

@@ -1,4 +1,5 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { steady } from '../../shared/steady.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
 
@@ -8,6 +9,7 @@ const SYNC_REPORT_SECONDS = 1;
 /** One clip's picture, prepared unseen and shown with its first frame. */
 export class VideoLayer implements Layer {
   readonly element: HTMLVideoElement;
+  since = steady();
   private leaving?: Promise<void>;
 
   constructor(

@@ -5,6 +5,8 @@ export interface Layer {
   readonly id: string;
   readonly command: NdiVideoCommand;
   readonly element: HTMLElement;
+  /** When it went on air, on the steady clock. */
+  since: number;
   /** True once the picture is there. */
   start(): Promise<boolean>;
   setSound(on: boolean): void;
