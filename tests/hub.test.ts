@@ -153,6 +153,9 @@ test("a controller that comes later learns where its account's show stands, and 
     recalled.map((kept) => kept?.show.air),
     ['on', 'on', undefined, 'of a stranger', undefined],
   );
+  // Whoever changes the air without a controller leaves nothing that could bring it back.
+  await postJson(`${server.url}/api/clear-all`, {}, ann.headers);
+  assert.equal(await pages[0]!.emitWithAck('show:recall'), null);
   for (const page of pages) page.disconnect();
 });
 

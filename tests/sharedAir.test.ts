@@ -4,7 +4,7 @@ import type { Browser, Page } from 'playwright-core';
 import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
-import type { TestServer } from './support/startTestServer.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 // What controllers and outputs know of the air when one of them, or the server, goes in the middle of a show.
 let server: TestServer;
@@ -55,8 +55,14 @@ const openController = async () => {
 };
 const says = (page: Page, text: string) => page.locator('.out1 .tally', { hasText: text }).waitFor();
 const onAir = (page: Page) => page.locator('.out1 li:not(.soon)');
-const shown = (output: Page, text: string) => output.frameLocator('#graphics iframe').getByText(text).first();
 const gone = { state: 'detached' } as const;
+
+/** All words of a page's part, also those inside graphics. */
+const WORDS = `const words = (part) =>
+  [...part.childNodes].map((child) => child.nodeValue ?? words(child.shadowRoot ?? child)).join('');
+  const pictures = [...document.querySelectorAll('#graphics iframe:not(.waiting)')].map((frame) => frame.contentDocument);`;
+const shows = (output: Page, text: string, isThere = true) =>
+  output.waitForFunction(`{ ${WORDS} pictures.some((picture) => words(picture).includes('${text}')) === ${isThere}; }`);
 
 /** As the system kills it: nothing in the page has a last word. */
 async function kill(page: Page): Promise<void> {
@@ -96,13 +102,26 @@ test('a show goes on after its controller and its outputs died at once', async (
   await Promise.all([kill(controller), kill(output)]);
   const [next, shownAgain] = [await openController(), await openOutput()];
   await onAir(next).getByText('News').waitFor();
-  await shown(shownAgain, 'News').waitFor();
+  await shows(shownAgain, 'News');
   await onAir(next).getByText('Guest 3').waitFor();
   await next.keyboard.down('F12');
   await says(next, 'Clear');
   await next.keyboard.up('F12');
   assert.equal(await shownAgain.locator('#graphics iframe').count(), 0);
   await Promise.all([next.context().close(), shownAgain.context().close()]);
+});
+
+test('a show goes on after its server and its outputs died at once', async () => {
+  const [controller, output] = [await openController(), await openOutput()];
+  await startShow(controller, output);
+  await Promise.all([server.kill(), kill(output)]);
+  await says(controller, 'No contact');
+  server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+  const shownAgain = await openOutput();
+  await shows(shownAgain, 'News');
+  await onAir(controller).getByText('Guest 4').waitFor();
+  assert.ok(await onAir(controller).getByText('News').isVisible());
+  await Promise.all([controller.context().close(), shownAgain.context().close()]);
 });
 
 test('the tally names whatever viewers see, and says so when nobody can know', async () => {
@@ -137,10 +156,10 @@ test('while only the event channel is away, the keys work and the tally is right
   await controller.keyboard.press('1');
   await controller.keyboard.press('F1');
   await says(controller, 'ON AIR');
-  await shown(output, 'News').waitFor();
+  await shows(output, 'News');
   await controller.keyboard.press('F2');
   await says(controller, 'Clear');
-  await shown(output, 'News').waitFor(gone);
+  await shows(output, 'News', false);
   await Promise.all([context.close(), output.context().close()]);
 });
 
@@ -165,22 +184,14 @@ test('whatever keys are pressed, in whatever order, the desk says what both outp
 });
 
 const PATIENCE_MS = 15_000;
-/** The number of the guest that a part of a page names. */
-const GUEST = `function guest(node) {
-  const words = (part) => [...part.childNodes].map((child) => child.nodeValue ?? words(child.shadowRoot ?? child)).join('');
-  return /Guest\\s(\\d+)/.exec(words(node))?.[1];
-}`;
-
+const GUEST = '(part) => /Guest\\s(\\d+)/.exec(words(part))?.[1]';
 async function agree(controller: Page, output: Page, number: number, pressed: string[]): Promise<void> {
   const until = Date.now() + PATIENCE_MS;
   for (;;) {
     const said = await controller.evaluate<string>(
-      `[...document.querySelectorAll('.out${number} li:not(.soon) b')].map(${GUEST}).sort().join()`,
+      `{ ${WORDS} [...document.querySelectorAll('.out${number} li:not(.soon) b')].map(${GUEST}).sort().join(); }`,
     );
-    const seen = await output.evaluate<string>(
-      `[...document.querySelectorAll('#graphics iframe:not(.waiting)')].map((frame) => frame.contentDocument)
-        .map(${GUEST}).sort().join()`,
-    );
+    const seen = await output.evaluate<string>(`{ ${WORDS} pictures.map(${GUEST}).sort().join(); }`);
     if (said === seen) return;
     assert.ok(Date.now() < until, `The desk says ${said}, output ${number} shows ${seen} after ${pressed.join(' ')}`);
   }

@@ -42,6 +42,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       answerError(response, 400, 'Unable to load rundown colours.');
       return;
     }
+    server.hub.shows.forget(sender?.id);
     relay.send(command, body, sender);
     response.json({ status: 'success', state: command });
   });

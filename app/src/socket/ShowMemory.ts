@@ -14,6 +14,11 @@ export class ShowMemory {
     if (account && !sender.data.isRenderClient) this.shows.set(account, { show, toldAt: performance.now() });
   }
 
+  /** What outputs are told changes the show: a controller that hears it keeps it anew, and without one nobody knows. */
+  forget(account: number | undefined): void {
+    if (account) this.shows.delete(account);
+  }
+
   /** With its age in milliseconds, because no two computers agree on the time. */
   recall(asker: HubSocket): { show: unknown; age: number } | null {
     const kept = asker.data.isRenderClient ? undefined : this.shows.get(accountOf(asker) ?? 0);

@@ -18,7 +18,7 @@ export class SocketHandler {
   private readonly relays: ControllerRelays;
   private readonly teams: TeamBroadcasts;
   private readonly displays: LocalDisplays;
-  private readonly shows = new ShowMemory();
+  readonly shows = new ShowMemory();
 
   constructor(
     private readonly io: Server,
@@ -104,6 +104,7 @@ export class SocketHandler {
 
   /** One emission to every room of a programme: a page that got a second one late would lose what came after the first. */
   clearOutputs(account: number | undefined, room = GUEST): void {
+    this.shows.forget(account);
     const rooms = new Set([GUEST, room]);
     if (account) {
       const email = this.container.resolve('userRepository').findById(account)?.email;

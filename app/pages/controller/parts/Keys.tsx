@@ -14,7 +14,7 @@ const KEYS: [string[], string][] = [
   [['Ctrl', 'D'], 'Copy the row'],
   [['Ctrl', 'G'], 'Put selected rows on one timeline'],
   [isMac ? ['⌘', '⌫'] : ['Delete'], 'Delete the row'],
-  [['Ctrl', 'Z'], 'Take back a deletion, copy, move or group'],
+  [['Ctrl', 'Z'], 'Take back the last step, then the one before'],
 ];
 
 export const Keys = () => (

@@ -34,11 +34,11 @@ const triedAt = new Map<string, number>();
 function setAlarm(): void {
   const { air, runs, rows, loaded, connected, inHand } = desk.get();
   // A timeline without its rows would be over at once; and who hears nothing can't know whether another one acts.
-  if (!loaded || !(connected || inHand)) return;
+  const isReady = loaded && (connected || inHand);
   const ends = [...air].map(([key, item]) => outMoment(key, item));
   const moments = Object.entries(runs).map(([id, run]) => nextMoment(groupOf(rows, id), run));
   const next = Math.min(...ends, ...moments) + patience();
-  alarm.postMessage(Number.isFinite(next) ? next - steady() : null);
+  alarm.postMessage(isReady && Number.isFinite(next) ? next - steady() : null);
 }
 
 /** A clip ends itself with its last picture. Only when no page plays it, nobody does. */

@@ -13,7 +13,7 @@ interface Show extends Pick<Desk, 'runs' | 'played' | 'current' | 'selected'> {
   changedAt: number;
 }
 
-const SHARED = ['air', 'runs', 'played', 'current'] as const;
+const SHARED = ['air', 'runs', 'played', 'current', 'inHand'] as const;
 const KEPT = 'torva-show';
 let changedAt = 0;
 
@@ -63,13 +63,19 @@ function take(show: Show, age: number): void {
 }
 
 const ANSWER_MS = 1000;
+/** In so short a time nobody else has changed the show, unless the server knows of it. */
+const BRIEF_MS = 30_000;
+let lostAt = 0;
+socket.on('disconnect', () => {
+  lostAt = Date.now();
+});
 
-/** Goes on where the show stands by now. Tells whether the server knew that. */
-export function recallShow(then: (isKnown: boolean) => void): void {
+/** Goes on where the show stands by now. Tells whether that is certain. */
+export function recallShow(then: (isCertain: boolean) => void): void {
   socket.timeout(ANSWER_MS).emit('show:recall', (_problem: unknown, kept: { show: Show; age: number } | null) => {
     const isKnown = Boolean(kept && kept.show.changedAt >= changedAt);
     if (isKnown) take(kept!.show, kept!.age);
     else keepForAll();
-    then(isKnown);
+    then(isKnown || Date.now() - lostAt < BRIEF_MS);
   });
 }
