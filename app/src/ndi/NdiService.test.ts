@@ -45,8 +45,8 @@ test('one start opens the four pages, whoever asks; a stop during it leaves noth
   const starts = await Promise.all([engine.start(session), engine.start(session)]);
   assert.equal(starts[0], starts[1]);
   assert.deepEqual(
-    platform.pages.map(({ url }) => url.replace('http://127.0.0.1:9156', '')),
-    ['/1/a%2Fb?ndi=1', '/2/a%2Fb?ndi=1', '/prompter?ndi=1', '/stage-timer?ndi=1'],
+    platform.pages.map(({ url }) => url.replace('http://', '').replace(':9156', '')),
+    ['127.0.0.1/1/a%2Fb?ndi=1', 'localhost/2/a%2Fb?ndi=1', '127.0.0.1/prompter?ndi=1', '127.0.0.1/stage-timer?ndi=1'],
   );
   assert.match(starts[0].ndiVersion ?? '', /this computer only/);
   await engine.stop();

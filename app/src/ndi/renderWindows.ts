@@ -12,9 +12,13 @@ const RESTART_DELAY_MS = 1000;
 export async function createRenderWindow(core: EngineCore, output: NdiOutput): Promise<void> {
   if (!output.active || core.stopping || !core.session) return;
   dropWindow(output);
-  const { serverBaseUrl } = core.session;
   const { width, height, maxFrameRate: fps } = output;
-  const page = core.platform.openPaintedPage({ width, height, fps, cameraOrigins: [new URL(serverBaseUrl).origin] });
+  const page = core.platform.openPaintedPage({
+    width,
+    height,
+    fps,
+    cameraOrigins: [new URL(originFor(core, output)).origin],
+  });
   output.window = page;
   output.renderReady = false;
   output.responsive = true;
@@ -91,9 +95,15 @@ function reportMissingPicture(core: EngineCore, output: NdiOutput, url: string):
   });
 }
 
+/** A browser opens six connections to a host: under a name of its own, an output doesn't wait for the other's clips. */
+function originFor(core: EngineCore, output: NdiOutput): string {
+  const { serverBaseUrl } = core.session!;
+  return output.id === 'render2' ? serverBaseUrl.replace('//127.0.0.1', '//localhost') : serverBaseUrl;
+}
+
 function renderUrl(core: EngineCore, output: NdiOutput): string {
-  const { serverBaseUrl, renderToken } = core.session!;
-  return `${serverBaseUrl}${output.route.replace('{renderToken}', encodeURIComponent(renderToken))}?ndi=1`;
+  const { renderToken } = core.session!;
+  return `${originFor(core, output)}${output.route.replace('{renderToken}', encodeURIComponent(renderToken))}?ndi=1`;
 }
 
 function pageLoaded(core: EngineCore, output: NdiOutput): void {

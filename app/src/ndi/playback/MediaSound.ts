@@ -85,6 +85,10 @@ export class MediaSound implements NdiMediaAudioSource {
     return this.decoder !== null;
   }
 
+  get decoderPid(): number | undefined {
+    return this.decoder?.pid;
+  }
+
   /** Enough is decoded for now. */
   get isWaiting(): boolean {
     return this.isPaused;
@@ -161,15 +165,16 @@ export class MediaSound implements NdiMediaAudioSource {
   private markReady(): void {
     if (this.bufferReady) return;
     this.bufferReady = true;
-    if (this.options.resumes) this.playbackReady = true;
+    if (this.options.resumes) this.enter(this.options.resumes.atSample);
     else this.startSample = this.output.ndiAudioCursorSamples + CUSHION_SAMPLES;
     this.options.onReady(this);
   }
 
-  /** Its picture began at that sample. The next block comes a little later, and begins with what belongs there. */
-  enter(pictureSample: bigint): void {
-    this.startSample = this.output.ndiAudioCursorSamples;
-    this.missed = Math.max(0, Number(this.startSample - pictureSample));
+  /** Its first sound belongs to that sample. Where a later block is the next one, that begins with what belongs there. */
+  enter(firstSample: bigint): void {
+    const { ndiAudioCursorSamples: next } = this.output;
+    this.startSample = next > firstSample ? next : firstSample;
+    this.missed = Number(this.startSample - firstSample);
     this.playbackReady = true;
   }
 

@@ -1,0 +1,128 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
+import { engineCore } from '../../../../tests/support/engineCore.ts';
+import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
+import { portOf } from '../../listening.ts';
+import { BLOCK_SAMPLES, samplesOf } from '../audioBlocks.ts';
+import { nextBlock } from '../audioBus.ts';
+import { clockNow } from '../clock.ts';
+import { handleNdiVideoCommand } from './commands.ts';
+import type { MediaSound } from './MediaSound.ts';
+import { checkAudioSources } from './sounds.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'torva-sound-'));
+const file = join(folder, 'tone.mka');
+execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=duration=300:sample_rate=48000', file]);
+const tone = readFileSync(file);
+const server = createServer((request, response) => {
+  response.end(request.url?.includes('silent') ? '' : tone);
+}).listen(0, '127.0.0.1');
+await once(server, 'listening');
+after(() => {
+  server.closeAllConnections();
+  server.close();
+  rmSync(folder, { recursive: true });
+});
+
+/** One output whose clock stands where the test puts it, and whose page shows every clip it is asked for. */
+function output() {
+  const { core, diagnostics } = engineCore();
+  core.started = true;
+  core.session = { serverBaseUrl: `http://127.0.0.1:${portOf(server)}`, renderToken: 'secret' };
+  const { render1 } = core.outputs;
+  const page = new SyntheticPage({ width: 64, height: 36, fps: 25 });
+  const shown: string[] = [];
+  page.run = async (script) => {
+    const [, id] = /StartNdiVideo\?\.\("(.+?)"\)/.exec(script) ?? [];
+    if (id) shown.push(id);
+    return id !== undefined && id !== 'broken';
+  };
+  Object.assign(render1, { window: page, active: true, ndiTimelineSamples: 1_000_000n });
+  const command = (itemId: string, more: object = {}) => {
+    const played = { action: 'play', connectionId: 1, path: `${itemId}.mp4`, ...more };
+    handleNdiVideoCommand(core, { renderTarget: 1, itemId, command: played });
+  };
+  /** The next 200 ms of the output. */
+  const block = () => {
+    const sound = samplesOf(nextBlock(core, render1));
+    render1.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
+    render1.nextAudioBlockAt = clockNow() + 200;
+    return Math.max(...sound);
+  };
+  const until = async (holds: () => boolean) => {
+    while (!holds()) {
+      block();
+      await pause(10);
+    }
+  };
+  const sound = (id: string) => render1.audioSources.get(id) as MediaSound | undefined;
+  const stopAll = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
+  after(() => {
+    for (const source of [...render1.audioSources.values()]) source.stop();
+  });
+  return { core, render1, diagnostics, shown, command, block, until, sound, stopAll };
+}
+
+test('a clip leaves the one before on air until it shows, and one that never shows leaves it there', async () => {
+  const { render1, command, until, sound, shown, diagnostics } = output();
+  const next = { sourceGroupId: 'rundown', replaceGroupOnReady: true };
+  command('first', next);
+  await until(() => sound('first')?.playbackReady === true);
+  command('waiting', next);
+  command('second', next);
+  assert.deepEqual([...render1.mediaSourceIds], ['first', 'second'], 'what never began makes way at once');
+  await until(() => sound('second')?.playbackReady === true);
+  await until(() => !sound('first'));
+  assert.deepEqual([...render1.mediaSourceIds], ['second']);
+  assert.deepEqual(shown, ['first', 'second']);
+
+  command('broken', next);
+  await until(() => !render1.mediaSourceIds.has('broken'));
+  assert.ok(sound('second'));
+  assert.deepEqual(
+    diagnostics.filter(({ code }) => code === 'VIDEO_START_TIMEOUT').map(({ level }) => level),
+    ['warning', 'warning', 'error'],
+  );
+});
+
+test('a clip without sound is shown all the same, and what was stopped fades and is gone', async () => {
+  const { render1, command, until, sound, shown, stopAll } = output();
+  command('silent');
+  await until(() => render1.naturallyEnded.has('silent'));
+  assert.deepEqual([shown, [...render1.mediaSourceIds]], [['silent'], ['silent']]);
+  command('loud');
+  await until(() => (sound('loud')?.mediaSamplesConsumed ?? 0) > 0);
+  stopAll();
+  assert.ok(sound('loud'), 'still fading');
+  await until(() => render1.audioSources.size === 0);
+  assert.equal(render1.mediaSourceIds.size, 0);
+});
+
+test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {
+  const { core, render1, command, block, until, sound, diagnostics } = output();
+  command('clip', { trimStart: 2 });
+  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
+  const entry = render1.mediaCommands.get('clip')!;
+  const lost = sound('clip')!;
+  process.kill(lost.decoderPid!, 'SIGKILL');
+  await until(() => !sound('clip'));
+  entry.at -= 5000;
+  checkAudioSources(core);
+  const next = sound('clip')!;
+  assert.notEqual(next, lost);
+  while (block() < 0.01) await pause(10);
+  const picture = 2 + Number(render1.ndiAudioCursorSamples - entry.startedAtSample!) / 48_000;
+  const heard = next.firstSecond + next.mediaSamplesConsumed / 48_000;
+  assert.ok(Math.abs(picture - heard) < 0.001, `${heard} s are heard under ${picture} s`);
+  assert.deepEqual(
+    diagnostics.map(({ code }) => code).filter((code) => code.startsWith('MEDIA_')),
+    ['MEDIA_AUDIO_RESTARTED'],
+  );
+});
