@@ -254,6 +254,19 @@ describe('the bottom row', () => {
     assert.equal(deckOf(over).in.says, '3 in over 1 and 2');
   });
 
+  it('lets what fills the frame make room for its like alone', () => {
+    const full = (filename: string, bucket_name: string) =>
+      ({ ...lowerThird, filename, isLivinghold: true, bucket: { bucket_name } }) as Template;
+    const templates = [full('Start', 'Standard'), full('End', 'Standard'), full('Snow', 'Common')];
+    const says = (more: Partial<Row>) => {
+      const state = scene([row(1, { template: 'Start' }), row(2, more)], { onAir: [1], selected: '2' });
+      return deckOf({ ...state, templates: new Map(templates.map((each) => [each.filename, each])) }).in.says;
+    };
+    assert.equal(says({ template: 'End' }), '2 in, 1 out');
+    assert.equal(says({ template: 'End', duration: 3 }), '2 in over 1');
+    assert.equal(says({ template: 'Snow' }), '2 in over 1');
+  });
+
   it('does nothing without a server', () => {
     const { in: first, out, next, send, clear } = deckOf(scene(rows, { onAir: [1], selected: '1', contact: false }));
     for (const key of [first, out, next, send, clear]) assert.deepEqual(key, { state: 'off', says: 'No contact' });

@@ -2,9 +2,9 @@ import type { Placement } from '../../../shared/graphicPage.ts';
 import { type Air, type OnAir, type Output, outputsOf } from './air.ts';
 import { covers, isSeen, playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
-import { CLIP, keyOf, type Row } from './rundown.ts';
+import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { isPlaced } from './templates.ts';
+import { isPlaced, type Template } from './templates.ts';
 
 /** A graphic that goes out, and where. */
 export interface Leaving {
@@ -18,10 +18,20 @@ type Around = Pick<Scene, 'air' | 'templates' | 'look'>;
 export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[] {
   if (row.template === CLIP) return coveredBy(row, air);
   const template = templates.get(row.template);
-  const place = isPlaced(template) ? placementOf(row, template, look) : null;
-  const placeOf = ({ command }: OnAir) => (isPlaced(templates.get(command.template)) ? command.placement : null);
+  const place = isPlaced(template) ? placementOf(row, template, look) : frameOf(template, lengthOf(row));
+  const placeOf = ({ command }: OnAir) => {
+    const shown = templates.get(command.template);
+    return isPlaced(shown) ? command.placement : frameOf(shown, command.hold);
+  };
   return neighboursOf(row, air).filter(({ item }) => !item.command.ndiVideo && isSame(place, placeOf(item)));
 }
+
+/**
+ * What fills the frame makes room only for its like, which lies in the same bucket: snow falls over a title, and credits
+ * roll over a background. What has a length only passes.
+ */
+const frameOf = (template: Template | undefined, length: number | undefined) =>
+  length ? undefined : (template?.bucket?.bucket_name ?? template?.filename);
 
 /** Clips lie under all graphics, and each other's place is the whole frame. */
 function coveredBy(row: Row, air: Air): Leaving[] {
@@ -54,9 +64,7 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
 /** What a graphic that fills the frame lies over. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {
   if (row.template === CLIP || isPlaced(templates.get(row.template))) return [];
-  return neighboursOf(row, air).filter(({ item: { command } }) =>
-    command.ndiVideo ? isSeen(command.ndiVideo) : isPlaced(templates.get(command.template)),
-  );
+  return neighboursOf(row, air).filter(({ item: { command } }) => !command.ndiVideo || isSeen(command.ndiVideo));
 }
 
 /** Everything on the outputs that a row goes to. */
@@ -70,8 +78,7 @@ export function neighboursOf(row: Row, air: Air) {
 /** The height of the lowest plate: graphics that stand closer to each other touch. */
 const APART = 56;
 
-/** Null is the whole frame. */
-function isSame(one: Placement | null, other: Placement | null | undefined): boolean {
-  if (!one || !other) return one === other;
+function isSame(one: Placement | string | undefined, other: Placement | string | undefined): boolean {
+  if (typeof one !== 'object' || typeof other !== 'object') return one !== undefined && one === other;
   return one.origin === other.origin && Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y)) < APART;
 }
