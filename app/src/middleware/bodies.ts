@@ -1,7 +1,9 @@
+import { setImmediate } from 'node:timers/promises';
 import express, { type RequestHandler } from 'express';
 import { messageOf, refusal } from '../utils/errors.ts';
 import { inTurn } from '../utils/inTurn.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
+import { SerialQueue } from '../utils/SerialQueue.ts';
 
 const MIB = 1024 * 1024;
 
@@ -23,11 +25,22 @@ export const letStrangersWait: RequestHandler = (request, _response, next) => {
   else inTurn(next);
 };
 
-export const parseJsonBody: RequestHandler = (request, _response, next) => {
-  if (!Buffer.isBuffer(request.body)) return next();
+/** Long bodies take a tenth of a second and more. What else is to be done comes in between. */
+const longOnes = new SerialQueue();
+
+export const parseJsonBody: RequestHandler = async (request, _response, next) => {
+  const { body } = request;
+  if (!Buffer.isBuffer(body)) return next();
   const { values } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
-  request.body = request.body.length === 0 ? {} : bodyFrom(request.body.toString(), values);
-  next();
+  const parse = () => {
+    request.body = body.length === 0 ? {} : bodyFrom(body.toString(), values);
+    next();
+  };
+  if (body.length <= MIB) return parse();
+  await longOnes.run('', async () => {
+    await setImmediate();
+    parse();
+  });
 };
 
 function bodyFrom(text: string, values: number): object {
