@@ -1,4 +1,5 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import type { AirReport } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
@@ -116,7 +117,8 @@ export class Clips {
     if (type === 'image') return new StillLayer(itemId, command, address, onEnded);
     if (type === 'audio')
       return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
-    return new VideoLayer(itemId, command, address, onEnded);
+    const isLive = this.address.ndi && isMadeForOutputs(command.path ?? '', command.preserveAlpha);
+    return new VideoLayer(itemId, command, address, onEnded, isLive);
   }
 
   private async startAlone(layer: Layer): Promise<void> {

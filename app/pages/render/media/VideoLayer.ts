@@ -11,18 +11,24 @@ export class VideoLayer implements Layer {
   readonly element: HTMLVideoElement;
   since = steady();
   private leaving?: Promise<void>;
+  /** Seconds of the file before the first that this page gets. */
+  private readonly before: number;
 
   constructor(
     readonly id: string,
     readonly command: NdiVideoCommand,
     address: string,
     private readonly onEnded: () => void,
+    /** Whether the video is made while it plays: there is no searching in it. */
+    isLive = false,
   ) {
+    const { trimStart = 0 } = command;
+    this.before = isLive ? trimStart : 0;
     this.element = document.createElement('video');
     this.element.className = 'waiting';
     this.element.preload = 'auto';
     this.element.muted = true;
-    this.element.src = `${address}#t=${command.trimStart ?? 0}`;
+    this.element.src = isLive ? `${address}&start=${trimStart}` : `${address}#t=${trimStart}`;
     this.element.addEventListener('ended', onEnded);
   }
 
@@ -72,8 +78,9 @@ export class VideoLayer implements Layer {
     const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
     const times: number[] = [];
     let reported = 0;
-    const onFrame = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
+    const onFrame = (_now: number, frame: VideoFrameCallbackMetadata) => {
       if (!this.element.isConnected) return;
+      const mediaTime = frame.mediaTime + this.before;
       if (mediaTime >= out) {
         this.element.pause();
         this.onEnded();

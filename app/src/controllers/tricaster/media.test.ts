@@ -11,7 +11,8 @@ import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const copies = { TORVA_NDI_ALPHA_CACHE_DIR: join(home, 'copies') };
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...copies });
 const { server, container, closeServer } = await import('../../../server.ts');
 
 const folder = join(home, 'Média 素材');
@@ -110,4 +111,33 @@ test('the sound of a file comes alone, from where it is asked for', async () => 
   const bytes = async (answer: Response) => (await answer.arrayBuffer()).byteLength;
   const [all, last] = [await bytes(whole), await bytes(await stream(sound, '&audio=1&start=1.5'))];
   assert.ok(Math.abs(last / all - 0.25) < 0.03, `${last} of ${all} bytes`);
+});
+
+test('an output gets what its page can show, and both outputs share one transcode', async () => {
+  const clip = join(folder, 'News/half.mov');
+  const picture = ['-f', 'lavfi', '-i', 'color=red@0.5:size=320x180:rate=25:duration=3,format=yuva444p10le'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-c:v', 'prores_ks', '-profile:v', '4444', clip]);
+  const form = async (answer: Response) => {
+    const bytes = Buffer.from(await answer.arrayBuffer());
+    return [answer.headers.get('x-torva-ndi-transcoded'), answer.headers.get('content-type'), bytes.length > 1024];
+  };
+  assert.deepEqual(await form(await stream(clip)), [null, 'video/quicktime', true]);
+  assert.deepEqual(await form(await stream(clip, '&ndi=1')), ['h264-fast', 'video/mp4', true]);
+
+  const alpha = '&ndi=1&preserveAlpha=1';
+  const trimmed = await Promise.all([1, 1, 2].map((start) => stream(clip, `${alpha}&start=${start}`)));
+  const shared = trimmed.map(({ headers }) => headers.get('x-torva-ndi-transcode-shared'));
+  assert.deepEqual(shared.sort(), ['0', '0', '1'], 'another start is another transcode');
+  const [one, other, later] = await Promise.all(trimmed.map(async (answer) => Buffer.from(await answer.arrayBuffer())));
+  assert.ok(one!.equals(other!) && !one!.equals(later!));
+
+  const growing = await stream(clip, alpha);
+  const prepared = await stream(clip, `${alpha}&prepare=1`);
+  assert.deepEqual(await prepared.json(), { success: true, prepared: true, cacheHit: false });
+  const ready = await stream(clip, alpha);
+  assert.equal(ready.headers.get('x-torva-ndi-alpha-cache'), 'hit');
+  const [whileGrowing, finished] = await Promise.all([growing.arrayBuffer(), ready.arrayBuffer()]);
+  assert.equal(whileGrowing.byteLength, finished.byteLength);
+  const part = await stream(clip, alpha, { headers: { Range: 'bytes=0-3' } });
+  assert.equal(part.status, 206);
 });

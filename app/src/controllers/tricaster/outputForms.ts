@@ -1,0 +1,94 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import type { Request, Response } from 'express';
+import {
+  ensureNdiAlphaVideoCache,
+  getNdiAlphaVideoCacheSource,
+  pipeProgressiveNdiAlphaCache,
+} from '../../ndi/playback/NdiAlphaVideoCache.ts';
+import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
+import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
+import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
+import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
+import { limited } from '../../utils/looseValues.ts';
+import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { isTruthy } from './isTruthy.ts';
+import { sendFile } from './sendFile.ts';
+
+const LONGEST_SECONDS = 24 * 60 * 60;
+const LIVE = { 'Cache-Control': 'private, no-store' };
+const CACHED = 'X-Torva-NDI-Alpha-Cache';
+const FORM = 'X-Torva-NDI-Transcoded';
+
+export const startIn = ({ query }: Request): number => limited(query.start, 0, LONGEST_SECONDS, 0);
+
+/** A video in the form that an output's page can show: H.264, or VP9 where it keeps its transparency. */
+export async function sendForOutput(request: Request, response: Response, file: MediaFile): Promise<void> {
+  if (!ffmpegExecutable) throw refusal('ffmpeg is not installed on this computer', 503);
+  const { preserveAlpha, prepare } = request.query;
+  if (!isTruthy(preserveAlpha)) await sendH264(response, file, startIn(request));
+  else if (isTruthy(prepare)) await prepareCopy(response, file);
+  else if (startIn(request) > 0 || !(await sendCopy(request, response, file))) {
+    sendAlphaLive(response, file, startIn(request));
+  }
+}
+
+async function sendH264(response: Response, { path }: MediaFile, start: number): Promise<void> {
+  const run = runFfmpeg(buildNdiTranscodeArgs(path, false, start), { purpose: 'video stream' });
+  response.set({ ...LIVE, 'Content-Type': 'video/mp4', [FORM]: 'h264-fast' });
+  const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
+  const tag = '[TricasterConnectionController] NDI transcoder';
+  if (failure) console.warn(`${tag} failed to start:`, messageOf(failure));
+  else if (code && !stopped) {
+    console.warn(`${tag} exited:`, { code, mode: 'h264-fast', error: words.trim().slice(0, 1000) });
+  }
+}
+
+/** Makes the light copy of a transparent clip before it is played. */
+async function prepareCopy(response: Response, file: MediaFile): Promise<void> {
+  try {
+    const { cacheHit } = await ensureNdiAlphaVideoCache(file);
+    response.set(CACHED, cacheHit ? 'hit' : 'built').json({ success: true, prepared: true, cacheHit });
+  } catch (error) {
+    console.warn('[TricasterConnectionController] Could not prepare NDI alpha cache:', messageOf(error));
+    throw refusal('Could not prepare smooth alpha video playback', 500);
+  }
+}
+
+/** The light copy, finished or growing; false when there can't be one. */
+async function sendCopy(request: Request, response: Response, file: MediaFile): Promise<boolean> {
+  try {
+    const { path, build } = await getNdiAlphaVideoCacheSource(file);
+    if (build) {
+      response.set({
+        ...LIVE,
+        'Content-Type': 'video/webm',
+        [FORM]: 'vp9-alpha-progressive-cache',
+        [CACHED]: 'building',
+      });
+      void pipeProgressiveNdiAlphaCache(build, response).catch((error) => {
+        console.warn('[TricasterConnectionController] Progressive alpha cache failed:', messageOf(error));
+        response.end();
+      });
+      return true;
+    }
+    const { size, mtime: changedAt } = await stat(path);
+    response.set({ [FORM]: 'vp9-alpha-cached', [CACHED]: 'hit' });
+    sendFile(request, response, { path, size, changedAt }, (range) => createReadStream(path, range));
+    return true;
+  } catch (error) {
+    console.warn('[TricasterConnectionController] Could not prepare NDI alpha cache:', messageOf(error));
+    response.set(CACHED, 'fallback');
+    return false;
+  }
+}
+
+/** Made while it plays, once for both outputs. */
+function sendAlphaLive(response: Response, { path, size, changedAt }: MediaFile, start: number): void {
+  const key = [path, size, changedAt.getTime(), start].join('\0');
+  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(path, true, start));
+  const form = { [FORM]: 'vp9-alpha', 'X-Torva-NDI-Transcode-Shared': isShared ? '1' : '0' };
+  response.set({ ...LIVE, 'Content-Type': 'video/webm', ...form });
+  transcode.join(response);
+}

@@ -1,0 +1,41 @@
+import type { Readable } from 'node:stream';
+import type { Request, Response } from 'express';
+import { type ByteRange, parseByteRange } from '../../services/media/byteRange.ts';
+import { mediaContentType } from '../../services/media/mediaContentType.ts';
+import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { messageOf } from '../../utils/errors.ts';
+
+/** A media file, or the part of it that is asked for. */
+export function sendFile(
+  request: Request,
+  response: Response,
+  { path, size, changedAt }: MediaFile,
+  read: (range: ByteRange) => Readable,
+): void {
+  const range = parseByteRange(request.headers.range, size);
+  if (range === null) {
+    response.status(416).set('Content-Range', `bytes */${size}`).end();
+    return;
+  }
+  const etag = `W/"${size.toString(16)}-${Math.trunc(changedAt.getTime()).toString(16)}"`;
+  response.set({ 'Cache-Control': 'private, no-cache', ETag: etag, 'Last-Modified': changedAt.toUTCString() });
+  if (!range && request.headers['if-none-match'] === etag) {
+    response.status(304).end();
+    return;
+  }
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  response.set({
+    'Accept-Ranges': 'bytes',
+    'Content-Type': mediaContentType(path),
+    'Content-Length': String(end - start + 1),
+  });
+  if (range) response.status(206).set('Content-Range', `bytes ${start}-${end}/${size}`);
+  const bytes = read({ start, end });
+  bytes.once('error', (error) => {
+    console.warn('[TricasterConnectionController] Media stream failed:', messageOf(error));
+    if (response.headersSent) response.destroy();
+    else response.status(500).end();
+  });
+  response.once('close', () => bytes.destroy());
+  bytes.pipe(response);
+}
