@@ -139,6 +139,7 @@ test('signs nobody in for a page of another site, or for one of another server h
     { Origin: 'https://app.torva.test', Host: 'app.torva.test:443' },
   ];
   const body = { email, password: 'secret', recovery_code: 'wrong' };
+  const change = { ...body, new_password: 'stolen', confirm_password: 'stolen' };
   for (const [signs, login, recovery] of [
     ...foreign.map((signs) => [signs, 403, 403] as const),
     ...own.map((signs) => [signs, 200, 401] as const),
@@ -146,6 +147,9 @@ test('signs nobody in for a page of another site, or for one of another server h
     const what = JSON.stringify(signs);
     assert.equal((await ask(hosted, 'POST /api/auth/login', { headers: signs, body })).status, login, what);
     assert.equal((await ask(hosted, 'POST /api/auth/recovery-login', { headers: signs, body })).status, recovery, what);
+    // Ten failures would lock the visitor out.
+    const changed = await ask(hosted, 'POST /api/auth/reset-password', { headers: signs, body: change });
+    assert.equal(changed.status, login === 403 ? 403 : 400, what);
     const registered = await ask(hosted, 'POST /api/auth/register', { headers: signs, body });
     assert.equal(registered.status, login === 403 ? 403 : 400, what);
     assert.equal((await ask(hosted, 'POST /api/auth/logout', { headers: signs })).status, login, what);

@@ -15,7 +15,7 @@ export function registerAccountRoutes(server: ServerContext): void {
   app.get('/api/auth/kalvo-session', account.kalvoSession);
   app.post('/api/auth/change-password', auth.requireAuth(), account.changePassword);
   app.post('/api/auth/recovery-code', auth.requireAuth(), account.generateRecoveryCode);
-  app.post('/api/auth/reset-password', account.resetPasswordWithRecoveryCode);
+  app.post('/api/auth/reset-password', refuseOtherSites, account.resetPasswordWithRecoveryCode);
   app.post('/api/auth/recovery-login', refuseOtherSites, account.recoveryLogin);
 }
 

@@ -47,3 +47,14 @@ test('two prove themselves at a time, and who asks for many waits for his own', 
     ['a', 'b', 'c'],
   );
 });
+
+test('however many ask for many, somebody else gets in', async () => {
+  const attempts = new SignInAttempts();
+  const soon = () => new Promise((done) => setImmediate(done));
+  const crowd = Promise.allSettled(
+    Array.from({ length: 160 }, (_, number) => attempts.run(`greedy ${number % 8}`, '', soon)),
+  );
+  assert.equal(await attempts.run('ann', 'ann@example.com', right), 'signed in');
+  const refused = (await crowd).filter(({ status }) => status === 'rejected');
+  assert.equal(refused.length, 60);
+});

@@ -4,7 +4,7 @@ import { SerialQueue } from './SerialQueue.ts';
 interface Limits {
   /** Tasks that run at the same time. */
   atOnce: number;
-  /** Tasks that one caller may have here, and all of them together. */
+  /** Tasks that one caller may have here, and all of them together; who has none yet always gets in. */
   ofOne: number;
   ofAll: number;
 }
@@ -24,7 +24,8 @@ export class FairQueue {
   async run<Result>(caller: string, task: () => Promise<Result>): Promise<Result> {
     const own = this.count.get(caller) ?? 0;
     if (own >= this.limits.ofOne) throw refusal('One thing after another: wait for the answers first', 429);
-    if (this.all >= this.limits.ofAll) throw refusal('Too many people ask at once. Try again in a moment', 503);
+    if (own > 0 && this.all >= this.limits.ofAll)
+      throw refusal('Too many people ask at once. Try again in a moment', 503);
     this.add(caller, 1);
     try {
       return await this.lines.run(caller, () => this.whenFree(task));
