@@ -3,6 +3,7 @@ import { connectionRoutes } from '../controllers/tricaster/connections.ts';
 import { connectionTestRoutes } from '../controllers/tricaster/connectionTest.ts';
 import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
 import { mediaRoutes } from '../controllers/tricaster/media.ts';
+import { previewRoutes } from '../controllers/tricaster/previews.ts';
 import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
@@ -24,6 +25,7 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   const switchers = switcherRoutes(sources);
   const layouts = layoutRoutes(sources);
   const media = mediaRoutes(sources);
+  const previews = previewRoutes(sources);
   const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
   const configurations = `${ROOT}/:id/streaming-configurations`;
@@ -40,6 +42,8 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   app.get(`${ROOT}/:id/test`, test);
   app.get(`${ROOT}/:id/media`, media.media);
   app.post(`${ROOT}/:id/duration`, media.mediaDuration);
+  app.get(`${ROOT}/:id/waveform`, previews.mediaWaveform);
+  app.get(`${ROOT}/:id/icon`, previews.icon);
   app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);

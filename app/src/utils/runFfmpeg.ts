@@ -80,6 +80,24 @@ export async function pipeFfmpeg(run: FfmpegRun, reader: Writable): Promise<Ffmp
   return run.ended;
 }
 
+/** All that ffmpeg makes, as long as that is no more than is asked for and comes in time. */
+export async function collectFfmpeg(
+  args: string[],
+  { mostBytes, ...options }: FfmpegOptions & { deadlineMs: number; mostBytes: number },
+): Promise<{ bytes: Buffer; end: FfmpegEnd }> {
+  const run = runFfmpeg(args, options);
+  const pieces: Buffer[] = [];
+  let length = 0;
+  run.output.on('data', (piece: Buffer) => {
+    length += piece.length;
+    if (length > mostBytes) run.stop();
+    else pieces.push(piece);
+  });
+  const emptied = new Promise((resolve) => run.output.once('close', resolve));
+  const [end] = await Promise.all([run.ended, emptied]);
+  return { bytes: Buffer.concat(pieces), end };
+}
+
 export function lowerFfmpegPriority({ pid }: Pick<ChildProcess, 'pid'>, purpose: string): void {
   if (!pid) return;
   try {

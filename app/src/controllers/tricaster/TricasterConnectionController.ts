@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import type { Request } from 'express';
+import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
 import { runQueuedTask, type TaskQueues } from '../../services/media/taskQueues.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
 import type {
@@ -7,6 +9,7 @@ import type {
 } from '../../services/switchers/TricasterConnectionService.ts';
 import type { RunMediaTask } from '../../services/switchers/tricaster/device.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
+import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
@@ -20,6 +23,7 @@ const MEDIA_PACE = { concurrency: 2, gapMs: 80 };
 export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
   readonly layoutQueues = new SerialQueue<number>();
+  readonly previews = new MediaPreviews(join(cacheFolder('record-media'), 'local-previews'));
   private readonly mediaQueues: TaskQueues = new Map();
 
   constructor(
@@ -37,6 +41,7 @@ export class TricasterConnectionController {
   /** After a change nothing that was read through the old settings may be used any more. */
   forgetConnection(id: number): void {
     this.knownInputs.forget(id);
+    this.previews.forget(id);
     this.switchers.closeConnection(id);
   }
 

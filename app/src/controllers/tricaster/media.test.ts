@@ -11,8 +11,8 @@ import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const copies = { TORVA_NDI_ALPHA_CACHE_DIR: join(home, 'copies') };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...copies });
+const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home };
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
 const { server, container, closeServer } = await import('../../../server.ts');
 
 const folder = join(home, 'Média 素材');
@@ -140,4 +140,23 @@ test('an output gets what its page can show, and both outputs share one transcod
   assert.equal(whileGrowing.byteLength, finished.byteLength);
   const part = await stream(clip, alpha, { headers: { Range: 'bytes=0-3' } });
   assert.equal(part.status, 206);
+});
+
+test('a clip has a picture and a sound its waveform, kept until the file changes', async () => {
+  const clip = encodeURIComponent('News/half.mov');
+  const preview = async (address: string) => {
+    const answer = await fetch(`${source}/${address}`, { headers: operator.headers });
+    return { status: answer.status, type: answer.headers.get('content-type'), bytes: await answer.arrayBuffer() };
+  };
+  const [first, same] = await Promise.all([preview(`icon?path=${clip}&res=96`), preview(`icon?path=${clip}&res=96`)]);
+  assert.deepEqual([first.status, first.type, first.bytes], [200, 'image/jpeg', same.bytes]);
+  const drawn = await preview(`waveform?path=${encodeURIComponent(sound)}&width=100`);
+  assert.deepEqual([drawn.status, drawn.type, new DataView(drawn.bytes).getUint32(16)], [200, 'image/png', 240]);
+  const refused: [string, number][] = [
+    ['icon?path=b.MP4', 404],
+    [`waveform?path=${clip}`, 415],
+    ['waveform?path=missing.wav', 404],
+    ['icon', 400],
+  ];
+  for (const [address, status] of refused) assert.equal((await preview(address)).status, status, address);
 });

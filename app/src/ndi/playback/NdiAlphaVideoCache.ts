@@ -1,10 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdir, open, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
 import type { Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { alphaCodec } from '../../services/media/ndiTranscodes.ts';
+import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { codeOf, ServiceError } from '../../utils/errors.ts';
 import { runFfmpeg } from '../../utils/runFfmpeg.ts';
 
@@ -42,15 +42,8 @@ export interface NdiAlphaCacheSource {
 
 const activeBuilds = new Map<string, NdiAlphaCacheBuild>();
 
-export function resolveAlphaCacheRoot(): string {
-  const { TORVA_NDI_ALPHA_CACHE_DIR, LOCALAPPDATA, XDG_CACHE_HOME } = process.env;
-  if (TORVA_NDI_ALPHA_CACHE_DIR) return resolve(TORVA_NDI_ALPHA_CACHE_DIR);
-  if (process.platform === 'darwin') return join(homedir(), 'Library/Caches/Torva Studio/ndi-alpha');
-  if (process.platform === 'win32') {
-    return resolve(LOCALAPPDATA || join(homedir(), 'AppData/Local'), 'Torva Studio/Cache/ndi-alpha');
-  }
-  return resolve(XDG_CACHE_HOME || join(homedir(), '.cache'), 'torva-studio/ndi-alpha');
-}
+export const resolveAlphaCacheRoot = (): string =>
+  resolve(process.env.TORVA_NDI_ALPHA_CACHE_DIR || cacheFolder('ndi-alpha'));
 
 /** The finished copy of a clip, or the one that is being made; the first who asks starts that. */
 export async function getNdiAlphaVideoCacheSource(source: Source): Promise<NdiAlphaCacheSource> {

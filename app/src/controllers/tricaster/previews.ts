@@ -1,0 +1,52 @@
+import type { Request } from 'express';
+import { inferMediaType } from '../../services/media/mediaPaths.ts';
+import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText, leadingInteger, limited } from '../../utils/looseValues.ts';
+import { proxying } from './failures.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+const LONGEST_SECONDS = 24 * 60 * 60;
+const FRESH = { 'Cache-Control': 'private, no-cache' };
+
+/** Small pictures of media files for the controller's lists. */
+export function previewRoutes(sources: TricasterConnectionController) {
+  const { previews } = sources;
+  return {
+    icon: proxying('Failed to fetch TriCaster thumbnail', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const { res, q, time } = request.query;
+      const file = await mediaSourceOf(connection).open(connection, pathIn(request));
+      if (!file) throw refusal('Local media file unavailable', 404);
+      const picture = await previews.icon(connection, file, {
+        width: limited(leadingInteger(res), 96, 1280, 240),
+        quality: limited(leadingInteger(q), 40, 100, 60),
+        time: asText(time).trim() ? limited(time, 0, LONGEST_SECONDS, 0) : undefined,
+      });
+      response.set(FRESH).type('jpg').send(picture);
+    }),
+
+    mediaWaveform: proxying('Failed to analyze audio waveform', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const path = pathIn(request);
+      if (inferMediaType(path) !== 'audio') throw refusal('Waveform analysis requires an audio file', 415);
+      const { width, height, start, duration } = request.query;
+      const file = await mediaSourceOf(connection).open(connection, path);
+      if (!file) throw refusal('Audio file is not available to this Torva client/server', 404);
+      if (file.size === 0) throw refusal('Audio file is not available', 404);
+      const picture = await previews.waveform(connection, file, {
+        width: limited(leadingInteger(width), 240, 1600, 900),
+        height: limited(leadingInteger(height), 48, 240, 96),
+        start: limited(start, 0, LONGEST_SECONDS, 0),
+        duration: limited(duration, 0, LONGEST_SECONDS, 0),
+      });
+      response.set(FRESH).type('png').send(picture);
+    }),
+  };
+}
+
+function pathIn({ query }: Request): string {
+  const path = asText(query.path || query.filename).trim();
+  if (!path) throw refusal('Media path required');
+  return path;
+}

@@ -1,0 +1,75 @@
+import { messageOf, refusal } from '../../../utils/errors.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import type { MediaFile } from '../sources/MediaSource.ts';
+import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
+import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
+import type { PreviewFormat } from './previewFormat.ts';
+import { RecordPreviewCache } from './RecordPreviewCache.ts';
+import { Remembered } from './Remembered.ts';
+import { readFfmpegWaveform, type WaveformWish } from './waveforms.ts';
+
+/** Thumbnails and waveforms of media files: each is made once, and only a few at a time. */
+export class MediaPreviews {
+  private readonly icons = new Remembered<Buffer>({ ageMs: 5 * 60_000, items: 300 });
+  private readonly waveforms = new Remembered<Buffer>({ ageMs: 60 * 60_000, items: 300 });
+  private readonly iconQueues: TaskQueues = new Map();
+  private readonly waveformQueues: TaskQueues = new Map();
+  private readonly stored: RecordPreviewCache;
+
+  constructor(folder: string) {
+    this.stored = new RecordPreviewCache(folder, { maxAgeMs: Number.POSITIVE_INFINITY });
+  }
+
+  icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<Buffer> {
+    const key = keyOf(connection, file, wish);
+    const make = async () => {
+      const picture = await readFfmpegFrameThumbnail(file.path, wish);
+      if (picture) return picture;
+      throw refusal('Local media thumbnail unavailable', 404);
+    };
+    return this.icons.get(key, () =>
+      this.keptOr(connection, key, 'jpg', () =>
+        runQueuedTask(this.iconQueues, connection.id, make, { concurrency: 4 }),
+      ),
+    );
+  }
+
+  waveform(connection: TricasterConnection, file: MediaFile, wish: WaveformWish): Promise<Buffer> {
+    const key = keyOf(connection, file, wish);
+    const make = () => readFfmpegWaveform(file.path, wish);
+    return this.waveforms.get(key, () =>
+      this.keptOr(connection, key, 'png', () =>
+        runQueuedTask(this.waveformQueues, connection.id, make, { concurrency: 2 }),
+      ),
+    );
+  }
+
+  /** What was drawn of a source before its settings changed. */
+  forget(connectionId: number): void {
+    this.icons.forget(`${connectionId}|`);
+    this.waveforms.forget(`${connectionId}|`);
+  }
+
+  /** A disk that can't be read or written only costs time. */
+  private async keptOr(
+    connection: TricasterConnection,
+    key: string,
+    format: PreviewFormat,
+    make: () => Promise<Buffer>,
+  ): Promise<Buffer> {
+    const kept = await this.stored.get(connection, key, format).catch((error) => {
+      console.warn('[LocalPreviewCache] Could not read preview:', messageOf(error));
+      return null;
+    });
+    if (kept) return kept;
+    const made = await make();
+    this.stored.put(connection, key, format, made).catch((error) => {
+      console.warn('[LocalPreviewCache] Could not save preview:', messageOf(error));
+    });
+    return made;
+  }
+}
+
+/** A file that was changed has another key. */
+const keyOf = ({ id }: TricasterConnection, { path, size, changedAt }: MediaFile, wish: object): string =>
+  `${id}|${JSON.stringify([path, size, changedAt.getTime(), wish])}`;
