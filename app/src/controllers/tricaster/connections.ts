@@ -1,6 +1,7 @@
 import type { Request } from 'express';
 import { callerOf, isLocalOperator } from '../../middleware/localOperator.ts';
-import { normalizeBaseUrl } from '../../services/switchers/locations.ts';
+import { askFiles } from '../../services/media/fileCalls.ts';
+import { normalizeBaseUrl, validateLocalFolder } from '../../services/switchers/locations.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { normalizeSourceType, type SourceType, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -8,6 +9,8 @@ import { isFalseLike } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+const NO_SOURCE_YET = 0;
 
 /** The account's media sources and switchers: list, add, change, delete. */
 export function connectionRoutes(sources: TricasterConnectionController) {
@@ -24,10 +27,10 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
     create: proxying(
       'Failed to create media source',
-      (request, response) => {
+      async (request, response) => {
         const { name, url, ...settings } = enteredIn(request);
         const sourceType = normalizeSourceType(settings.sourceType);
-        const location = locationFor(request, sourceType, url);
+        const location = await locationFor(request, sourceType, url);
         const connection = service.addConnection(request.user!.id, null, name, location, settings);
         response.status(201).json({ success: true, connection: publicConnection(connection) });
       },
@@ -36,12 +39,12 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
     update: proxying(
       'Failed to update media source',
-      (request, response) => {
+      async (request, response) => {
         const stored = sources.getOwnedConnection(request);
         const { name, url, ...settings } = enteredIn(request);
         const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
         const keepsFolder = sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType && url === stored.url;
-        const location = keepsFolder ? stored.url : locationFor(request, sourceType, url);
+        const location = keepsFolder ? stored.url : await locationFor(request, sourceType, url);
         const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
           settings;
         const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
@@ -76,10 +79,11 @@ function enteredIn(request: Request) {
 }
 
 /** A folder source reads, writes and deletes files here: only somebody at this computer chooses one. */
-function locationFor(request: Request, sourceType: SourceType, url: unknown): string {
+async function locationFor(request: Request, sourceType: SourceType, url: unknown): Promise<string> {
   if (sourceType === 'record_library') throw refusal('Record libraries are not supported yet');
-  if (sourceType === 'local_folder' && !isLocalOperator(callerOf(request))) {
+  if (sourceType !== 'local_folder') return normalizeBaseUrl(url, sourceType);
+  if (!isLocalOperator(callerOf(request))) {
     throw refusal('Only somebody at this computer can choose one of its folders', 403);
   }
-  return normalizeBaseUrl(url, sourceType);
+  return askFiles(NO_SOURCE_YET, () => validateLocalFolder(url));
 }

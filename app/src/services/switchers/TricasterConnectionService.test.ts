@@ -6,7 +6,7 @@ import { after, mock, test } from 'node:test';
 import { openTestDatabase } from '../../database/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { CredentialVault } from '../../utils/credentialVault.ts';
-import { normalizeBaseUrl } from './locations.ts';
+import { normalizeBaseUrl, validateLocalFolder } from './locations.ts';
 import { TricasterConnectionService } from './TricasterConnectionService.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-sources-'));
@@ -54,16 +54,12 @@ test('flags that nobody set follow the kind of source', () => {
   assert.deepEqual(flags('something'), ['tricaster', 'ddr3', 1, 1]);
 });
 
-test('locations are stored in one form, or refused', () => {
+test('locations are stored in one form, or refused', async () => {
   const cases: [string, string, string | RegExp][] = [
     ['10.0.0.5/login?x=1#top', 'tricaster', 'http://10.0.0.5'],
     ['pool.local:9156/', 'media_server', 'https://pool.local:9156'],
     ['atem-studio', 'atem', 'atem-studio'],
     ['udp://10.0.0.9:9910', 'atem', '10.0.0.9'],
-    [`file://${folder}`, 'local_folder', folder],
-    [`${folder}/./`, 'local_folder', folder],
-    [`${folder}/missing`, 'local_folder', /does not exist/],
-    [import.meta.filename, 'local_folder', /not a folder/],
     ['http://archive.example', 'record_library', /require HTTPS/],
     ['ftp://10.0.0.5', 'tricaster', /Only http\/https/],
     ['  ', 'tricaster', /Invalid URL/],
@@ -73,4 +69,9 @@ test('locations are stored in one form, or refused', () => {
     if (typeof expected === 'string') assert.equal(normalizeBaseUrl(entered, type), expected, entered);
     else assert.throws(() => normalizeBaseUrl(entered, type), expected, entered);
   }
+
+  for (const entered of [`file://${folder}`, `${folder}/./`]) assert.equal(await validateLocalFolder(entered), folder);
+  await assert.rejects(validateLocalFolder(`${folder}/missing`), /does not exist/);
+  await assert.rejects(validateLocalFolder(import.meta.filename), /not a folder/);
+  await assert.rejects(validateLocalFolder('  '), /Invalid URL/);
 });

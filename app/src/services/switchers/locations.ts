@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs';
 import { normalize, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { refusal } from '../../utils/errors.ts';
+import { statIfThere } from '../../utils/files.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { normalizeSourceType, type SourceType } from './sourceTypes.ts';
 
@@ -9,15 +9,15 @@ const HAS_SCHEME = /^[a-z][a-z\d+.-]*:\/\//i;
 
 const invalid = () => refusal('Invalid URL');
 
-/** The location of a source in the form that is stored; throws for one that can't be such a source. */
+/** The address of a device in the form that is stored; throws for one that can't be such a source. */
 export function normalizeBaseUrl(raw: unknown, sourceType: unknown = 'tricaster'): string {
-  const text = asText(raw).trim();
-  if (!text) throw invalid();
+  const text = enteredIn(raw);
   const type = normalizeSourceType(sourceType);
-  if (type === 'local_folder') return validateLocalFolder(text);
   if (type === 'blackmagic_atem') return parsed(text, 'udp').hostname || fail();
   return webOrigin(parsed(text, type === 'tricaster' ? 'http' : 'https'), type);
 }
+
+const enteredIn = (raw: unknown) => asText(raw).trim() || fail();
 
 function fail(): never {
   throw invalid();
@@ -35,9 +35,10 @@ function webOrigin({ protocol, host }: URL, type: SourceType): string {
   return `${protocol}//${host}`;
 }
 
-export function validateLocalFolder(raw: unknown): string {
-  const folder = resolve(normalize(pathIn(asText(raw).trim())));
-  const found = statSync(folder, { throwIfNoEntry: false });
+/** The path of a folder source in the form that is stored; throws where no such folder is now. */
+export async function validateLocalFolder(raw: unknown): Promise<string> {
+  const folder = resolve(normalize(pathIn(enteredIn(raw))));
+  const found = await statIfThere(folder);
   if (!found) throw refusal('The selected local media folder does not exist');
   if (!found.isDirectory()) throw refusal('The selected local media location is not a folder');
   return folder;

@@ -1,10 +1,12 @@
-import type { Dirent, Stats } from 'node:fs';
+import type { Dirent } from 'node:fs';
 import { readdir, realpath, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
-import { codeOf, refusal } from '../../../utils/errors.ts';
+import { refusal } from '../../../utils/errors.ts';
+import { statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
+import { validateLocalFolder } from '../../switchers/locations.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { askFiles, callFiles } from '../fileCalls.ts';
 import { mediaDurationOf } from '../mediaDuration.ts';
@@ -22,7 +24,7 @@ const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
 /** A folder of this computer, or a share that it has mounted. */
 export const localFolder: MediaSource = {
   async list(connection, options = {}) {
-    await askFiles(connection.id, () => requireFolder(connection.url));
+    await askFiles(connection.id, () => validateLocalFolder(connection.url));
     const { files, folders } = await walk(connection);
     const clips: MediaClip[] = [];
     for (let first = 0; first < files.length; first += SLICE) {
@@ -39,7 +41,7 @@ export const localFolder: MediaSource = {
     if (!named) return null;
     const path = inside(url, process.platform === 'win32' ? named.replaceAll('/', '\\') : named);
     if (!path) throw refusal(OUTSIDE, 403);
-    const found = await askFiles(id, () => examine(path));
+    const found = await askFiles(id, () => statIfThere(path));
     if (!found?.isFile()) return null;
     // links are never listed, and none leads out of the folder
     const [root, file] = await askFiles(id, () => Promise.all([realpath(url), realpath(path)]));
@@ -47,22 +49,6 @@ export const localFolder: MediaSource = {
     return { path, size: found.size, changedAt: found.mtime };
   },
 };
-
-async function requireFolder(folder: string): Promise<void> {
-  const found = await examine(folder);
-  if (!found) throw refusal('The selected local media folder does not exist');
-  if (!found.isDirectory()) throw refusal('The selected local media location is not a folder');
-}
-
-/** Nothing for what isn't there. */
-async function examine(path: string): Promise<Stats | null> {
-  try {
-    return await stat(path);
-  } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return null;
-    throw error;
-  }
-}
 
 /** Level by level, so that a list that is cut short has what lies on top. */
 async function walk({ id, url: root }: TricasterConnection): Promise<{ files: string[]; folders: string[] }> {
