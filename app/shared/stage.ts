@@ -1,3 +1,5 @@
+import { recordOf } from './looseValues.ts';
+
 /** What is read at one row of the rundown. */
 export interface Passage {
   rowId: string;
@@ -63,8 +65,6 @@ export interface Told {
   transport?: 'local';
 }
 
-type Sent = Record<string, unknown>;
-const recordOf = (value: unknown): Sent => (typeof value === 'object' && value !== null ? (value as Sent) : {});
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 const numberOf = (value: unknown, otherwise = 0) => (Number.isFinite(value) ? (value as number) : otherwise);
 

@@ -1,3 +1,5 @@
+import { percentDecoded } from './looseValues.ts';
+
 /** Where a template lies: the folder that came with its package, and its own file below that. */
 export interface TemplatePlace {
   folder: string;
@@ -45,13 +47,5 @@ function partsOf(template: string): string[] {
   return template
     .slice(BY_MANIFEST.length + 1)
     .split('/')
-    .map(decoded);
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part);
-  } catch {
-    return part;
-  }
+    .map(percentDecoded);
 }

@@ -1,3 +1,4 @@
+import { recordOf } from './looseValues.ts';
 import type { Destination } from './switchers.ts';
 
 /** A box of a layout on the picture; all four are shares of its width and height. */
@@ -77,8 +78,8 @@ const RESOLUTION = { width: 1920, height: 1080 };
 
 /** A request as whoever plans its commands reads it. */
 export function normalize(request: unknown): VisualLayoutModel {
-  const { layout, destination, output, sources, background, sourceLabels, adapter } = membersOf(request);
-  const { input1, input2 } = membersOf(sources);
+  const { layout, destination, output, sources, background, sourceLabels, adapter } = recordOf(request);
+  const { input1, input2 } = recordOf(sources);
   const boxes = layouts.find(({ id }) => id === layout)?.boxes ?? [];
   return {
     layout: textOf(layout),
@@ -86,12 +87,12 @@ export function normalize(request: unknown): VisualLayoutModel {
     ...(output !== undefined && output !== '' && { output: textOf(output) }),
     sources: { input1: textOf(input1), input2: textOf(input2) },
     background: textOf(background),
-    sourceLabels: Object.fromEntries(Object.entries(membersOf(sourceLabels)).map(([key, name]) => [key, textOf(name)])),
+    sourceLabels: Object.fromEntries(Object.entries(recordOf(sourceLabels)).map(([key, name]) => [key, textOf(name)])),
     geometry: {
       resolution: RESOLUTION,
       areas: boxes.map((area, index) => areaOf(area, index === 0 ? 'area1' : 'area2')),
     },
-    ...(adapter !== undefined && { adapter: membersOf(adapter) }),
+    ...(adapter !== undefined && { adapter: recordOf(adapter) }),
   };
 }
 
@@ -112,7 +113,5 @@ function areaOf({ x, y, width, height }: Box, id: LayoutArea['id']): LayoutArea 
   };
 }
 
-const membersOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
 const textOf = (value: unknown): string =>
   typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '';

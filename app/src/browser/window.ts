@@ -1,5 +1,5 @@
 import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { recordOf } from '../utils/looseValues.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
 import { browserPriority, browserRow, renderTarget, webUrl } from './requests.ts';
 
@@ -28,7 +28,7 @@ export function register(shell: BrowserShell): void {
   }
 
   function open(settings: unknown): true {
-    const given = isRecord(settings) ? settings : {};
+    const given = recordOf(settings);
     const url = webUrl(given.url);
     const target = renderTarget(given.target);
     const priority = browserPriority(given.priority);

@@ -1,12 +1,12 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { messageOf, refusal, ServiceError, toldOf } from '../utils/errors.ts';
-import { asText, isRecord } from '../utils/looseValues.ts';
+import { asText, recordOf } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
 type Handler = (request: Request, response: Response) => unknown;
 
 export function bodyOf(request: Request): Body {
-  return isRecord(request.body) ? request.body : {};
+  return recordOf(request.body);
 }
 
 export function answerError(response: Response, status: number, error: string): void {

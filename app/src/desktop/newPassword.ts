@@ -1,4 +1,4 @@
-import { isRecord } from '../utils/looseValues.ts';
+import { recordOf } from '../utils/looseValues.ts';
 import type { DesktopSession } from './desktopSession.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { JsonAnswer } from './hosted/jsonClient.ts';
@@ -24,7 +24,7 @@ async function cookieOfOwnService({ own }: HostedService, { user_id }: DesktopSe
 }
 
 function succeeded({ statusCode, data }: JsonAnswer): Record<string, unknown> {
-  const answer = isRecord(data) ? data : {};
+  const answer = recordOf(data);
   if (statusCode !== 200) throw new Error(String(answer.error || `The Torva server refused it (${statusCode}).`));
   return answer;
 }

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, normalize } from 'node:path';
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
-import { asText, isRecord } from '../utils/looseValues.ts';
+import { asText, recordOf } from '../utils/looseValues.ts';
 import type { Guards } from './guards.ts';
 import { getLocalNetworkInfo } from './localNetwork.ts';
 
@@ -32,7 +32,7 @@ interface Surroundings {
 }
 
 export function normalizeSwitcherConnectionState(published: unknown): SwitcherConnectionState {
-  const { status, connections, error } = isRecord(published) ? published : {};
+  const { status, connections, error } = recordOf(published);
   const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
   return {
     status: status === 'loading' || status === 'error' ? status : 'ready',

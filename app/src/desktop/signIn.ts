@@ -1,6 +1,6 @@
 import type { DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
-import { asText, isRecord } from '../utils/looseValues.ts';
+import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import { clearDesktopSession, readDesktopSession, writeDesktopSession } from './desktopSession.ts';
 import { extractSessionCookie } from './hosted/cookies.ts';
 import type { HostedService } from './hosted/hostedService.ts';
@@ -33,7 +33,7 @@ export interface HostedAccount {
 export function registerSignIn(shell: SignInShell): void {
   shell.platform.handle('desktop:sign-in', async (from, credentials) => {
     if (from.url !== SIGN_IN_PAGE) throw new Error('Only the sign-in page can sign in.');
-    const { email, password } = isRecord(credentials) ? credentials : {};
+    const { email, password } = recordOf(credentials);
     console.log(`[Desktop Session] Signing in ${asText(email)}`);
     try {
       await signIn(shell, await requestRemoteAuth(shell.hosted.request, email, password));
@@ -59,7 +59,7 @@ export function registerSignIn(shell: SignInShell): void {
 
 async function requestRemoteAuth(hosted: Requester, email: unknown, password: unknown): Promise<HostedAccount> {
   const { statusCode, headers, data } = await hosted('/api/auth/login', { method: 'POST', body: { email, password } });
-  const answer = isRecord(data) ? data : {};
+  const answer = recordOf(data);
   if (statusCode !== 200) throw new Error(asText(answer.error) || `Sign in failed (${statusCode})`);
   if (!isRecord(answer.user)) throw new Error('No user was returned from the Torva server.');
   const sessionCookie = extractSessionCookie(headers['set-cookie']);
@@ -71,7 +71,7 @@ async function currentUser(hosted: Requester, sessionCookie: string): Promise<ob
   if (!sessionCookie) return {};
   try {
     const { statusCode, data } = await hosted('/api/auth/me', { headers: { Cookie: sessionCookie } });
-    return statusCode === 200 && isRecord(data) && isRecord(data.user) ? data.user : {};
+    return statusCode === 200 ? recordOf(recordOf(data).user) : {};
   } catch (error) {
     console.warn('[Desktop Session] Could not refresh the account:', messageOf(error));
     return {};

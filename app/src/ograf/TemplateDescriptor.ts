@@ -1,6 +1,6 @@
 import { basename, dirname, resolve } from 'node:path';
 import { getSchemaDefaults } from '../../shared/schemaDefaults.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { isRecord, recordOf } from '../utils/looseValues.ts';
 import { issue, type ValidationIssue } from './manifestRules.ts';
 
 export { getSchemaDefaults };
@@ -86,7 +86,6 @@ export interface DescriptorOptions {
   mainUrl?: string | null;
 }
 
-const recordOf = (value: unknown): Properties => (isRecord(value) ? value : {});
 const copyOf = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
 const textOf = (value: unknown): string | null =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : null;

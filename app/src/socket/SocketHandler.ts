@@ -2,7 +2,7 @@ import type { Server } from 'socket.io';
 import type { AppContainer } from '../appContainer.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { messageOf } from '../utils/errors.ts';
-import { isRecord, isTooDeep } from '../utils/looseValues.ts';
+import { isTooDeep, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
@@ -120,7 +120,7 @@ export class SocketHandler {
   private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
     const token = this.activeTeamOf(accountOf(socket), 'broadcast:status')?.broadcast_token;
     if (!token) return;
-    const asked = isRecord(payload) ? payload : {};
+    const asked = recordOf(payload);
     const meansThisTeam = !asked.token || asked.token === token;
     this.teams.setActive(token, asked.active === true && meansThisTeam);
   }

@@ -1,3 +1,7 @@
+import { recordOf } from '../../shared/looseValues.ts';
+
+export { isRecord, percentDecoded, recordOf } from '../../shared/looseValues.ts';
+
 /** Absent, null, false, 0, NaN or the empty text. */
 export function isFalseLike(value: unknown): boolean {
   return !value;
@@ -6,15 +10,6 @@ export function isFalseLike(value: unknown): boolean {
 /** The text form of a value; empty for absent and null, and for lists and objects, which nobody types. */
 export function asText(value: unknown): string {
   return value === undefined || typeof value === 'object' ? '' : String(value);
-}
-
-/** What an address or a header has encoded; what isn't encoded well is taken as it stands. */
-export function percentDecoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }
 
 /** The whole number at the start of a text ("24h" is 24), or NaN. */
@@ -26,10 +21,6 @@ export function leadingInteger(value: unknown): number {
 export function limited(value: unknown, min: number, max: number, fallback: number): number {
   const number = numericReading(value);
   return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 const DEEPEST = 100;
@@ -98,8 +89,7 @@ export function parseJson(text: unknown, fallback: unknown): unknown {
 
 /** An object, also one written as JSON text; everything else gives an empty one. */
 export function recordFromJson(given: unknown): Record<string, unknown> {
-  const value = parseJson(given, given);
-  return isRecord(value) ? value : {};
+  return recordOf(parseJson(given, given));
 }
 
 /** A copy without the named keys. */

@@ -4,7 +4,8 @@ import type { ApiSource } from '../../repositories/dataSources/ApiSourceReposito
 import type { ApiSourceService } from '../../services/dataSources/ApiSourceService.ts';
 import type { FetchLimits, SourceAnswer } from '../../services/dataSources/fetchSource.ts';
 import { messageOf, refusal, ServiceError } from '../../utils/errors.ts';
-import { isFalseLike, isRecord, leadingIntegerOrHex } from '../../utils/looseValues.ts';
+import { isFalseLike, leadingIntegerOrHex } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
 
 const TEST_LIMITS: FetchLimits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/ApiSourceTest' };
 const DATA_LIMITS: FetchLimits = { milliseconds: 8000, bytes: 1024 * 1024, userAgent: 'Torva/ApiSourceFetch' };
@@ -81,7 +82,7 @@ export class ApiSourceController {
 const incomplete = () => refusal('Name and URL required');
 
 function sourceOf(request: Request): { name: unknown; url: unknown; key: unknown } {
-  const { name, url, auth } = isRecord(request.body) ? request.body : {};
+  const { name, url, auth } = bodyOf(request);
   if (isFalseLike(name) || isFalseLike(url)) throw incomplete();
   return { name, url, key: auth };
 }

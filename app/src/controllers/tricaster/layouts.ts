@@ -6,7 +6,7 @@ import { fetchPipPicture } from '../../services/switchers/tricaster/device.ts';
 import { executeVisualLayout } from '../../services/switchers/tricaster/executeLayout.ts';
 import { isPipState } from '../../services/switchers/tricaster/pipStates.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, isRecord } from '../../utils/looseValues.ts';
+import { asText, recordOf } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import { isSwitcher } from './switchers.ts';
@@ -32,7 +32,7 @@ export function layoutRoutes(sources: TricasterConnectionController) {
       if (!isSwitcher(connection)) throw refusal('This device does not support visual layouts');
       const { layout } = bodyOf(request);
       try {
-        const answer = await buildInTurn(connection, isRecord(layout) ? layout : {});
+        const answer = await buildInTurn(connection, recordOf(layout));
         service.updateLastConnected(connection.id);
         response.json(answer);
       } catch (error) {

@@ -1,6 +1,6 @@
 import type { DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { asText, isRecord } from '../../utils/looseValues.ts';
+import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
 import { type DesktopSession, readDesktopSession } from '../desktopSession.ts';
 import { normalizeRemoteApiPath, normalizeRemoteChatApiPath } from './allowedPaths.ts';
 import type { HostedService } from './hostedService.ts';
@@ -50,7 +50,7 @@ export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }:
     relay(channel, (session, update) => {
       if (!session?.render_token) return refused('No desktop render token is available.');
       const headers = buildRemoteSessionHeaders(session);
-      const body = bodyOf(isRecord(update) ? update : {});
+      const body = bodyOf(recordOf(update));
       return passOn(
         () => hosted.request(path, { method: 'POST', headers, body }),
         (answer) => errorIn(answer) || `Remote ${name} failed (${answer.statusCode}).`,
@@ -63,7 +63,7 @@ export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }:
   const request = (channel: string, name: string, allowed: (path: string) => string) =>
     relay(channel, (session, payload) => {
       if (!session || !hasCredentials(session)) return refused(NO_TOKEN);
-      const { method: asked, path, body } = isRecord(payload) ? payload : {};
+      const { method: asked, path, body } = recordOf(payload);
       const method = asText(asked || 'GET').toUpperCase();
       if (!METHODS.includes(method)) return refused(`Unsupported ${name.toLowerCase()} request method.`);
       const headers = buildRemoteSessionHeaders(session);

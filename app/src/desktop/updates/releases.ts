@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { asText, isRecord } from '../../utils/looseValues.ts';
+import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
 
 /** An installer for this computer. */
 export interface UpdateAsset {
@@ -41,7 +41,7 @@ export function platformKey(platform = process.platform, processor = process.arc
 }
 
 export function resolveUpdateAsset(manifest: unknown, base: string, key: string): UpdateAsset | null {
-  const { assets, version } = isRecord(manifest) ? manifest : {};
+  const { assets, version } = recordOf(manifest);
   const asset = isRecord(assets) ? assets[key] : null;
   if (!isRecord(asset) || !asset.file) return null;
   const fileName = basename(asText(asset.file));

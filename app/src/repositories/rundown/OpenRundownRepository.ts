@@ -1,6 +1,6 @@
 import type { OpenRundown } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
-import { isRecord, limited, recordFromJson } from '../../utils/looseValues.ts';
+import { isRecord, limited, recordFromJson, recordOf } from '../../utils/looseValues.ts';
 import { SettingsRepository } from '../settings/SettingsRepository.ts';
 
 const SETTING = 'open_rundown';
@@ -35,6 +35,6 @@ export class OpenRundownRepository {
 }
 
 function textsOf(value: unknown): Record<string, string> {
-  const texts = Object.entries(isRecord(value) ? value : {}).filter(([, text]) => typeof text === 'string');
+  const texts = Object.entries(recordOf(value)).filter(([, text]) => typeof text === 'string');
   return Object.fromEntries(texts) as Record<string, string>;
 }

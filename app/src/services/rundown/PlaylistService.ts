@@ -3,7 +3,7 @@ import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalett
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
-import { asText, isFalseLike, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
+import { asText, isFalseLike, isRecord, numericReading, recordFromJson, recordOf } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './names.ts';
 import { parsePlacementValue, placementToString } from './placement.ts';
@@ -247,7 +247,7 @@ export class PlaylistService {
   private insert(rundown: number, request: RowRequest): number {
     const logos = isStandardLogoTemplate(request.template) ? this.logoPreset(rundown) : {};
     const complete = { ...logos, ...request };
-    const insertAt = isRecord(request.insertAt) ? request.insertAt : {};
+    const insertAt = recordOf(request.insertAt);
     const side = insertAt.position === 'before' ? 'before' : 'after';
     const itemId = this.generateUniqueItemId();
     this.rows.insert({

@@ -1,5 +1,5 @@
 import type { NewRundownRow, RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
-import { isNothing, isRecord, numericReading, recordFromJson } from '../../utils/looseValues.ts';
+import { isNothing, numericReading, recordFromJson, recordOf } from '../../utils/looseValues.ts';
 import { placementToString } from './placement.ts';
 
 const OUTPUTS: unknown[] = ['1', '2', 'both', 1, 2];
@@ -9,7 +9,7 @@ export function copyOf(
   source: RundownRow,
   sourceSnapshot: unknown,
 ): Omit<NewRundownRow, 'playlist_id' | 'item_id' | 'position'> {
-  const snapshot = isRecord(sourceSnapshot) ? sourceSnapshot : {};
+  const snapshot = recordOf(sourceSnapshot);
   const duration = numericReading(snapshot.duration);
   return {
     template: source.template,
@@ -19,6 +19,6 @@ export function copyOf(
     fields: typeof snapshot.fields === 'string' ? snapshot.fields : source.fields,
     pool_id: source.pool_id,
     bucket_id: source.bucket_id,
-    data: JSON.stringify({ ...recordFromJson(source.data), ...(isRecord(snapshot.data) ? snapshot.data : {}) }),
+    data: JSON.stringify({ ...recordFromJson(source.data), ...recordOf(snapshot.data) }),
   };
 }

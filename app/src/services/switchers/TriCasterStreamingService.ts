@@ -2,7 +2,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { StreamingOverview, StreamingStatus } from '../../../shared/switchers.ts';
 import { parse } from '../../parser/parse.ts';
 import { ServiceError } from '../../utils/errors.ts';
-import { asText, isRecord, numericReading } from '../../utils/looseValues.ts';
+import { asText, numericReading, recordOf } from '../../utils/looseValues.ts';
 import type { TricasterConnection } from './TricasterConnectionService.ts';
 import { fetchTricaster } from './transport.ts';
 
@@ -102,7 +102,7 @@ async function sendShortcut(
 
 /** Tells what is wrong with a configuration, before anybody hears that none can be changed. */
 export function validateConfiguration(body: unknown): void {
-  const { name, protocol, serverUrl } = isRecord(body) ? body : {};
+  const { name, protocol, serverUrl } = recordOf(body);
   if (!asText(name).trim()) throw streamingError('Stream name is required.', 'INVALID_STREAM_NAME');
   const scheme = (asText(protocol) || 'rtmp').toLowerCase();
   if (!['rtmp', 'rtmps'].includes(scheme)) {

@@ -6,7 +6,7 @@ import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../og
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { readForeignJson } from '../../utils/files.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 
 export const PLACEMENT_FILE = 'template-placement.json';
@@ -122,7 +122,7 @@ function editedDefaults(folder: string, graphic = ''): Partial<TemplateEntry> {
 /** The part of a folder's settings that is one graphic's own. */
 export function defaultsOf({ graphics }: Record<string, unknown>, graphic: string): Record<string, unknown> {
   const own = isRecord(graphics) && Object.hasOwn(graphics, graphic) ? graphics[graphic] : null;
-  return isRecord(own) ? own : {};
+  return recordOf(own);
 }
 
 function ografTemplate(root: TemplateRoot, folder: string, descriptor: AnyDescriptor) {
@@ -164,7 +164,7 @@ function ografTemplate(root: TemplateRoot, folder: string, descriptor: AnyDescri
 /** A graphic that is shown through its manifest's address. */
 function catalogTemplate(descriptor: TemplateDescriptor): TemplateEntry {
   const { id, main, manifestUrl, position } = descriptor;
-  const values = Object.entries(isRecord(descriptor.defaultData) ? descriptor.defaultData : {});
+  const values = Object.entries(recordOf(descriptor.defaultData));
   return {
     name: descriptor.name,
     filename: `@ograf${manifestUrl}`,
@@ -226,7 +226,7 @@ function readPlacementFile(path: string) {
   const { defaultValues, defaultPlacement, defaultDuration } = stored;
   return {
     fields: Array.isArray(stored.fields) ? stored.fields.map(String) : FALLBACK_FIELDS,
-    defaultValues: isRecord(defaultValues) ? defaultValues : {},
+    defaultValues: recordOf(defaultValues),
     defaultPlacement: typeof defaultPlacement === 'string' && defaultPlacement ? defaultPlacement : FALLBACK_PLACEMENT,
     defaultDuration: typeof defaultDuration === 'number' ? defaultDuration : FALLBACK_DURATION,
     valuesArray: stored.valuesArray ?? null,
@@ -239,7 +239,7 @@ function readPlacementFile(path: string) {
 function readSettings(path: string): Record<string, unknown> {
   try {
     const stored = readForeignJson(path);
-    return isRecord(stored) ? stored : {};
+    return recordOf(stored);
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') console.warn(`Warning: Could not load ${path}: ${messageOf(error)}`);
     return {};

@@ -1,5 +1,5 @@
 import type { PipState, PresetInputRow, TricasterCapabilities } from '../../../../shared/switchers.ts';
-import { asText, isRecord } from '../../../utils/looseValues.ts';
+import { asText, recordOf } from '../../../utils/looseValues.ts';
 import {
   assertDiscovered,
   commandOf,
@@ -69,8 +69,8 @@ export function buildPipStatePlan(
 }
 
 function layersOf(state: PipState, request: Record<string, unknown>, available: string[]): Layer[] {
-  const sources = isRecord(request.sources) ? request.sources : {};
-  const labels = isRecord(request.sourceLabels) ? request.sourceLabels : {};
+  const sources = recordOf(request.sources);
+  const labels = recordOf(request.sourceLabels);
   const sourceOf = (key: string, id: unknown, name: string): string => {
     const source = asText(id);
     if (available.includes(source)) return source;

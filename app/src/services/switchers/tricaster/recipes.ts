@@ -1,5 +1,5 @@
 import type { LayoutArea, VisualLayoutModel } from '../../../../shared/visualLayouts.ts';
-import { isRecord } from '../../../utils/looseValues.ts';
+import { isRecord, recordOf } from '../../../utils/looseValues.ts';
 import { commandOf, type ShortcutCommand } from './layoutPlan.ts';
 
 /** Commands that build a layout on an output, with `{{placeholders}}` for what changes from one layout to the next. */
@@ -75,7 +75,7 @@ export function filled({ output, commands }: LayoutRecipe, model: VisualLayoutMo
     if (typeof delayMs !== 'number' || !(delayMs >= 0 && delayMs <= LONGEST_DELAY_MS)) {
       throw new Error('Invalid command settling time');
     }
-    const given = Object.entries(isRecord(params) ? params : {});
+    const given = Object.entries(recordOf(params));
     return commandOf(
       name,
       Object.fromEntries(given.map(([key, value]) => [key, parameter(key, value, look)])),
