@@ -265,6 +265,19 @@ test('a name that is confirmed late stays with the rundown that got it', async (
   await controller.context().close();
 });
 
+test('a finger deletes a saved rundown as a mouse does: with the second press', async () => {
+  await post('playlist/save', { filename: 'Old', playlist: [] });
+  const page = await (await browser.newContext({ hasTouch: true })).newPage();
+  await page.goto(`${server.url}/controller`);
+  await files(page);
+  const line = page.locator('.files li', { hasText: 'Old' });
+  await line.getByRole('button', { name: 'Delete', exact: true }).tap();
+  await line.getByRole('button', { name: 'Delete for good' }).tap();
+  await line.waitFor({ state: 'detached', timeout: 5000 });
+  assert.ok(!(await get<string[]>('playlist/files')).some((file) => file.startsWith('Old')));
+  await page.context().close();
+});
+
 test('typing into a row that a colleague deletes ends there; deletions come back one by one', async () => {
   const playlist = ['One', 'Two', 'Three'].map((f0, id) => ({
     id: id + 1,

@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { desk } from '../state/desk.ts';
 import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
+import { Delete } from './Delete.tsx';
 
 const close = () => desk.set({ sheet: null });
 
@@ -31,7 +32,11 @@ export function Files() {
               <span dir="auto">{titleOf(file, titles)}</span>
               {file === open && <small>Open</small>}
             </button>
-            {file !== open && <Delete remove={() => remove(file)} />}
+            {file !== open && (
+              <Delete className="delete" remove={() => remove(file)}>
+                <Trash2 size="1.1em" strokeWidth={1.75} />
+              </Delete>
+            )}
           </li>
         ))}
         {files?.length === 0 && <li className="none">No saved rundown yet</li>}
@@ -94,22 +99,5 @@ function Naming({ title, taken, save }: NamingProps) {
         </button>
       )}
     </form>
-  );
-}
-
-/** Asks in its own place before a rundown is gone for good. */
-function Delete({ remove }: { remove: () => void }) {
-  const [asked, setAsked] = useState(false);
-  if (!asked) {
-    return (
-      <button type="button" className="delete" aria-label="Delete" onClick={() => setAsked(true)}>
-        <Trash2 size="1.1em" strokeWidth={1.75} />
-      </button>
-    );
-  }
-  return (
-    <button type="button" className="delete sure" onClick={remove} onPointerLeave={() => setAsked(false)}>
-      Delete for good
-    </button>
   );
 }

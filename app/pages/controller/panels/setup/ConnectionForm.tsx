@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import {
   connections,
   deleteConnection,
@@ -9,8 +10,8 @@ import {
 } from '../../state/connections.ts';
 import { attempt } from '../../state/desk.ts';
 import { loadSwitchers } from '../../state/switcher.ts';
-import { KINDS } from './Connections.tsx';
 import { OwnStream } from './OwnStream.tsx';
+import { KINDS } from './sourceKinds.ts';
 
 interface Props {
   entered: Entered;
@@ -70,7 +71,7 @@ export function ConnectionForm({ entered, change, back }: Props) {
           <small className={`end ${tested?.failed ? 'warn' : ''}`}>{tested?.says}</small>
           {stored && (
             <>
-              <Delete act={forget} />
+              <Delete remove={forget} />
               <button type="button" className="button" onClick={() => testConnection(stored)}>
                 Test
               </button>
@@ -107,19 +108,5 @@ export function ConnectionForm({ entered, change, back }: Props) {
       </form>
       {stored?.sourceType === 'tricaster' && <OwnStream connection={stored} />}
     </>
-  );
-}
-
-function Delete({ act }: { act: () => void }) {
-  const [asked, setAsked] = useState(false);
-  return (
-    <button
-      type="button"
-      className={`link ${asked ? 'sure' : ''}`}
-      onClick={() => (asked ? act() : setAsked(true))}
-      onPointerLeave={() => setAsked(false)}
-    >
-      {asked ? 'Delete for good' : 'Delete'}
-    </button>
   );
 }

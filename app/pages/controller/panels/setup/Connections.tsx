@@ -8,14 +8,7 @@ import {
   testConnection,
 } from '../../state/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';
-
-/** In the operator's words; other kinds of sources join here. */
-export const KINDS: Record<SourceType, { title: string; what: string }> = {
-  local_folder: { title: 'Local Media Folder', what: 'A folder of this computer, or of a disk that it reaches' },
-  media_server: { title: 'Media Server', what: 'Another computer with Torva that shares its pool' },
-  tricaster: { title: 'TriCaster', what: 'A switcher: its inputs, layouts, clips and stream' },
-  blackmagic_atem: { title: 'Blackmagic ATEM', what: 'A switcher: its inputs and layouts' },
-};
+import { KINDS } from './sourceKinds.ts';
 
 type Open = 'list' | 'add' | Entered;
 

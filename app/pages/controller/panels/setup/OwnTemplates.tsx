@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
 import type { Template } from '../../model/templates.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
@@ -48,7 +49,7 @@ export function OwnTemplates() {
             <button type="button" className="link" onClick={() => exportPackage(folderOf(template))}>
               Export
             </button>
-            <Delete name={folderOf(template)} count={together(folderOf(template))} />
+            <Delete remove={() => deletePackage(folderOf(template))} count={together(folderOf(template))} />
             {open === template.filename && <Describe template={template} done={() => setOpen(null)} />}
           </li>
         ))}
@@ -56,6 +57,11 @@ export function OwnTemplates() {
       {!own.length && <p>None yet. OGraf graphics and HTML templates both work.</p>}
     </>
   );
+}
+
+async function deletePackage(name: string): Promise<void> {
+  if (await attempt('The template was not deleted', () => post('/api/templates/delete', { name })))
+    await loadTemplates();
 }
 
 async function exportPackage(name: string): Promise<void> {
@@ -68,25 +74,6 @@ async function exportPackage(name: string): Promise<void> {
     link.download = `${name}.zip`;
     link.click();
   });
-}
-
-/** A package goes as a whole, with every template that came in it. */
-function Delete({ name, count }: { name: string; count: number }) {
-  const [asked, setAsked] = useState(false);
-  const forget = async () => {
-    if (await attempt('The template was not deleted', () => post('/api/templates/delete', { name })))
-      await loadTemplates();
-  };
-  return (
-    <button
-      type="button"
-      className={`link ${asked ? 'sure' : ''}`}
-      onClick={() => (asked ? forget() : setAsked(true))}
-      onPointerLeave={() => setAsked(false)}
-    >
-      {asked ? `Delete ${count > 1 ? `all ${count} ` : ''}for good` : 'Delete'}
-    </button>
-  );
 }
 
 function Describe({ template, done }: { template: Template; done: () => void }) {

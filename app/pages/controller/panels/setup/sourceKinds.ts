@@ -1,0 +1,9 @@
+import type { SourceType } from '../../state/connections.ts';
+
+/** In the operator's words; other kinds of sources join here. */
+export const KINDS: Record<SourceType, { title: string; what: string }> = {
+  local_folder: { title: 'Local Media Folder', what: 'A folder of this computer, or of a disk that it reaches' },
+  media_server: { title: 'Media Server', what: 'Another computer with Torva that shares its pool' },
+  tricaster: { title: 'TriCaster', what: 'A switcher: its inputs, layouts, clips and stream' },
+  blackmagic_atem: { title: 'Blackmagic ATEM', what: 'A switcher: its inputs and layouts' },
+};
