@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import type { Response } from 'express';
 
 const SLICE = 200;
@@ -14,8 +15,9 @@ export async function answerInSlices(response: Response, key: string, list: obje
   for (let first = 0; first < list.length && !closed.signal.aborted; first += SLICE) {
     const slice = JSON.stringify(list.slice(first, first + SLICE)).slice(1, -1);
     const flows = response.write(first > 0 ? `,${slice}` : slice);
-    if (flows) await new Promise(setImmediate);
-    else await once(response, 'drain', closed).catch(() => {});
+    if (!flows) await once(response, 'drain', closed).catch(() => {});
+    // a buffer that empties at once lets nobody else have a turn
+    await setImmediate();
   }
   response.end(']}');
 }
