@@ -88,6 +88,7 @@ test('a team display that comes late sees what is live, and nothing once the tea
   const stageTimer = (body: object) =>
     postJson(`${server.url}/api/stage-timer/update`, { teamBroadcastToken: token, ...body }, ann.headers);
   assert.equal((await stageTimer({ active: true, state: [] })).status, 400);
+  assert.equal((await stageTimer({ active: true, state: { rows: 'x'.repeat(1_000_000) } })).status, 413);
   assert.deepEqual(await (await stageTimer({ active: true, state: { left: 5 } })).json(), { status: 'active' });
   const prompted = next(controller, 'prompter:update');
   controller.emit('prompter:update', { fontSize: 500, speed: 'x', scrollRatio: -1, running: 'yes', sourceId: 's' });

@@ -18,6 +18,9 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
 const isDesktopOperator = (sender: Sender | undefined, { container }: ServerContext): boolean =>
   sender !== undefined && sender.id === resolveDesktopSessionUser(container.resolve('userRepository'))?.id;
 
+/** As large as an event of a page may be. */
+const LARGEST_STATE = 1_000_000;
+
 const isNewsGraphic = ({ template }: Record<string, unknown>) =>
   /^News(Headline|Spotlight|Ticker|Badge)\//.test(asText(template));
 
@@ -81,6 +84,8 @@ export function registerTeamRelay(server: ServerContext): void {
       response.json({ status: 'inactive' });
     } else if (!isRecord(state)) {
       response.status(400).json({ error: 'StageTimer state is required while broadcast is active' });
+    } else if (JSON.stringify(state).length > LARGEST_STATE) {
+      response.status(413).json({ error: 'StageTimer state is too large' });
     } else {
       hub.publishStageTimerForToken(token, state);
       response.json({ status: 'active' });

@@ -1,14 +1,19 @@
 import type { Server } from 'socket.io';
 import { isRecord } from '../utils/looseValues.ts';
+import { Shelf } from '../utils/Shelf.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
 import type { HubSocket } from './hubState.ts';
 import { teamRoom } from './rooms.ts';
+
+/** Anybody may have teams without number. Displays of one that was forgotten wait for its next update. */
+const REMEMBERED = 200;
 
 /** Which teams are live, and what their displays last showed. */
 export class TeamBroadcasts {
   private readonly live = new Set<string>();
   private readonly stageTimers = new Map<string, StageTimerState>();
   private readonly prompters = new Map<string, PrompterState>();
+  private readonly remembered = new Shelf<string>(REMEMBERED);
 
   constructor(private readonly io: Server) {}
 
@@ -19,15 +24,28 @@ export class TeamBroadcasts {
       this.live.add(token);
     } else {
       this.live.delete(token);
-      this.stageTimers.delete(token);
-      this.prompters.delete(token);
+      this.forget(token);
     }
     if (active !== wasActive) this.io.to(teamRoom(token)).emit('broadcast:status', { active });
+  }
+
+  private remember(token: string): void {
+    this.remembered.remove(token);
+    this.remembered.put(token, 1);
+    const oldest = this.remembered.surplus();
+    if (oldest) this.forget(oldest);
+  }
+
+  private forget(token: string): void {
+    this.remembered.remove(token);
+    this.stageTimers.delete(token);
+    this.prompters.delete(token);
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {
     if (!token || !isRecord(payload) || !this.live.has(token)) return false;
     const state = stageTimerState(payload, { teamToken: token });
+    this.remember(token);
     this.stageTimers.set(token, state);
     this.io.to(teamRoom(token)).emit('stage-timer:update', state);
     return true;
@@ -36,6 +54,7 @@ export class TeamBroadcasts {
   publishPrompter(token: string | undefined, payload: unknown): void {
     if (!token || !isRecord(payload) || !this.live.has(token)) return;
     const state = prompterState(payload, { teamToken: token });
+    this.remember(token);
     this.prompters.set(token, state);
     this.io.to(teamRoom(token)).emit('prompter:update', state);
   }
