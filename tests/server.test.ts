@@ -164,17 +164,25 @@ test('whoever reads what it prints may go first', async (t) => {
   }
 });
 
-test('a terminal that was told to hold its output holds nothing else', async (t) => {
+test('a terminal is steered by nobody else, and told to hold its output it holds nothing else', async (t) => {
   const command = `${process.execPath} ${join(server.folder, 'dist/app/server.js')}`;
   const env = { ...process.env, HOST: '127.0.0.1', PORT: '0', DATABASE_PATH: join(server.folder, 'held.sqlite') };
   const terminal = spawn('script', ['-qfec', `exec ${command}`, '/dev/null'], { env });
   t.after(() => terminal.kill('SIGKILL'));
   let printed = '';
-  for await (const text of on(terminal.stdout, 'data')) {
-    printed += text;
-    if (/localhost:\d+[\s\S]*={60}/.test(printed)) break;
-  }
+  const prints = async (awaited: RegExp) => {
+    for await (const text of on(terminal.stdout, 'data')) {
+      printed += text;
+      if (awaited.test(printed)) return;
+    }
+  };
+  await prints(/localhost:\d+[\s\S]*={60}/);
   const port = /localhost:(\d+)/.exec(printed)?.[1];
+  const stranger = await connectPage(`http://127.0.0.1:${port}`);
+  stranger.emit('template:size', { itemId: '\x1b]52;c;Y29weQ==\x07\x1bcquoted' });
+  await prints(/quoted/);
+  stranger.disconnect();
+  assert.doesNotMatch(printed, /\p{Cc}(?<![\r\n\t])/u);
   const ctrlS = '\x13';
   terminal.stdin.write(ctrlS);
   for (let turn = 0; turn < 200; turn += 1) {

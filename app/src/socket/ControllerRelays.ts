@@ -23,7 +23,7 @@ export class ControllerRelays {
   /** Measured by a render page; the account's controller needs it as much as the other pages. */
   handleTemplateSize(sender: HubSocket, payload: unknown): void {
     if (!hasItem(payload)) return;
-    log(`template:size of ${asText(payload.itemId)}`, sender);
+    log(`template:size of ${asText(payload.itemId).slice(0, 80)}`, sender);
     const account = accountOf(sender);
     const rooms = account === undefined ? ownRooms(sender) : [...ownRooms(sender), userRoom(account)];
     this.io.to(rooms).emit('template:size', payload);

@@ -1,5 +1,6 @@
 import { constants, openSync, writeSync } from 'node:fs';
 import { isatty } from 'node:tty';
+import { stripVTControlCharacters } from 'node:util';
 
 const { O_NOCTTY, O_NONBLOCK, O_WRONLY } = constants;
 
@@ -25,10 +26,13 @@ function openTerminal(): number | undefined {
   }
 }
 
+/** Some lines quote strangers, whose control characters would steer the terminal, and with some its clipboard. */
+const harmless = (text: string) => stripVTControlCharacters(text).replace(/[^\P{Cc}\n\t]/gu, '');
+
 function writer(terminal: number): typeof process.stdout.write {
   return (text: string | Uint8Array, encoding?: unknown, done?: () => void) => {
     try {
-      writeSync(terminal, typeof text === 'string' ? Buffer.from(text) : text);
+      writeSync(terminal, typeof text === 'string' ? Buffer.from(harmless(text)) : text);
     } catch {
       // it takes nothing at the moment
     }
