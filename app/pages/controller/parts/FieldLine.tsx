@@ -12,6 +12,9 @@ interface Props {
   suggestions: Suggestions;
 }
 
+/** Tab goes on to the next field: words meant for that would press a button with their first space. */
+const BESIDE = { tabIndex: -1 };
+
 /** One field. What is on air stands in the gap below it, so nothing moves when it differs. */
 export function FieldLine({ field, value, change, set, suggestions }: Props) {
   const id = useId();
@@ -23,7 +26,7 @@ export function FieldLine({ field, value, change, set, suggestions }: Props) {
       {change && (
         <span className="was">
           <span dir="auto">On air: {change.was || 'nothing'}</span>
-          <button type="button" onClick={() => set(backAs(field, change.was))}>
+          <button type="button" {...BESIDE} onClick={() => set(backAs(field, change.was))}>
             Undo
           </button>
         </span>
@@ -48,11 +51,11 @@ function Suggestion({ text, offered = '', use, keep }: SuggestionProps) {
   return (
     <span className="was offer">
       {text.trim() ? (
-        <button type="button" onClick={() => keep(text.trim())}>
+        <button type="button" {...BESIDE} onClick={() => keep(text.trim())}>
           Offer this in new rows
         </button>
       ) : (
-        <button type="button" onClick={() => use(offered)}>
+        <button type="button" {...BESIDE} onClick={() => use(offered)}>
           Use “<span dir="auto">{offered}</span>”
         </button>
       )}
