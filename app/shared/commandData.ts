@@ -2,7 +2,7 @@ import type { GraphicData } from './graphicPage.ts';
 
 /** What a command says beside the graphic's data. */
 const ENVELOPE =
-  'itemId template animation templateDescriptor instanceTransform hold airedFor ndiVideo newsSuitePlaylistId'.split(
+  'itemId template animation templateDescriptor instanceTransform hold sentTo airedFor ndiVideo newsSuitePlaylistId'.split(
     ' ',
   );
 /** Settings that every graphic is given, unless it has a field of that name. */

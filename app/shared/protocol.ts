@@ -28,6 +28,8 @@ export interface GraphicCommand {
   instanceTransform?: Placement;
   /** Seconds that the controller will leave it on air, for the clocks of other controllers; 0: until taken out. */
   hold?: number;
+  /** The outputs that its row named. It may have made room on one of them since. */
+  sentTo?: RenderTarget;
   /** Milliseconds that it is on air already, for a page that has to show it again and in its old place. */
   airedFor?: number;
   /** Plays, mutes or stops a clip; such a command has no graphic, and none of the keys of one. */

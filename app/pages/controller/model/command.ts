@@ -3,7 +3,7 @@ import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
-import { type OnAir, outputsOf } from './air.ts';
+import { type OnAir, type Output, outputsOf, targetOf } from './air.ts';
 import { clipIn } from './clip.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
@@ -35,7 +35,14 @@ export function commandFor(row: Row, template: Template | undefined, look: Look)
     ...(descriptor?.format === 'ograf-v1' ? { templateDescriptor: descriptor } : {}),
     ...(descriptor?.position?.mode === 'instance-transform' ? { instanceTransform: placement } : {}),
     hold: lengthOf(row),
+    sentTo: row.renderTarget,
   };
+}
+
+/** Where a change goes: to what its row names since, else to where the graphic still stands. */
+export function outputsFor(row: Row, { command, outputs }: OnAir): readonly Output[] {
+  const isMoved = row.renderTarget !== (command.sentTo ?? targetOf(outputs));
+  return isMoved ? outputsOf(row.renderTarget) : outputs;
 }
 
 export function placementOf(row: Row, template: Template | undefined, { lift }: Look): Placement {
@@ -65,8 +72,7 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
     .map((field) => ({ ...field, was: textOf(field, command[field.name]) }))
     .filter((field) => textOf(field, values[field.name]) !== field.was)
     .map(({ name, label, was }) => ({ name, label, was }));
-  const wanted = outputsOf(row.renderTarget);
-  if (wanted.join() !== outputs.join())
+  if (outputsFor(row, onAir).join() !== outputs.join())
     changes.push({ name: 'renderTarget', label: 'Output', was: outputs.join(' and ') });
   if (lengthOf(row) !== (command.hold ?? 0)) {
     changes.push({ name: 'duration', label: 'Length', was: command.hold ? clock(command.hold) : 'until out' });

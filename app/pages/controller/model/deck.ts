@@ -83,17 +83,16 @@ function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
   if (!out.length && !under.length)
     return `${titleIn(scene, keyOf(row))} on ${outputsOf(row.renderTarget).join(' and ')}`;
-  const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(under, scene)}` : ''}`;
-  return out.length ? `${comes}, ${listed(out, scene)} out` : comes;
-}
-
-function listed(graphics: readonly Leaving[], scene: Scene): string {
-  const names = graphics.map(({ key, outputs }) => {
+  const covered = under.map(({ key }) => numberIn(scene, key));
+  const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}`;
+  const goes = out.map(({ key, outputs }) => {
     const isPart = outputs.length < scene.air.get(key)!.outputs.length;
     return isPart ? `${numberIn(scene, key)} on ${outputs}` : numberIn(scene, key);
   });
-  return names.join(', ').replace(/, (?!.*, )/, ' and ');
+  return out.length ? `${comes}, ${listed(goes)} out` : comes;
 }
+
+const listed = (names: string[]) => names.join(', ').replace(/, (?!.*, )/, ' and ');
 
 function groupIn({ runs }: Scene, group: Group): KeyCap {
   const name = group.name || 'Group';

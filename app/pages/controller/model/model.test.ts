@@ -3,7 +3,7 @@ import { describe, it } from 'node:test';
 import { dataOf } from '../../../shared/commandData.ts';
 import type { AirReport, GraphicCommand } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf } from './air.ts';
-import { changesOf, commandFor, type Look } from './command.ts';
+import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { judge, type Knowledge, type Verdict } from './report.ts';
@@ -149,6 +149,15 @@ describe('the air', () => {
     const edited = { ...played, f1: 'Former keeper', renderTarget: 2 as const, duration: 0 };
     const changes = changesOf(edited, lowerThird, onAir, LOOK).map(({ label, was }) => `${label}: ${was}`);
     assert.deepEqual(changes, ['Second line: Keeper', 'Output: 1', 'Length: 0:08']);
+  });
+
+  it('sends a change only to where the graphic still stands, once another took its place on one output', () => {
+    const played = row(1, { renderTarget: 'both' });
+    const { air } = scene([played], { onAir: [1] });
+    const left = afterCommand(air, { itemId: '1', template: '', animation: 'animate-out' }, 1, 0).get('1')!;
+    assert.deepEqual(changesOf(played, lowerThird, left, LOOK), []);
+    assert.deepEqual(outputsFor(played, left), [2]);
+    assert.deepEqual(outputsFor({ ...played, renderTarget: 1 }, left), [1]);
   });
 });
 

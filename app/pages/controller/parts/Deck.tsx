@@ -25,16 +25,17 @@ const KEYS: (Key & { name: KeyName })[] = [
 /** The only place that changes the air. */
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(desk.use((all) => all));
-  const cap = (at: number) => {
-    const { name, ...key } = KEYS[at]!;
+  const hasSwitcher = switcher.use(({ current }) => current !== null);
+  const cap = (at: number, title = KEYS[at]!.title) => {
+    const { name, ...key } = { ...KEYS[at]!, title };
     return <Cap key={name} {...key} does={deck[name]} act={() => press(name)} held={name === 'clear' && clearHeld} />;
   };
   return (
     <>
-      <div className="deck play">{[0, 1, 2].map(cap)}</div>
+      <div className="deck play">{[0, 1, 2].map((at) => cap(at))}</div>
       <div className="deck send">
-        {cap(3)}
-        <CutCap />
+        {cap(3, hasSwitcher ? 'Send' : undefined)}
+        {hasSwitcher && <CutCap />}
       </div>
       <div className="deck clear">
         <span />
@@ -44,10 +45,8 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
   );
 }
 
-/** There when a switcher is. */
 function CutCap() {
   const state = switcher.use((all) => all);
-  if (state.current === null) return null;
   return <Cap cap="F8" title="Cut" hold={500} does={cutKeyOf(state)} act={cut} />;
 }
 

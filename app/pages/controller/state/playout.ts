@@ -1,7 +1,7 @@
 import { steady } from '../../shared/steady.ts';
-import { type Output, outputsOf, targetOf } from '../model/air.ts';
+import { type Output, targetOf } from '../model/air.ts';
 import { muteCommand } from '../model/clip.ts';
-import { commandFor } from '../model/command.ts';
+import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, deckOf, playing } from '../model/deck.ts';
 import { type Leaving, takeOver } from '../model/places.ts';
 import { CLIP, NOTE, type Row } from '../model/rundown.ts';
@@ -86,8 +86,9 @@ function sendChanges(key: string): void {
     return;
   }
   const command = commandFor(row, scene.templates.get(row.template), scene.look);
-  tell({ ...command, animation: 'animate-in' }, row.renderTarget, failure);
-  const left = onAir.outputs.filter((output) => !outputsOf(row.renderTarget).includes(output));
+  const outputs = outputsFor(row, onAir);
+  tell({ ...command, animation: 'animate-in' }, targetOf(outputs), failure);
+  const left = onAir.outputs.filter((output) => !outputs.includes(output));
   if (left.length) tellOut(onAir.command, left);
 }
 

@@ -27,6 +27,9 @@ const SLOW_MS = 120_000;
 
 export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
 
+/** A page that is loaded again must not cut another switcher than before. */
+const OPENED = 'torva-switcher';
+
 const pathOf = (id: number | null) => `/api/tricaster-connections/${id}`;
 
 /** An ATEM always has inputs; a TriCaster may be there for its clips alone. */
@@ -38,11 +41,13 @@ export async function loadSwitchers(): Promise<void> {
   const all = connections.get().list.filter(isSwitcher);
   const { current } = switcher.get();
   if (all.some(({ id }) => id === current)) return;
-  if (all[0]) await openSwitcher(all[0].id);
+  const opened = all.find(({ id }) => String(id) === sessionStorage.getItem(OPENED)) ?? all[0];
+  if (opened) await openSwitcher(opened.id);
   else switcher.set({ current: null, ...CLOSED });
 }
 
 export async function openSwitcher(id: number): Promise<void> {
+  sessionStorage.setItem(OPENED, String(id));
   switcher.set({ current: id, ...CLOSED });
   await readSwitcher();
 }
