@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { io } from 'socket.io-client';
 import { connectPage } from './support/accounts.ts';
+import { signInOnDesktop } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let hosted: TestServer;
@@ -217,8 +216,7 @@ test('opens a team to its members only, and to a render token only to read and t
 test('works on the desktop for its signed-in operator, and never for another site', async () => {
   const me = 'GET /api/auth/me';
   assert.equal((await ask(desktop, me)).status, 401);
-  const session = { user_id: 41, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
-  writeFileSync(join(desktop.folder, '.torva/desktop-session.json'), JSON.stringify(session));
+  signInOnDesktop(desktop, { id: 41, email: 'operator@example.com', render_token: 'a'.repeat(32) });
 
   assert.equal((await ask(desktop, me)).body.user.email, 'operator@example.com');
   assert.equal((await ask(desktop, me, { headers: { Origin: desktop.url } })).status, 200);

@@ -1,104 +1,70 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { portOf } from '../app/src/listening.ts';
+import { freePort, nothingIsLeft, processesOf, startDesktop } from './support/wholeDesktop.ts';
 
-// The whole desktop as `npm start` runs it on a computer without a screen, ended in every way there is.
-const main = join(import.meta.dirname, '../dist/app/main.js');
+// The whole desktop, ended in every way there is.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const busy = createServer();
 after(() => {
   busy.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-interface Desktop {
-  process: ChildProcess;
-  output(): string;
-}
+const browsers = () =>
+  processesOf(home).filter(({ command }) => command.includes('--user-data-dir') && !/--type=|^sh /.test(command));
 
-async function start(port: number, until: RegExp): Promise<Desktop> {
-  const child = spawn(process.execPath, [main], {
-    env: { ...process.env, HOME: home, PORT: String(port), DISPLAY: '', WAYLAND_DISPLAY: '', TORVA_ACCOUNT_HOST: '' },
-  });
-  process.once('exit', () => child.kill('SIGKILL'));
-  let text = '';
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (bytes) => (text += bytes));
-  while (!until.test(text)) {
-    assert.equal(child.exitCode ?? child.signalCode, null, text);
-    await pause(50);
-  }
-  return { process: child, output: () => text };
-}
+const linux = { skip: process.platform !== 'linux' };
 
-/** Every process that was started for this home, whoever its parent is now. */
-function processes(): { pid: number; command: string; temporary?: string }[] {
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((pid) => {
-      try {
-        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
-        const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
-        const temporary = environment.find((line) => line.startsWith('TMPDIR='))?.slice(7);
-        return environment.includes(`HOME=${home}`) && command ? [{ pid: Number(pid), command, temporary }] : [];
-      } catch {
-        return []; // it has just ended
-      }
-    });
-}
-
-async function allGone(): Promise<void> {
-  for (let tries = 0; processes().length > 0; tries++) {
-    assert.ok(tries < 100, `left behind: ${JSON.stringify(processes())}`);
-    await pause(100);
-  }
-}
-
-const isBrowser = ({ command }: { command: string }) =>
-  command.includes('--user-data-dir') && !/--type=|^sh /.test(command);
-
-test('the desktop runs once, survives its browsers, and leaves no process behind', {
-  timeout: 170_000,
-  skip: process.platform !== 'linux',
-}, async () => {
+test('a fresh machine gets to a controller, and a shell that was killed leaves nothing behind', linux, async () => {
   await once(busy.listen(0), 'listening');
-  const first = portOf(busy);
-  const desktop = await start(first, /Native output streams started/);
-  assert.match(desktop.output(), new RegExp(`Port ${first} was busy. Switched local server to ${first + 1}`));
-  const controller = await fetch(`http://127.0.0.1:${first + 1}/controller`);
-  assert.equal(controller.status, 200);
+  const PORT = String(portOf(busy));
+  const desktop = startDesktop(home, { PORT });
+  await desktop.says(/Password {2}\S{12}/);
+  const [, port] = await desktop.says(new RegExp(`Port ${PORT} was busy. Switched local server to (\\d+)`));
+  const [, controller] = await desktop.says(/The controller is at (\S+)/);
+  assert.equal(new URL(controller!).port, port);
+  assert.equal((await fetch(controller!)).status, 200);
+  await desktop.says(/Native output streams started/);
 
-  const second = spawn(process.execPath, [main], { env: { ...process.env, HOME: home } });
-  assert.deepEqual(await once(second, 'exit'), [0, null]);
-  while (!desktop.output().includes('] show')) await pause(50);
+  const second = startDesktop(home, { PORT });
+  assert.deepEqual(await once(second.process, 'exit'), [0, null]);
+  assert.match(second.output(), /is running already/);
+  await desktop.says(/\] show/);
 
-  const browsers = processes().filter(isBrowser);
-  assert.equal(browsers.length, 2);
-  for (const { pid } of browsers) process.kill(pid, 'SIGKILL');
-  while (
-    processes().filter((running) => isBrowser(running) && !browsers.some(({ pid }) => pid === running.pid)).length < 2
-  )
-    await pause(100);
+  const killed = browsers();
+  assert.equal(killed.length, 2);
+  for (const { pid } of killed) process.kill(pid, 'SIGKILL');
+  while (browsers().filter(({ pid }) => !killed.some((before) => before.pid === pid)).length < 2) await pause(100);
 
-  const folders = processes()
-    .filter(isBrowser)
-    .map(({ temporary }) => temporary!);
+  const folders = browsers().map(({ temporary }) => temporary!);
   assert.ok(folders.every(existsSync));
   desktop.process.kill('SIGKILL');
-  await allGone();
+  await nothingIsLeft(home);
   assert.deepEqual(folders.filter(existsSync), []);
+});
 
-  const next = await start(first + 1, /Native output streams started/);
-  next.process.kill('SIGINT');
-  assert.deepEqual(await once(next.process, 'exit'), [0, null]);
-  await allGone();
+test('the next one starts signed in, and an interrupt ends all of it in order', linux, async () => {
+  const next = startDesktop(home, { PORT: await freePort() });
+  await next.says(/Native output streams started/);
+  assert.equal(await next.stop(), 0);
+  assert.doesNotMatch(next.output(), /Password|busy/);
+  assert.match(next.output(), /before-quit[\s\S]*Native service stopped[\s\S]*will-quit[\s\S]*quit exitCode=0/);
+  await nothingIsLeft(home);
   const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
   assert.doesNotMatch(log.slice(log.lastIndexOf('Main process bootstrap')), /\[ERROR\]/);
   assert.ok(existsSync(join(home, '.torva/browser')));
+});
+
+test('a desktop that is stopped while it starts leaves nothing behind', linux, async () => {
+  const early = startDesktop(home, { PORT: await freePort() });
+  await early.says(/Platform ready/);
+  await early.stop();
+  await nothingIsLeft(home);
 });

@@ -1,55 +1,26 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, execFileSync, fork, spawn } from 'node:child_process';
-import { on, once } from 'node:events';
+import { type ChildProcess, execFileSync, fork } from 'node:child_process';
+import { on } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { setTimeout as pause } from 'node:timers/promises';
 import type { MediaListingAnswer } from '../app/shared/media.ts';
-import { portOf } from '../app/src/listening.ts';
 import { postJson } from './support/accounts.ts';
 import type { SeenFrame } from './support/ndiReceiver.ts';
+import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
 
 // From a file in a folder to what a receiver sees and hears, through the whole desktop.
-const main = join(import.meta.dirname, '../dist/app/main.js');
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const folder = join(home, 'Clips');
 const registry = join(home, 'ndi');
-const children: ChildProcess[] = [];
+let desktop: WholeDesktop | undefined;
+let receiver: ChildProcess | undefined;
 after(async () => {
-  for (const child of children) {
-    if (child.exitCode !== null || child.signalCode !== null) continue;
-    child.kill('SIGINT');
-    await once(child, 'exit');
-  }
+  receiver?.kill();
+  await desktop?.stop();
   rmSync(home, { recursive: true, force: true });
 });
-
-async function startDesktop(): Promise<string> {
-  const probe = createServer().listen(0);
-  await once(probe, 'listening');
-  const port = portOf(probe);
-  probe.close();
-  const env = {
-    ...process.env,
-    HOME: home,
-    PORT: String(port),
-    DISPLAY: '',
-    WAYLAND_DISPLAY: '',
-    TORVA_ACCOUNT_HOST: '',
-  };
-  const desktop = spawn(process.execPath, [main], { env: { ...env, TORVA_NDI_LOOPBACK_DIR: registry } });
-  children.push(desktop);
-  let text = '';
-  for (const stream of [desktop.stdout, desktop.stderr]) stream.on('data', (bytes) => (text += bytes));
-  while (!/Native output streams started/.test(text)) {
-    assert.equal(desktop.exitCode ?? desktop.signalCode, null, text);
-    await pause(50);
-  }
-  return `http://127.0.0.1:${port}`;
-}
 
 /** Red and silent for two seconds, then blue with a tone for two: picture and sound change at the same moment. */
 function makeClip(name: string): void {
@@ -67,17 +38,19 @@ test('an MP4 from a folder is seen and heard on the output it is played on, and 
   mkdirSync(folder);
   mkdirSync(registry);
   makeClip('Été 青.mp4');
-  const url = await startDesktop();
+  const PORT = await freePort();
+  desktop = startDesktop(home, { PORT, TORVA_NDI_LOOPBACK_DIR: registry });
+  await desktop.says(/Native output streams started/);
+  const url = `http://127.0.0.1:${PORT}`;
   const sources = `${url}/api/tricaster-connections`;
   const added = await postJson(sources, { name: 'Clips', url: folder, sourceType: 'local_folder' });
   const { connection } = (await added.json()) as { connection: { id: number } };
   const listing = (await (await fetch(`${sources}/${connection.id}/media`)).json()) as MediaListingAnswer;
   const [clip] = listing.clips;
 
-  const receiver = fork(join(import.meta.dirname, 'support/ndiReceiver.ts'), {
+  receiver = fork(join(import.meta.dirname, 'support/ndiReceiver.ts'), {
     env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
   });
-  children.push(receiver);
   const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
   receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
   const play = { action: 'play', connectionId: connection.id, path: clip!.path, mediaType: 'video', name: clip!.name };

@@ -8,6 +8,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, Frame, Page } from 'playwright-core';
 import { connectPage } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { signInOnDesktop } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 // Pages of another site, open in the browser of a desktop's operator.
@@ -20,8 +21,7 @@ const stolen: string[] = [];
 
 before(async () => {
   desktop = await startTestServer({ desktop: true });
-  const operator = { user_id: 41, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
-  writeFileSync(join(desktop.folder, '.torva/desktop-session.json'), JSON.stringify(operator));
+  signInOnDesktop(desktop, { id: 41, email: 'operator@example.com', render_token: 'a'.repeat(32) });
   site = createServer(answer);
   await once(site.listen(0, '127.0.0.1'), 'listening');
   // To a browser another site than 127.0.0.1.

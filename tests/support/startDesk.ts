@@ -11,7 +11,9 @@ export async function startDesk(): Promise<{ server: TestServer; operator: TestA
   return { server, operator };
 }
 
-export function signInOnDesktop({ folder }: TestServer, { id, email, render_token }: TestAccount): void {
+type Operator = Pick<TestAccount, 'id' | 'email' | 'render_token'>;
+
+export function signInOnDesktop({ folder }: TestServer, { id, email, render_token }: Operator): void {
   const session = { user_id: id, email, name: 'Operator', render_token, remote_cookie: '', signed_in_at: '' };
   mkdirSync(join(folder, '.torva'), { recursive: true });
   writeFileSync(join(folder, '.torva/desktop-session.json'), JSON.stringify(session));

@@ -1,0 +1,87 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { portOf } from '../../app/src/listening.ts';
+
+const main = join(import.meta.dirname, '../../dist/app/main.js');
+
+export interface WholeDesktop {
+  process: ChildProcess;
+  /** Everything it has printed so far. */
+  output(): string;
+  /** Waits until it has printed this. */
+  says(text: RegExp): Promise<RegExpExecArray>;
+  /** Ends it the way an operator does, and tells its exit code, or the signal that ended it. */
+  stop(): Promise<number | string | null>;
+}
+
+/** The desktop as `npm start` runs it on a computer without a screen, with a home folder of its own. */
+export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop {
+  const child = spawn(process.execPath, [main], {
+    env: { ...process.env, HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '', TORVA_ACCOUNT_HOST: '', ...env },
+  });
+  process.once('exit', () => child.kill('SIGKILL'));
+  let text = '';
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (bytes) => (text += bytes));
+  return {
+    process: child,
+    output: () => text,
+    says: async (sought) => {
+      for (;;) {
+        const found = sought.exec(text);
+        if (found) return found;
+        assert.equal(child.exitCode ?? child.signalCode, null, `It ended without saying ${sought}:\n${text}`);
+        await setTimeout(50);
+      }
+    },
+    stop: async () => {
+      if (child.exitCode === null && child.signalCode === null) {
+        child.kill('SIGINT');
+        await once(child, 'exit');
+      }
+      return child.exitCode ?? child.signalCode;
+    },
+  };
+}
+
+/** Free a moment ago: the desktop takes no 0 for a port. */
+export async function freePort(): Promise<string> {
+  const probe = createServer().listen(0);
+  await once(probe, 'listening');
+  const port = portOf(probe);
+  await new Promise((closed) => probe.close(closed));
+  return String(port);
+}
+
+interface Running {
+  pid: number;
+  command: string;
+  temporary?: string | undefined;
+}
+
+/** Every process that was started for this home, whoever its parent is now; Linux tells. */
+export function processesOf(home: string): Running[] {
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name) && Number(name) !== process.pid)
+    .flatMap((pid) => {
+      try {
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ');
+        const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0');
+        const temporary = environment.find((line) => line.startsWith('TMPDIR='))?.slice(7);
+        return environment.includes(`HOME=${home}`) && command ? [{ pid: Number(pid), command, temporary }] : [];
+      } catch {
+        return []; // it has just ended
+      }
+    });
+}
+
+export async function nothingIsLeft(home: string): Promise<void> {
+  for (let tries = 0; processesOf(home).length > 0; tries += 1) {
+    assert.ok(tries < 100, `left behind: ${JSON.stringify(processesOf(home))}`);
+    await setTimeout(100);
+  }
+}
