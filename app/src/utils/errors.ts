@@ -5,25 +5,20 @@ export interface SerializedError {
   stack?: string;
 }
 
+interface Answering {
+  statusCode?: number;
+  code?: string;
+  /** Seconds after which the caller may try again. */
+  retryAfter?: number;
+}
+
 /** An error that knows how it is answered: an HTTP status, and a code where callers tell cases apart. */
-export class ServiceError extends Error {
+export class ServiceError extends Error implements Answering {
   readonly statusCode?: number;
   readonly code?: string;
-  /** Seconds after which the caller may try again. */
   readonly retryAfter?: number;
 
-  constructor(
-    message: string,
-    {
-      statusCode,
-      code,
-      retryAfter,
-      cause,
-    }: Partial<Record<'statusCode' | 'retryAfter', number>> & {
-      code?: string;
-      cause?: unknown;
-    } = {},
-  ) {
+  constructor(message: string, { statusCode, code, retryAfter, cause }: Answering & ErrorOptions = {}) {
     super(message, cause === undefined ? undefined : { cause });
     this.name = 'ServiceError';
     if (statusCode !== undefined) this.statusCode = statusCode;
