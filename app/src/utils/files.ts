@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
-import { constants, copyFile, link, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, link, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { codeOf } from './errors.ts';
 import { parseForeignJson } from './looseValues.ts';
@@ -56,9 +56,9 @@ export function isFile(path: string): boolean {
 }
 
 /** Nothing for what isn't there. */
-export async function statIfThere(path: string): Promise<Stats | null> {
+export async function statIfThere(path: string, look: (path: string) => Promise<Stats> = stat): Promise<Stats | null> {
   try {
-    return await stat(path);
+    return await look(path);
   } catch (error) {
     if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return null;
     throw error;
@@ -73,32 +73,63 @@ export function setAside(path: string): string {
 }
 
 /**
- * Puts a file into a folder under a name nobody has there yet: `clip.mov`, `clip (2).mov`, …
+ * Moves a file into a folder under a name nobody has there yet: `clip.mov`, `clip (2).mov`, …
  * Two callers at once never get the same name. Gives the path it got.
  */
-export async function placeNumbered(source: string, folder: string, name: string): Promise<string> {
+export async function placeNumbered(
+  source: string,
+  folder: string,
+  name: string,
+  mark = (number: number) => ` (${number})`,
+): Promise<string> {
   const { name: stem, ext } = parse(name);
   for (let number = 1; ; number += 1) {
-    const target = join(folder, number === 1 ? name : `${stem} (${number})${ext}`);
-    if (await placedExclusively(source, target)) return target;
+    const target = join(folder, number === 1 ? name : `${stem}${mark(number)}${ext}`);
+    if (await movedExclusively(source, target)) return target;
   }
 }
 
-async function placedExclusively(source: string, target: string): Promise<boolean> {
+async function movedExclusively(source: string, target: string): Promise<boolean> {
   try {
     await link(source, target);
-    await rm(source);
-    return true;
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
-    if (!['EXDEV', 'EPERM', 'ENOTSUP', 'EMLINK'].includes(codeOf(error) ?? '')) throw error;
+    return movedOntoPlaceholder(source, target);
   }
+  await rm(source);
+  return true;
+}
+
+/** Where a file can't have two names (shares, memory cards) or comes from another disk, an empty one holds its place. */
+async function movedOntoPlaceholder(source: string, target: string): Promise<boolean> {
   try {
-    await copyFile(source, target, constants.COPYFILE_EXCL);
-    await rm(source);
-    return true;
+    await writeFile(target, '', { flag: 'wx' });
   } catch (error) {
     if (codeOf(error) === 'EEXIST') return false;
     throw error;
+  }
+  try {
+    await moveOnto(source, target);
+    return true;
+  } catch (error) {
+    await rm(target, { force: true });
+    throw error;
+  }
+}
+
+async function moveOnto(source: string, target: string): Promise<void> {
+  try {
+    await rename(source, target);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error;
+    const { dir, base } = parse(target);
+    const whole = join(dir, `.${temporaryName(base)}`);
+    try {
+      await copyFile(source, whole);
+      await rename(whole, target);
+    } finally {
+      await rm(whole, { force: true });
+    }
+    await rm(source);
   }
 }

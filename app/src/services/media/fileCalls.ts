@@ -1,4 +1,4 @@
-import fs, { type ReadStream } from 'node:fs';
+import fs, { type ReadStream, type WriteStream } from 'node:fs';
 import { ServiceError } from '../../utils/errors.ts';
 import { runQueuedTask, type TaskQueues } from './taskQueues.ts';
 
@@ -27,7 +27,18 @@ export async function askFiles<Result>(connectionId: number, call: () => Promise
 }
 
 /** Reads a file of a source in large pieces, each when it is the source's turn. */
-export function readMedia(connectionId: number, path: string, range: { start: number; end: number }): ReadStream {
+export const readMedia = (
+  connectionId: number,
+  path: string,
+  range: { start?: number; end?: number } = {},
+): ReadStream =>
+  fs.createReadStream(path, { ...range, highWaterMark: CHUNK_BYTES, fs: callsInTurn(connectionId) as never });
+
+/** Writes a new file of a source in the same way. */
+export const writeMedia = (connectionId: number, path: string): WriteStream =>
+  fs.createWriteStream(path, { flags: 'wx', highWaterMark: CHUNK_BYTES, fs: callsInTurn(connectionId) as never });
+
+function callsInTurn(connectionId: number) {
   const inTurn =
     <Call extends (...given: never[]) => void>(call: Call) =>
     (...given: unknown[]) => {
@@ -44,6 +55,5 @@ export function readMedia(connectionId: number, path: string, range: { start: nu
           }),
       );
     };
-  const calls = { open: inTurn(fs.open), read: inTurn(fs.read), close: fs.close };
-  return fs.createReadStream(path, { ...range, highWaterMark: CHUNK_BYTES, fs: calls as unknown as typeof fs });
+  return { open: inTurn(fs.open), read: inTurn(fs.read), write: inTurn(fs.write), close: fs.close };
 }

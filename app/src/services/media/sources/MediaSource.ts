@@ -1,3 +1,4 @@
+import type { Readable } from 'node:stream';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 
@@ -6,7 +7,42 @@ export interface MediaSource {
   list(connection: TricasterConnection, options?: ListingOptions): Promise<MediaListing>;
   /** The file that a path of the listing names; null when it isn't there. Refuses what lies outside the source. */
   open(connection: TricasterConnection, mediaPath: string): Promise<MediaFile | null>;
+  /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
+  place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
+  /** Gives a file to another collection, where this computer can; elsewhere only the library knows of collections. */
+  move?(connection: TricasterConnection, mediaPath: string, collection: string): Promise<PlacedMedia>;
+  /** Ends the file itself: 404 when it is gone already, 502 when the source can't be reached. */
+  delete(connection: TricasterConnection, mediaPath: string): Promise<void>;
+  /** A collection is a path with `/`, as `normalizeCollectionPath` gives it. One that is there already is fine. */
+  createCollection(connection: TricasterConnection, collection: string): Promise<void>;
+  /** Looks whether a file that the library knows is still there and whole; throws what is wrong. */
+  confirm(connection: TricasterConnection, known: KnownMedia): Promise<PlacedMedia>;
 }
+
+export interface NewMedia {
+  /** With its extension; the source makes it safe. */
+  name: string;
+  /** Empty: the source's root. */
+  collection: string;
+  size: number;
+  /** The whole content, also a second time. */
+  read(): Readable;
+  /** For sources that keep a library of their own. */
+  mediaId: string;
+  tags: string[];
+  /** Once it is aborted, nothing of the file stays. */
+  signal?: AbortSignal;
+}
+
+export interface PlacedMedia {
+  /** In the source's own form, as its listing has it. */
+  path: string;
+  /** As people read it. */
+  name: string;
+  size: number;
+}
+
+export type KnownMedia = Pick<PlacedMedia, 'path'> & { mediaId: string; size: number | null };
 
 export interface ListingOptions {
   /** Looks into every file, which takes long. */

@@ -10,8 +10,8 @@ type Typed = Parameters<typeof sourceTypeOf>[0];
 
 export const hasMedia = (connection: Typed): boolean => sourceTypeOf(connection) in SOURCES;
 
-export function mediaSourceOf(connection: TricasterConnection): MediaSource {
+export function mediaSourceOf(connection: TricasterConnection, unable?: string): MediaSource {
   const source = SOURCES[sourceTypeOf(connection)];
   if (source) return source;
-  throw refusal(`The media of a ${getConnectionSourceLabel(connection)} can't be reached yet`);
+  throw refusal(unable ?? `The media of a ${getConnectionSourceLabel(connection)} can't be reached yet`);
 }

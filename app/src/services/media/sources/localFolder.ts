@@ -12,9 +12,12 @@ import { askFiles, callFiles } from '../fileCalls.ts';
 import { mediaDurationOf } from '../mediaDuration.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { confirmedSize, deleteFile, makeCollection, moveFile, placeFile, type SourceFolder } from './folderFiles.ts';
 import { type ListingOptions, MEDIA_RESULT_LIMIT, type MediaSource } from './MediaSource.ts';
 
 const OUTSIDE = 'Media path is outside the selected local folder';
+const MISSING = 'Media file no longer exists in the Media Library';
+const UNREACHABLE = 'Could not access the Local Storage file';
 const MOST_FOLDERS = 1200;
 /** So many files are examined before other work has its turn. */
 const SLICE = 100;
@@ -39,7 +42,7 @@ export const localFolder: MediaSource = {
   async open({ id, url }, mediaPath) {
     const named = mediaPath.trim();
     if (!named) return null;
-    const path = inside(url, process.platform === 'win32' ? named.replaceAll('/', '\\') : named);
+    const path = pathBelow(url, named);
     if (!path) throw refusal(OUTSIDE, 403);
     const found = await askFiles(id, () => statIfThere(path));
     if (!found?.isFile()) return null;
@@ -48,7 +51,43 @@ export const localFolder: MediaSource = {
     if (!inside(root, file)) throw refusal(OUTSIDE, 403);
     return { path, size: found.size, changedAt: found.mtime };
   },
+
+  async place(connection, media) {
+    return placedAt(await placeFile(await folderOf(connection), media), media.size);
+  },
+
+  async move(connection, mediaPath, collection) {
+    const file = await localFolder.open(connection, mediaPath);
+    if (!file) throw refusal(MISSING, 404);
+    return placedAt(await moveFile(await folderOf(connection), file.path, collection), file.size);
+  },
+
+  async delete({ id, url }, mediaPath) {
+    const path = pathBelow(url, mediaPath);
+    if (!path) throw refusal(UNREACHABLE, 502);
+    await deleteFile({ connectionId: id, root: url }, path, UNREACHABLE);
+  },
+
+  async createCollection(connection, collection) {
+    await makeCollection(await folderOf(connection), collection);
+  },
+
+  async confirm(connection, { path, size }) {
+    const file = await localFolder.open(connection, path);
+    return placedAt(path, confirmedSize(path, file, size));
+  },
 };
+
+const pathBelow = (root: string, mediaPath: string) =>
+  inside(root, process.platform === 'win32' ? mediaPath.replaceAll('/', '\\') : mediaPath);
+
+const placedAt = (path: string, size: number) => ({ path, name: basename(path), size });
+
+/** The folder, which must be there: files are never put where a missing share would be. */
+const folderOf = async ({ id, url }: TricasterConnection): Promise<SourceFolder> => ({
+  connectionId: id,
+  root: await askFiles(id, () => validateLocalFolder(url)),
+});
 
 /** Level by level, so that a list that is cut short has what lies on top. */
 async function walk({ id, url: root }: TricasterConnection): Promise<{ files: string[]; folders: string[] }> {

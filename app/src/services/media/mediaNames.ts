@@ -1,0 +1,50 @@
+import { basename, extname, parse } from 'node:path';
+import { refusal } from '../../utils/errors.ts';
+import { inferMediaType } from './mediaPaths.ts';
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: file systems refuse these as well
+const FORBIDDEN = /[<>:"/\\|?*\u0000-\u001f]+/g;
+const LONGEST = 240;
+
+/** A file name that every source takes, as close to the given one as can be. */
+export function sanitizeMediaFileName(name = 'media'): string {
+  const own = basename(name.replaceAll('\0', '')).trim();
+  const safe = own.replace(FORBIDDEN, '_').replace(/\s+/g, ' ').replace(/^\.+/, '').trim();
+  return safe ? shortened(safe) : `media-${Date.now()}`;
+}
+
+/** File systems take 255 bytes, and a number may have to fit in as well. */
+function shortened(name: string): string {
+  const { name: stem, ext } = parse(name);
+  const letters = [...stem];
+  while (letters.length > 1 && Buffer.byteLength(letters.join('') + ext) > LONGEST) letters.pop();
+  return letters.join('') + ext;
+}
+
+interface NamedMedia {
+  name?: string;
+  path?: string;
+  filename?: string;
+}
+
+/** The name for a copy: people's names of clips often have no extension, which the file itself still has. */
+export function resolveMediaUploadFileName({ name, path, filename }: NamedMedia, sourcePath: string): string {
+  const requested = lastPart(name?.trim() ?? '') || lastPart(sourcePath) || 'media';
+  if (inferMediaType(requested) !== 'media') return sanitizeMediaFileName(requested);
+  const extensions = [path, filename, sourcePath].map((known) => extname(lastPart(known ?? '')));
+  const extension = extensions.find((one) => inferMediaType(one) !== 'media') ?? '';
+  return sanitizeMediaFileName(requested + extension);
+}
+
+const lastPart = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? '';
+
+/** Where a collection lies below the root of its source, with `/`; empty for the root itself. */
+export function normalizeCollectionPath(collection: string): string {
+  const parts = collection
+    .split(/[\\/]/)
+    .map((part) => part.trim())
+    .filter(Boolean);
+  const isInvalid = (part: string) => part === '.' || part === '..' || part.search(FORBIDDEN) >= 0;
+  if (parts.some(isInvalid)) throw refusal('Collection path is invalid');
+  return parts.join('/');
+}

@@ -1,0 +1,96 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { codeOf, refusal } from '../../../utils/errors.ts';
+import { placeNumbered, statIfThere } from '../../../utils/files.ts';
+import { inside } from '../../../utils/paths.ts';
+import { askFiles, callFiles, writeMedia } from '../fileCalls.ts';
+import { sanitizeMediaFileName } from '../mediaNames.ts';
+import { inferMediaType } from '../mediaPaths.ts';
+import type { MediaFile, NewMedia } from './MediaSource.ts';
+
+/** Where this computer finds the files of a source: a folder, or a share. */
+export interface SourceFolder {
+  connectionId: number;
+  root: string;
+}
+
+/** Copies a file into a collection and gives the path it got. Until it is whole it has a hidden name. */
+export async function placeFile(source: SourceFolder, media: NewMedia): Promise<string> {
+  const { connectionId } = source;
+  const folder = await makeCollection(source, media.collection);
+  const hidden = join(folder, `.torva-${randomUUID()}`);
+  try {
+    await pipeline(media.read(), writeMedia(connectionId, hidden), { signal: media.signal });
+    const { size } = await askFiles(connectionId, () => stat(hidden));
+    if (size !== media.size) {
+      throw new Error(`Filesystem verification failed for ${folder}: expected ${media.size} bytes, found ${size}`);
+    }
+    return await callFiles(connectionId, () => placeDashed(hidden, folder, sanitizeMediaFileName(media.name)));
+  } catch (error) {
+    // a source that is silent does it when it answers again
+    await askFiles(connectionId, () => rm(hidden, { force: true })).catch(() => {});
+    throw error;
+  }
+}
+
+/** Gives a file another collection, and the path it got there. */
+export async function moveFile(source: SourceFolder, path: string, collection: string): Promise<string> {
+  const folder = await makeCollection(source, collection);
+  return callFiles(source.connectionId, () => placeDashed(path, folder, basename(path)));
+}
+
+export async function deleteFile({ connectionId, root }: SourceFolder, path: string, unable: string): Promise<void> {
+  const unreachable = () => refusal(unable, 502);
+  const found = await askFiles(connectionId, async () => {
+    if (!(await staysInside(root, dirname(path)))) throw unreachable();
+    return statIfThere(path, lstat);
+  }).catch((error) => {
+    throw codeOf(error) ? unreachable() : error;
+  });
+  if (!found) throw refusal('Media file no longer exists', 404);
+  if (!found.isFile()) throw refusal('Selected media path is not a deletable file');
+  await callFiles(connectionId, () => rm(path));
+  // others that have it open can keep a file of a share
+  if (await askFiles(connectionId, () => statIfThere(path, lstat)))
+    throw new Error('Filesystem deletion could not be verified');
+}
+
+/** The size of a copy that the library knows; throws when it isn't the file that was registered. */
+export function confirmedSize(path: string, file: MediaFile | null, known: number | null): number {
+  if (inferMediaType(path) === 'media') throw new Error(`Shared media file has no supported file extension: ${path}`);
+  if (!file) throw new Error(`Shared media file does not exist: ${path}`);
+  if (file.size === 0) throw new Error(`Shared media path is not a readable file: ${path}`);
+  if (!known || known === file.size) return file.size;
+  throw new Error(`Shared media size verification failed for ${path}: expected ${known} bytes, found ${file.size}`);
+}
+
+/** The folder of a collection, made when it isn't there. */
+export const makeCollection = ({ connectionId, root }: SourceFolder, collection: string): Promise<string> =>
+  askFiles(connectionId, async () => {
+    const folder = collection ? inside(root, collection) : root;
+    if (!folder || !(await staysInside(root, folder))) {
+      throw refusal('Collection path escapes the Media Library', 403);
+    }
+    await mkdir(folder, { recursive: true });
+    return folder;
+  });
+
+/** Whether no link on the way to a path leads out of the root. What isn't there yet leads nowhere. */
+export async function staysInside(root: string, path: string): Promise<boolean> {
+  const [top, place] = await Promise.all([realpath(root), realpathOfExisting(path)]);
+  return place === top || inside(top, place) !== null;
+}
+
+async function realpathOfExisting(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (codeOf(error) !== 'ENOENT' || dirname(path) === path) throw error;
+    return realpathOfExisting(dirname(path));
+  }
+}
+
+const placeDashed = (path: string, folder: string, name: string) =>
+  placeNumbered(path, folder, name, (number) => `-${number}`);

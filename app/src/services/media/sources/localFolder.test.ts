@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { after, test } from 'node:test';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { localFolder } from './localFolder.ts';
+import type { NewMedia } from './MediaSource.ts';
+
+const home = mkdtempSync(join(tmpdir(), 'torva-folder-'));
+const root = join(home, 'Clips');
+const outside = join(home, 'outside');
+for (const folder of [root, outside]) mkdirSync(folder);
+writeFileSync(join(outside, 'secret.mp4'), 'secret');
+symlinkSync(outside, join(root, 'link'));
+symlinkSync(join(outside, 'secret.mp4'), join(root, 'link.mp4'));
+after(() => rmSync(home, { recursive: true }));
+
+const source = { id: 1, name: 'Clips', url: root } as TricasterConnection;
+const media = (name: string, content: string, more: Partial<NewMedia> = {}): NewMedia => ({
+  name,
+  collection: '',
+  size: content.length,
+  read: () => Readable.from([Buffer.from(content)]),
+  mediaId: '',
+  tags: [],
+  ...more,
+});
+const place = (name: string, content: string, more?: Partial<NewMedia>) =>
+  localFolder.place(source, media(name, content, more));
+const status = (statusCode: number) => ({ statusCode });
+
+test('files of one name that come at once are all kept, under names of their own', async () => {
+  const contents = Array.from({ length: 20 }, (_, index) => `clip ${index}`);
+  const placed = await Promise.all(contents.map((text) => place('a.tar.mp4', text, { collection: 'News/2024' })));
+  assert.deepEqual(placed.map(({ path }) => readFileSync(path, 'utf8')).sort(), contents.sort());
+  const names = Array.from({ length: 20 }, (_, index) => (index ? `a.tar-${index + 1}.mp4` : 'a.tar.mp4'));
+  assert.deepEqual(readdirSync(join(root, 'News/2024')).sort(), names.sort());
+  const moved = await localFolder.move!(source, placed[0]!.path, '');
+  await place('a.tar.mp4', 'new');
+  assert.deepEqual([moved.path, readFileSync(moved.path, 'utf8')], [join(root, 'a.tar.mp4'), contents[0]]);
+});
+
+test('of a file that breaks off or is cancelled nothing stays', async () => {
+  const cancelled = AbortSignal.abort(new Error('Upload cancelled'));
+  await assert.rejects(place('b.mp4', 'half', { collection: 'Broken', size: 8 }), /expected 8 bytes, found 4/);
+  await assert.rejects(place('b.mp4', 'whole', { collection: 'Broken', signal: cancelled }));
+  assert.deepEqual(readdirSync(join(root, 'Broken')), []);
+});
+
+test('nothing outside the folder is written, moved or deleted', async () => {
+  for (const collection of ['../outside', 'link', 'link/new', outside]) {
+    await assert.rejects(place('c.mp4', 'c', { collection }), status(403), collection);
+    await assert.rejects(localFolder.createCollection(source, collection), status(403), collection);
+  }
+  const secrets: [string, number][] = [
+    ['../outside/secret.mp4', 502],
+    [join(outside, 'secret.mp4'), 502],
+    ['link/secret.mp4', 502],
+    ['a\0.mp4', 502],
+    ['link.mp4', 400],
+    ['News', 400],
+    ['gone.mp4', 404],
+  ];
+  for (const [path, code] of secrets) {
+    await assert.rejects(localFolder.delete(source, path), status(code), path);
+    await assert.rejects(localFolder.move!(source, path, 'Stolen'), path);
+  }
+  assert.deepEqual(readdirSync(outside), ['secret.mp4']);
+  const unplugged = { ...source, url: join(home, 'unplugged') };
+  await assert.rejects(localFolder.delete(unplugged, 'a.mp4'), status(502));
+  await assert.rejects(localFolder.place(unplugged, media('a.mp4', 'a')), status(400));
+});
