@@ -188,6 +188,7 @@ function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file:
     <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''}`}>
       <button
         type="button"
+        aria-label={name}
         title={`Add ${name} below the selected row`}
         onClick={() => add(file)}
         draggable

@@ -85,7 +85,7 @@ export class Clips {
     if (isReplaced) return;
     this.listeners.onEnded(itemId);
     if (!isSeen) this.listeners.onTrouble(itemId, 'did not start');
-    for (const other of staying) other.since = steady();
+    for (const other of staying) countAnew(other);
     if (staying.length) this.listeners.onStay();
   }
 
@@ -195,6 +195,16 @@ export class Clips {
     if (command.sourceOnly === true) query.set('sourceOnly', '1');
     return `/api/tricaster-connections/${command.connectionId}/stream?${query}`;
   }
+}
+
+/** For controllers it comes on air again, where it stands by now. */
+function countAnew(layer: Layer): void {
+  const { trimStart = 0, playbackDuration = 0 } = layer.command;
+  const now = steady();
+  const passed = (now - layer.since) / 1000;
+  layer.since = now;
+  layer.command.trimStart = trimStart + passed;
+  if (playbackDuration) layer.command.playbackDuration = Math.max(0, playbackDuration - passed);
 }
 
 function inGroup(layer: Layer, { sourceGroupId }: NdiVideoCommand): boolean {

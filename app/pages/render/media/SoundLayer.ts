@@ -1,6 +1,7 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Layer } from './layer.ts';
+import { letHear } from './letHear.ts';
 
 interface Options {
   /** Painted into an output: the engine sends the sound and ends it. This page is only heard at the desktop itself. */
@@ -36,7 +37,7 @@ export class SoundLayer implements Layer {
   }
 
   setSound(on: boolean): void {
-    this.element.muted = !on;
+    letHear(this.element, on);
     if (!this.options.isSentByEngine || !on || this.element.src) return;
     this.load(this.begun ? (performance.now() - this.begun) / 1000 : 0);
     this.element.play().catch(() => {});

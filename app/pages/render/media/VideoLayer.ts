@@ -2,6 +2,7 @@ import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { steady } from '../../shared/steady.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
+import { letHear } from './letHear.ts';
 
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
@@ -44,7 +45,7 @@ export class VideoLayer implements Layer {
   }
 
   setSound(on: boolean): void {
-    this.element.muted = !on;
+    letHear(this.element, on);
     this.element.volume = 1;
   }
 

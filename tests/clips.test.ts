@@ -1,0 +1,103 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Browser } from 'playwright-core';
+import type { Socket } from 'socket.io-client';
+import type { GraphicCommand } from '../app/shared/protocol.ts';
+import { connectPage, postJson } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
+
+// Clips from the operator's side: found in a folder, played from rows, and seen in a browser that shows an output.
+let server: TestServer;
+let browser: Browser;
+let output: Socket;
+let renderToken: string;
+let folder: string;
+
+before(async () => {
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
+  output = await connectPage(server.url, { renderToken });
+  browser = await launchBrowser();
+  folder = join(server.folder, 'Clips');
+  mkdirSync(join(folder, 'Regatta'), { recursive: true });
+  makeClip('Regatta/boats_夜_take_1.mp4', 'red');
+  makeClip('Regatta/boats_夜_take_2.mp4', 'blue');
+  await postJson(`${server.url}/api/tricaster-connections`, { name: 'Disk', url: folder, sourceType: 'local_folder' });
+});
+after(async () => {
+  await browser?.close();
+  output?.close();
+  await server?.stop();
+});
+
+function makeClip(name: string, colour: string): void {
+  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=25:duration=30`];
+  const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=30'];
+  const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...tone, ...codecs, join(folder, name)]);
+}
+
+/** In the page that shows the output: pictures without any clip, from the first clip on. */
+const COUNT_GAPS = `{
+  window.gaps = 0;
+  let begun = false;
+  const look = () => {
+    const isSeen = document.querySelector('#media > video:not(.waiting)') !== null;
+    begun ||= isSeen;
+    if (begun && !isSeen) window.gaps++;
+    requestAnimationFrame(look);
+  };
+  look();
+}`;
+
+test('somebody new finds two clips, plays one after the other without a gap, and takes the last one out', async () => {
+  const shown = await browser.newPage();
+  await shown.goto(`${server.url}/1/${renderToken}`);
+  await shown.evaluate(COUNT_GAPS);
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: /^Regatta/ }).waitFor();
+  await page.keyboard.press('/');
+  await page.keyboard.type('夜 take_1');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Find media').fill('take_2');
+  await page.getByRole('button', { name: /take_2/ }).click();
+  const rows = page.locator('.run .row');
+  await rows.nth(1).getByText('0:30').waitFor();
+
+  const told: (string | undefined)[] = [];
+  output.on('update:render1', ({ ndiVideo }: GraphicCommand) => told.push(ndiVideo?.action));
+  await rows.nth(0).click();
+  await page.getByLabel('To', { exact: true }).fill('0:25');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('F1');
+  const seen = shown.locator('#media > video:not(.waiting)');
+  await seen.waitFor();
+  await page.keyboard.press('F3');
+  await shown.locator('#media > video[src*="take_2"]:not(.waiting)').waitFor();
+  await shown.locator('#media > video[src*="take_1"]').waitFor({ state: 'detached' });
+  assert.deepEqual([told, await shown.evaluate('gaps')], [['play', 'play'], 0]);
+
+  // A controller that comes later knows the clip, and leaves it alone.
+  const later = await (await browser.newContext()).newPage();
+  await later.goto(`${server.url}/controller`);
+  await later.getByLabel('Output 1', { exact: true }).getByText('ON AIR').waitFor();
+  await later.locator('.run .row.air').getByText('take_').waitFor();
+  await later.close();
+  assert.deepEqual(told, ['play', 'play']);
+
+  await page.keyboard.press('F2');
+  await seen.waitFor({ state: 'detached' });
+  await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
+  assert.deepEqual(told, ['play', 'play', 'stop']);
+
+  rmSync(join(folder, 'Regatta'), { recursive: true });
+  await rows.nth(1).getByText('File is gone').waitFor();
+});
