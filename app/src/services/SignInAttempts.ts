@@ -1,5 +1,6 @@
 import { codeOf, ServiceError } from '../utils/errors.ts';
 import { FairQueue } from '../utils/FairQueue.ts';
+import { LatestMap } from '../utils/LatestMap.ts';
 
 const MOST_FAILURES = 10;
 const WITHIN_MS = 5 * 60_000;
@@ -15,7 +16,7 @@ export const WRONG_PROOF = 'WRONG_PROOF';
  */
 export class SignInAttempts {
   private readonly queue = new FairQueue({ atOnce: 2, ofOne: 20, ofAll: 100 });
-  private readonly failures = new Map<string, number[]>();
+  private readonly failures = new LatestMap<string, number[]>(REMEMBERED);
 
   async run<Result>(caller: string, account: string, prove: () => Promise<Result>): Promise<Result> {
     const who = `${caller} ${account.trim().toLowerCase().slice(0, LONGEST_ADDRESS)}`;
@@ -44,8 +45,6 @@ export class SignInAttempts {
 
   private note(who: string): void {
     const failures = [...(this.failures.get(who) ?? []), Date.now()].slice(-MOST_FAILURES);
-    this.failures.delete(who);
     this.failures.set(who, failures);
-    if (this.failures.size > REMEMBERED) this.failures.delete(this.failures.keys().next().value!);
   }
 }

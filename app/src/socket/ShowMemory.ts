@@ -1,4 +1,4 @@
-import { Shelf } from '../utils/Shelf.ts';
+import { LatestMap } from '../utils/LatestMap.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 
 /** Of everybody's shows the latest: accounts cost nothing. */
@@ -11,23 +11,16 @@ interface Kept {
 
 /** Where each account's show stands, as its controllers tell it: one that comes into the middle of it goes on from there. */
 export class ShowMemory {
-  private readonly shows = new Map<number, Kept>();
-  private readonly remembered = new Shelf<number>(REMEMBERED);
+  private readonly shows = new LatestMap<number, Kept>(REMEMBERED);
 
   keep(sender: HubSocket, show: unknown): void {
     const account = accountOf(sender);
-    if (!account || sender.data.isRenderClient) return;
-    this.forget(account);
-    this.shows.set(account, { show, toldAt: performance.now() });
-    this.remembered.put(account, 1);
-    this.forget(this.remembered.surplus());
+    if (account && !sender.data.isRenderClient) this.shows.set(account, { show, toldAt: performance.now() });
   }
 
   /** What outputs are told changes the show: a controller that hears it keeps it anew, and without one nobody knows. */
   forget(account: number | undefined): void {
-    if (!account) return;
-    this.shows.delete(account);
-    this.remembered.remove(account);
+    if (account) this.shows.delete(account);
   }
 
   /** With its age in milliseconds, because no two computers agree on the time. */

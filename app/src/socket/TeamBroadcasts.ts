@@ -1,6 +1,6 @@
 import type { Server } from 'socket.io';
+import { LatestMap } from '../utils/LatestMap.ts';
 import { isRecord } from '../utils/looseValues.ts';
-import { Shelf } from '../utils/Shelf.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
 import type { HubSocket } from './hubState.ts';
 import { teamRoom } from './rooms.ts';
@@ -8,12 +8,15 @@ import { teamRoom } from './rooms.ts';
 /** Anybody may have teams without number. Displays of one that was forgotten wait for its next update. */
 const REMEMBERED = 200;
 
+interface Shown {
+  stageTimer?: StageTimerState;
+  prompter?: PrompterState;
+}
+
 /** Which teams are live, and what their displays last showed. */
 export class TeamBroadcasts {
   private readonly live = new Set<string>();
-  private readonly stageTimers = new Map<string, StageTimerState>();
-  private readonly prompters = new Map<string, PrompterState>();
-  private readonly remembered = new Shelf<string>(REMEMBERED);
+  private readonly shown = new LatestMap<string, Shown>(REMEMBERED);
 
   constructor(private readonly io: Server) {}
 
@@ -24,29 +27,15 @@ export class TeamBroadcasts {
       this.live.add(token);
     } else {
       this.live.delete(token);
-      this.forget(token);
+      this.shown.delete(token);
     }
     if (active !== wasActive) this.io.to(teamRoom(token)).emit('broadcast:status', { active });
-  }
-
-  private remember(token: string): void {
-    this.remembered.remove(token);
-    this.remembered.put(token, 1);
-    const oldest = this.remembered.surplus();
-    if (oldest) this.forget(oldest);
-  }
-
-  private forget(token: string): void {
-    this.remembered.remove(token);
-    this.stageTimers.delete(token);
-    this.prompters.delete(token);
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {
     if (!token || !isRecord(payload) || !this.live.has(token)) return false;
     const state = stageTimerState(payload, { teamToken: token });
-    this.remember(token);
-    this.stageTimers.set(token, state);
+    this.shown.set(token, { ...this.shown.get(token), stageTimer: state });
     this.io.to(teamRoom(token)).emit('stage-timer:update', state);
     return true;
   }
@@ -54,16 +43,14 @@ export class TeamBroadcasts {
   publishPrompter(token: string | undefined, payload: unknown): void {
     if (!token || !isRecord(payload) || !this.live.has(token)) return;
     const state = prompterState(payload, { teamToken: token });
-    this.remember(token);
-    this.prompters.set(token, state);
+    this.shown.set(token, { ...this.shown.get(token), prompter: state });
     this.io.to(teamRoom(token)).emit('prompter:update', state);
   }
 
   /** What a team's render page must know as soon as it connects. */
   replay(socket: HubSocket, token: string): void {
     socket.emit('broadcast:status', { active: this.live.has(token) });
-    const stageTimer = this.stageTimers.get(token);
-    const prompter = this.prompters.get(token);
+    const { stageTimer, prompter } = this.shown.get(token) ?? {};
     if (stageTimer) socket.emit('stage-timer:update', stageTimer);
     if (prompter) socket.emit('prompter:update', prompter);
   }

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
 import { placeNumbered, replaceFile, replaceFileSync } from './files.ts';
+import { LatestMap } from './LatestMap.ts';
 import { limited } from './looseValues.ts';
 import { inside } from './paths.ts';
 import { SerialQueue } from './SerialQueue.ts';
@@ -48,6 +49,17 @@ test('a serial queue keeps the order of a key and goes on after a failure', asyn
   await assert.rejects(failing, /broken/);
   await following;
   assert.deepEqual(seen, ['other key', 'first', 'second']);
+});
+
+test('the latest entries stay, and one that is set again is new again', () => {
+  const latest = new LatestMap<string, number>(2).set('a', 1).set('b', 2).set('a', 3).set('c', 4);
+  assert.deepEqual(
+    [...latest],
+    [
+      ['a', 3],
+      ['c', 4],
+    ],
+  );
 });
 
 test('files are replaced whole and placed under free names', async (t) => {

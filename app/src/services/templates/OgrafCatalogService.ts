@@ -8,6 +8,7 @@ import {
   unreadableDescriptor,
 } from '../../ograf/TemplateDescriptor.ts';
 import { filesBelow } from '../../utils/filesBelow.ts';
+import { LatestMap } from '../../utils/LatestMap.ts';
 import { type Examined, mainOf, stampOf } from './examineGraphic.ts';
 import type { OgrafValidationService } from './OgrafValidationService.ts';
 
@@ -28,7 +29,7 @@ export const isHidden = (name: string) => name === '__MACOSX' || name === 'node_
 export class OgrafCatalogService {
   readonly templatesRoot: string;
   readonly userTemplatesRoot: string;
-  private readonly examined = new Map<string, Examined>();
+  private readonly examined = new LatestMap<string, Examined>(REMEMBERED_MANIFESTS);
 
   constructor(
     private readonly validation: OgrafValidationService,
@@ -82,12 +83,7 @@ export class OgrafCatalogService {
   private async examine(path: string): Promise<Examined> {
     const known = this.examined.get(path);
     if (known && known.stamp === stampOf(path, known.modulePath)) return known;
-    this.examined.delete(path);
-    return this.remember(path, await this.validation.examine(path));
-  }
-
-  private remember(path: string, examined: Examined): Examined {
-    if (this.examined.size >= REMEMBERED_MANIFESTS) this.examined.delete(this.examined.keys().next().value!);
+    const examined = await this.validation.examine(path);
     this.examined.set(path, examined);
     return examined;
   }
