@@ -67,6 +67,8 @@ test('what would burden everybody is refused', async () => {
   for (const [path, body] of cases) {
     assert.equal((await postJson(server.url + path, body, ann.headers)).status, 413, path);
   }
+  const form = new URLSearchParams(Array.from({ length: 300 }, (_, field) => `a[${field}][b]=`).join('&'));
+  assert.equal((await fetch(`${server.url}/api/update`, { method: 'POST', body: form })).status, 413);
 });
 
 test('strangers may send little, whoever has an account as much as the system needs', async () => {

@@ -5,8 +5,9 @@ import { isRefusal, toldOf } from '../utils/errors.ts';
 export const ErrorHandler = {
   handle(): ErrorRequestHandler {
     return (error, _request, response, _next) => {
-      // Without its other members: a body that doesn't parse is one, with the password in it.
-      if (!isRefusal(error)) console.error('[Error]', error?.stack ?? error);
+      // What may be exposed is the caller's fault: he hung up, or sent too much. Of others the stack alone: a member may
+      // be the body, with a password in it.
+      if (!isRefusal(error) && !error?.expose) console.error('[Error]', error?.stack ?? error);
       if (response.headersSent) {
         response.destroy();
         return;

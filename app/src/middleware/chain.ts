@@ -15,7 +15,8 @@ export function useMiddlewareChain(app: Express, container: AppContainer): void 
   app.use(cookieParser());
   app.use(container.resolve('authMiddleware').authenticate());
   app.use(readJson);
-  app.use(express.urlencoded({ extended: true, limit: '32kb' }));
+  // Reading a form takes the square of its fields.
+  app.use(express.urlencoded({ extended: true, limit: '32kb', parameterLimit: 200 }));
   app.use(letStrangersWait);
   app.use(parseJsonBody);
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
