@@ -62,11 +62,13 @@ export class NdiBridge {
     return service;
   }
 
-  /** Starts the outputs unless they run or nobody is signed in. Never fails: the status says what came of it. */
+  /** Starts the outputs, unless nobody is signed in, and what was given up of those that run. Never fails: the status says what came of it. */
   async ensureNdiServiceStarted(): Promise<NdiServiceStatus> {
-    const status = this.getNdiService().getStatus();
+    const service = this.getNdiService();
+    const status = service.getStatus();
+    if (status.started) return service.start();
     const renderToken = this.shell.renderToken();
-    if (status.started || (!this.starting && !renderToken)) return status;
+    if (!this.starting && !renderToken) return status;
     this.starting ??= this.start(renderToken!).finally(() => {
       this.starting = null;
     });

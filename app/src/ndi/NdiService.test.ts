@@ -71,6 +71,27 @@ test('a start that can’t work says why, and the next one tries again', async (
   );
 });
 
+test('a sender that was given up is tried again by the next start request', async (t) => {
+  const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+  await engine.start(session);
+  t.after(() => delete process.env.FAKE_NDI);
+  process.env.FAKE_NDI = 'broken';
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const givenUp = new Promise<void>((resolve) => {
+    engine.on('service-error', ({ scope, error }) => {
+      if (scope !== 'sender') return;
+      if (error.code === 'NDI_SENDER_UNAVAILABLE') resolve();
+      else setImmediate(() => t.mock.timers.tick(5000)); // the pause before the next try
+    });
+  });
+  platform.helpers[0]!.kill();
+  await givenUp;
+  assert.equal(engine.getStatus().available, false);
+
+  delete process.env.FAKE_NDI;
+  assert.ok((await engine.start(session)).available);
+});
+
 test('a page that can’t load is opened again, one that dies while it loads too, and each is told as it was', async () => {
   const { platform, errors } = makeEngine();
   const messages: string[] = [];

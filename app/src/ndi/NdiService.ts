@@ -76,7 +76,10 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   async start(options: NdiStartOptions = {}): Promise<NdiServiceStatus> {
-    if (this.core.started) return this.getStatus();
+    if (this.core.started) {
+      await this.sender.retryIfGivenUp();
+      return this.getStatus();
+    }
     if (this.startInFlight) return this.startInFlight;
     if (this.core.stopping || this.stopInFlight) {
       throw new ServiceError('NDI service is stopping', { code: 'NDI_SERVICE_STOPPING' });

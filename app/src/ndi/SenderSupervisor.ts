@@ -28,6 +28,13 @@ export class SenderSupervisor {
     return this.ensure();
   }
 
+  /** Whoever needs the outputs again may have mended what was in the sender's way. */
+  async retryIfGivenUp(): Promise<void> {
+    if (this.restarts <= MAX_RESTARTS) return;
+    this.restarts = 0;
+    await this.restart();
+  }
+
   async stop(): Promise<void> {
     clearTimeout(this.restartTimer);
     clearTimeout(this.stableTimer);
@@ -171,8 +178,8 @@ export class SenderSupervisor {
     }
     if (!sender.stopping && !this.core.stopping) {
       this.report(`NDI sender process exited with code ${code}`, 'NDI_SENDER_EXITED');
-      // a runtime that never started is the failed start's business, not a reason to try for ever
-      if (sender.isReady || this.core.started) this.scheduleRestart();
+      // one that never got ready is the business of whoever tried to start it
+      if (sender.isReady) this.scheduleRestart();
     }
     this.core.emitStatus();
   }
