@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { on, once } from 'node:events';
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, connect } from 'node:net';
+import { type AddressInfo, connect, createServer as createPlainServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { createServer } from 'node:tls';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import { NdiService } from '../ndi/NdiService.ts';
@@ -74,6 +75,7 @@ test('the tunnel speaks only to a server whose certificate verifies', async () =
   client.write('handshake');
   await once(client, 'close');
   assert.deepEqual([warnings, reached], [['DEPTH_ZERO_SELF_SIGNED_CERT'], []]);
+  assert.match(tunnel.failure!, /certificate of the server is not trusted/);
   tunnel.close();
   server.close();
 });
@@ -87,6 +89,17 @@ function fakeFfmpeg(script: string): string {
   writeFileSync(path, `#!${process.execPath}\n${pipes}\n${script}`);
   chmodSync(path, 0o755);
   return path;
+}
+
+async function ended(pid: number): Promise<void> {
+  try {
+    for (;;) {
+      process.kill(pid, 0);
+      await pause(20);
+    }
+  } catch {
+    // there is no such process any more
+  }
 }
 
 let engine: NdiService;
@@ -133,6 +146,48 @@ test('a broadcast goes live, ends in an error that tells no secret, and connects
   await service.stop();
   assert.deepEqual(states, ['connecting', 'live', 'error', 'connecting', 'live', 'stopping', 'disconnected']);
   assert.ok(!JSON.stringify([logged, service.getStatus()]).includes('cret'));
+});
+
+test('a server that takes nothing more is told after three seconds, and ends the stream after twenty', async (t) => {
+  const encoder = join(folder, 'encoder.pid');
+  const { service, reached } = await broadcast(`
+    fs.writeFileSync('${encoder}', String(process.pid));
+    const take = (time) => fs.writeSync(4, 'out_time_us=' + time + '\\nprogress=continue\\n');
+    take(200000);
+    setInterval(() => take(200000), 100);
+    setTimeout(() => take(400000), 1500);`);
+  const hold = setInterval(() => {}, 1000); // nothing else holds the process while it waits for the stream
+  t.after(() => hold.unref());
+  t.mock.timers.enable({ apis: ['setInterval'] });
+  await service.start(config);
+  await reached('live');
+  t.mock.timers.tick(2000);
+  assert.equal(service.getStatus().message, 'Live');
+  t.mock.timers.tick(1000);
+  assert.match(service.getStatus().message, /taken nothing of the stream for 3 seconds/);
+  while (service.getStatus().message !== 'Live') await once(service, 'status');
+  t.mock.timers.tick(19_000);
+  assert.equal(service.getStatus().state, 'live');
+  t.mock.timers.tick(1000);
+  assert.deepEqual([service.getStatus().state, service.getStatus().error?.code], ['error', 'RTMP_SERVER_SILENT']);
+  await ended(Number(readFileSync(encoder)));
+});
+
+test('a secure stream that fails says what is wrong with the server, and names no address of the tunnel', async () => {
+  const { service, reached } = await broadcast(`
+    const { hostname, port } = new URL(process.argv.at(-1));
+    require('node:net').connect(port, hostname).on('close', () => {
+      fs.writeSync(2, process.argv.at(-1) + ': Input/output error\\n');
+      process.exit(1);
+    });`);
+  await service.start({ ...config, server: 'rtmps://127.0.0.1:1/live' });
+  assert.equal((await reached('error')).message, 'The server refuses connections.');
+
+  const server = createPlainServer((socket) => socket.end()).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  await service.start({ ...config, server: `rtmps://127.0.0.1:${(server.address() as AddressInfo).port}/live` });
+  assert.doesNotMatch((await reached('error')).message, /127\.0\.0\.1/);
+  server.close();
 });
 
 test('a stop during the start cancels it', async () => {

@@ -7,13 +7,16 @@ import { type HelperLauncher, startBridgeEncoder } from './rtmp/bridgeEncoder.ts
 import { DEFAULT_RTMP_CONFIG, draftRtmpConfig, normalizeRtmpConfig, type RtmpConfig } from './rtmp/config.ts';
 import type { Encoder, EncoderEvents } from './rtmp/encoderProcess.ts';
 import { encoderFailure, encoderLog, mediaTimeOf, ProgressLines } from './rtmp/encoderText.ts';
-import { buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
+import { buildEndpoint, buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
 import { startPipeEncoder } from './rtmp/pipeEncoder.ts';
 import { resolveOutputSource } from './rtmp/source.ts';
 import { DeliveredRate, firstStatus, type RtmpStatus } from './rtmp/status.ts';
 import { TlsTunnel } from './rtmp/TlsTunnel.ts';
 
 const DIAGNOSTIC_TAIL = 6000;
+/** A short hitch heals by itself: from when on the operator hears of it, and when the stream has ended. */
+const HITCH_SECONDS = 3;
+const GONE_SECONDS = 20;
 
 export interface RtmpBroadcastOptions {
   ndiService: NdiService;
@@ -38,6 +41,10 @@ interface Broadcast {
   tail: string;
   lines: ProgressLines;
   rate: DeliveredRate;
+  /** How far the server has taken the stream, and for how many seconds it has taken no more. */
+  mediaTime: number;
+  silentSeconds: number;
+  watch?: NodeJS.Timeout;
 }
 
 /** Streams Render 1 or Render 2 to an RTMP or RTMPS server. */
@@ -97,6 +104,8 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
       tail: '',
       lines: new ProgressLines(),
       rate: new DeliveredRate(),
+      mediaTime: 0,
+      silentSeconds: 0,
     };
     this.broadcast = broadcast;
     try {
@@ -193,15 +202,34 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
     const mediaTime = mediaTimeOf(line);
     const delivered = broadcast.rate.take(mediaTime, performance.now());
     if (delivered !== null) this.status.encodedFps = delivered;
-    if (mediaTime > 0 && this.status.state === 'connecting') {
-      this.change({ state: 'live', startedAt: new Date().toISOString(), message: 'Live' });
-      this.logger.info?.('[RTMP] Server is receiving the broadcast', { outputId: broadcast.config.outputId });
-    } else if (line.startsWith('progress=') && this.status.state === 'live') this.change({});
+    if (mediaTime > broadcast.mediaTime) this.serverTakes(broadcast, mediaTime);
+    else if (line.startsWith('progress=') && this.status.state === 'live') this.change({});
+  }
+
+  private serverTakes(broadcast: Broadcast, mediaTime: number): void {
+    Object.assign(broadcast, { mediaTime, silentSeconds: 0 });
+    this.status.message = 'Live';
+    if (this.status.state === 'live') return;
+    this.change({ state: 'live', startedAt: new Date().toISOString() });
+    broadcast.watch = setInterval(() => this.countSilence(broadcast), 1000).unref();
+    this.logger.info?.('[RTMP] Server is receiving the broadcast', { outputId: broadcast.config.outputId });
+  }
+
+  private countSilence(broadcast: Broadcast): void {
+    if (broadcast.ended) return;
+    broadcast.silentSeconds += 1;
+    const { silentSeconds } = broadcast;
+    const message = `The server has taken nothing of the stream for ${silentSeconds} seconds.`;
+    if (silentSeconds >= GONE_SECONDS) this.fail(broadcast, message, 'RTMP_SERVER_SILENT');
+    else if (silentSeconds >= HITCH_SECONDS) this.change({ message, encodedFps: 0 });
   }
 
   private encoderExited(broadcast: Broadcast, code: number | null, signal: string | null): void {
-    const message = encoderFailure(broadcast.config, broadcast.tail, code);
-    const diagnostic = encoderLog(broadcast.config, broadcast.tail);
+    const { config, tunnel } = broadcast;
+    // ffmpeg knows the tunnel only, whose address nobody has typed
+    const tail = tunnel ? broadcast.tail.replaceAll(tunnel.transport.endpoint, buildEndpoint(config)) : broadcast.tail;
+    const message = tunnel?.failure ?? encoderFailure(config, tail, code);
+    const diagnostic = encoderLog(config, tail);
     this.logger.warn?.('[RTMP] Encoder stopped before or during broadcast', { code, signal, message, diagnostic });
     this.fail(broadcast, message, 'RTMP_ENCODER_EXITED');
   }
@@ -214,6 +242,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
 
   private release(broadcast: Broadcast): void {
     broadcast.ended = true;
+    clearInterval(broadcast.watch);
     broadcast.tunnel?.close();
     if (this.broadcast === broadcast) this.broadcast = null;
   }

@@ -12,10 +12,21 @@ export interface RtmpTransport {
   rtmpPlaypath: string;
 }
 
+/** What the operator can do something about; other failures are told by their code. */
+const REASONS: Record<string, string> = {
+  ENOTFOUND: 'There is no server of that name.',
+  EAI_AGAIN: 'The name of the server could not be looked up.',
+  ECONNREFUSED: 'The server refuses connections.',
+  ECONNRESET: 'The server closed the connection.',
+  ETIMEDOUT: 'The server does not answer.',
+};
+
 type Log = (message: string, details?: unknown) => void;
 
 /** Carries ffmpeg's plain RTMP from a port of this computer to the server over verified TLS. */
 export class TlsTunnel {
+  /** Why the server's side of the tunnel ended. ffmpeg only sees that its own side did. */
+  failure: string | undefined;
   private readonly sockets = new Set<Socket>();
 
   private constructor(
@@ -62,7 +73,11 @@ export class TlsTunnel {
     local.on('error', end);
     remote.on('error', (error) => {
       const message = (error.message || 'TLS socket error').slice(0, 300);
-      log.warn?.('[RTMP] Secure transport closed', { code: codeOf(error) ?? 'TLS_SOCKET_ERROR', message });
+      const code = codeOf(error) ?? 'TLS_SOCKET_ERROR';
+      log.warn?.('[RTMP] Secure transport closed', { code, message });
+      this.failure = remote.authorizationError
+        ? `The certificate of the server is not trusted: ${message}.`
+        : (REASONS[code] ?? `The secure connection to the server failed (${code}).`);
       end();
     });
     local.pipe(remote);

@@ -28,7 +28,8 @@ export function startBridgeEncoder(
   return {
     ready: readiness(child, config, events, logger),
     stop: () => endHelper(child, STOP_MS),
-    kill: () => void child.kill('SIGKILL'),
+    // killed at once, it would leave ffmpeg behind, which a server that hangs holds for ever
+    kill: () => void endHelper(child, STOP_MS),
   };
 }
 
