@@ -19,6 +19,7 @@ export interface Connection {
 export type Entered = Omit<Connection, 'id'> & { id?: number; auth?: string };
 
 const ROOT = '/api/tricaster-connections';
+export const addressOf = (id: number) => `${ROOT}/${id}`;
 
 export const connections = createStore<{ list: readonly Connection[]; tests: Readonly<Record<number, Tested>> }>({
   list: [],
@@ -40,21 +41,21 @@ export const loadConnections = () => attempt('The connections could not be read'
 
 export async function storeConnection({ id, ...entered }: Entered): Promise<Connection | undefined> {
   const stored = await attempt('The connection was not stored', () =>
-    id ? put<{ connection: Connection }>(`${ROOT}/${id}`, entered) : post<{ connection: Connection }>(ROOT, entered),
+    id ? put<{ connection: Connection }>(addressOf(id), entered) : post<{ connection: Connection }>(ROOT, entered),
   );
   await loadConnections();
   return stored?.connection;
 }
 
 export async function deleteConnection(id: number): Promise<void> {
-  await attempt('The connection was not deleted', () => remove(`${ROOT}/${id}`));
+  await attempt('The connection was not deleted', () => remove(addressOf(id)));
   await loadConnections();
 }
 
 export async function testConnection({ id }: Connection): Promise<void> {
   const tell = (tested: Tested) => connections.set({ tests: { ...connections.get().tests, [id]: tested } });
   tell({ says: 'Testing…' });
-  const response = await fetch(`${ROOT}/${id}/test`).catch(() => null);
+  const response = await fetch(`${addressOf(id)}/test`).catch(() => null);
   const answer = (await response?.json().catch(() => null)) as SourceTest | SourceFailure | null;
   if (answer && response?.ok && 'ok' in answer) tell(found(answer));
   else

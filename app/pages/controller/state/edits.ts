@@ -1,4 +1,5 @@
 import { ApiError } from '../../shared/api.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { rowIn } from '../model/scene.ts';
 import { attempt, desk } from './desk.ts';
 import { exchange, laidOver, layOver, send, takeOff, takeOffAll } from './server.ts';
@@ -40,12 +41,11 @@ function storeIn(ms: number, typed: Edits): void {
 }
 
 /** A word must not arrive before its beginning. */
-let last: Promise<void> = Promise.resolve();
+const road = inOrder();
 
-function storeInOrder(typed: Edits): Promise<void> {
+function storeInOrder(typed: Edits): Promise<unknown> {
   clearTimeout(typed.timer);
-  last = last.then(() => storeAll(typed));
-  return last;
+  return road(() => storeAll(typed));
 }
 
 async function storeAll(typed: Edits): Promise<void> {

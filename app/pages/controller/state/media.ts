@@ -4,7 +4,7 @@ import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { fileKey } from '../model/clip.ts';
-import { type Connection, connections, readConnections } from './connections.ts';
+import { addressOf, type Connection, connections, readConnections } from './connections.ts';
 
 interface Media {
   /** What lies in each source that has answered. */
@@ -17,7 +17,6 @@ interface Media {
 
 export const media = createStore<Media>({ files: {}, away: {}, lengths: {} });
 
-const ROOT = '/api/tricaster-connections';
 /** A folder with thousands of files, on a share that sleeps. */
 const LISTING_MS = 120_000;
 
@@ -40,7 +39,7 @@ function loadSource({ id }: Connection): Promise<void> {
 async function readFiles(id: number): Promise<void> {
   try {
     const { clips } = await slowly(() =>
-      request<MediaListingAnswer>(`${ROOT}/${id}/media?source=filebrowser`, { timeout: LISTING_MS }),
+      request<MediaListingAnswer>(`${addressOf(id)}/media?source=filebrowser`, { timeout: LISTING_MS }),
     );
     const { [id]: _, ...away } = media.get().away;
     media.set({ files: { ...media.get().files, [id]: clips }, away });
@@ -69,7 +68,7 @@ export function measure(file: MediaClip, isWanted = () => true): Promise<number>
 async function readLength(file: MediaClip): Promise<number> {
   const { connectionId, path } = file;
   const answer = await slowly(() =>
-    request<MediaDurationAnswer>(`${ROOT}/${connectionId}/duration`, { body: { path } }),
+    request<MediaDurationAnswer>(`${addressOf(connectionId)}/duration`, { body: { path } }),
   ).catch(() => null); // it is asked for again when the file is next seen
   if (answer) media.set({ lengths: { ...media.get().lengths, [lengthKey(file)]: answer.duration ?? 0 } });
   return answer?.duration ?? 0;

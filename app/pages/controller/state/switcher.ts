@@ -2,7 +2,7 @@ import type { Destination, LayoutAnswer, SwitcherCapabilities } from '../../../s
 import { get, post, request, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Choice, compositionsOf, cutKeyOf, sourcesFor } from '../model/cut.ts';
-import { type Connection, connections, readConnections } from './connections.ts';
+import { addressOf, type Connection, connections, readConnections } from './connections.ts';
 import { note } from './desk.ts';
 
 export interface Switcher {
@@ -30,8 +30,6 @@ export const switcher = createStore<Switcher>({ current: null, building: null, .
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
 
-const pathOf = (id: number | null) => `/api/tricaster-connections/${id}`;
-
 /** An ATEM always has inputs; a TriCaster may be there for its clips alone. */
 export const isSwitcher = ({ sourceType, showOnSwitcher }: Connection) =>
   sourceType === 'blackmagic_atem' || (sourceType === 'tricaster' && showOnSwitcher);
@@ -58,7 +56,7 @@ export async function readSwitcher(): Promise<void> {
   if (current === null) return;
   try {
     const { capabilities } = await get<{ capabilities: SwitcherCapabilities }>(
-      `${pathOf(current)}/switcher-capabilities`,
+      `${addressOf(current)}/switcher-capabilities`,
     );
     if (switcher.get().current !== current) return;
     const answers = capabilities.discovered;
@@ -98,7 +96,7 @@ async function send(destination: Destination): Promise<void> {
   };
   try {
     if (choice.kind === 'input') {
-      await post(`${pathOf(current)}/switcher-route`, { inputId: choice.id, destination });
+      await post(`${addressOf(current!)}/switcher-route`, { inputId: choice.id, destination });
       tell(destination === 'program' ? 'It was cut to program' : 'It is on preview');
     } else {
       const { warning } = await build(choice, destination);
@@ -131,5 +129,5 @@ function build({ kind, id }: Choice, destination: Destination): Promise<LayoutAn
     sourceLabels,
     ...(output && { output }),
   };
-  return request(`${pathOf(current)}/visual-layout`, { body: { layout }, timeout: SLOW_MS });
+  return request(`${addressOf(current!)}/visual-layout`, { body: { layout }, timeout: SLOW_MS });
 }

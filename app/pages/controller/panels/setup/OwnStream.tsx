@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { StreamingOverview, StreamingStatus } from '../../../../shared/switchers.ts';
 import { post, request } from '../../../shared/api.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
-import type { Connection } from '../../state/connections.ts';
+import { addressOf, type Connection } from '../../state/connections.ts';
 import { attempt, note } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
@@ -11,7 +11,7 @@ const SLOW_MS = 60_000;
 
 /** The stream that a TriCaster sends out by itself. */
 export function OwnStream({ connection: { id } }: { connection: Connection }) {
-  const root = `/api/tricaster-connections/${id}`;
+  const root = addressOf(id);
   const [overview, reload] = useLoaded<StreamingOverview>(`${root}/streaming-configurations`);
   const [preset, setPreset] = useState('');
   const [encoder, setEncoder] = useState(1);
