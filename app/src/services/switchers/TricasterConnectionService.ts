@@ -8,6 +8,7 @@ import {
 import type { CredentialVault } from '../../utils/credentialVault.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
+import { MediaLibraryStore } from '../media/library/MediaLibraryStore.ts';
 import { normalizeSourceType } from './sourceTypes.ts';
 
 /** A source with its credentials opened: what everything that talks to a device works with. */
@@ -25,14 +26,15 @@ export interface ConnectionSettings {
 
 const ALREADY_EXISTS = 'Media source already exists';
 
-/** The media sources and switchers of an account. Their credentials lie encrypted. */
-export class TricasterConnectionService {
+/** The media sources and switchers of an account, and the library of what lies in them. Credentials lie encrypted. */
+export class TricasterConnectionService extends MediaLibraryStore {
   private readonly connections: TricasterConnectionRepository;
 
   constructor(
     db: Connection,
     private readonly vault: CredentialVault,
   ) {
+    super(db);
     this.connections = new TricasterConnectionRepository(db);
     vault.sealOlder(this.connections, 'media sources');
   }
