@@ -2,23 +2,27 @@ import type { RequestHandler } from 'express';
 import { connectionRoutes } from '../controllers/tricaster/connections.ts';
 import { connectionTestRoutes } from '../controllers/tricaster/connectionTest.ts';
 import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
+import { libraryRoutes } from '../controllers/tricaster/library.ts';
 import { mediaRoutes } from '../controllers/tricaster/media.ts';
 import { previewRoutes } from '../controllers/tricaster/previews.ts';
 import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
 import { TricasterConnectionController } from '../controllers/tricaster/TricasterConnectionController.ts';
+import { uploadRoutes } from '../controllers/tricaster/uploads.ts';
 import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import { mediaUpload } from '../middleware/uploads.ts';
 import { TriCasterStreamingService } from '../services/switchers/TriCasterStreamingService.ts';
 import type { ServerContext } from './context.ts';
 
 const ROOT = '/api/tricaster-connections';
 
 /** Media sources and switchers. Fixed paths stand before those that begin with a source's id. */
-export function registerTricasterRoutes({ app, auth, container }: ServerContext): void {
+export function registerTricasterRoutes({ app, auth, container, hub }: ServerContext): void {
   const sources = new TricasterConnectionController(
     container.resolve('tricasterConnectionService'),
     container.resolve('switcherControlService'),
+    hub,
   );
   const connections = connectionRoutes(sources);
   const { test } = connectionTestRoutes(sources);
@@ -26,6 +30,8 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   const layouts = layoutRoutes(sources);
   const media = mediaRoutes(sources);
   const previews = previewRoutes(sources);
+  const library = libraryRoutes(sources);
+  const { uploadMedia } = uploadRoutes(sources);
   const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
   const configurations = `${ROOT}/:id/streaming-configurations`;
@@ -37,6 +43,8 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   app.get(ROOT, connections.list);
   app.post(ROOT, connections.create);
   app.get(`${ROOT}/media`, media.allMedia);
+  app.get(`${ROOT}/media-library`, library.mediaLibrary);
+  app.post(`${ROOT}/media-library/sync`, library.syncMediaLibrary);
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);
@@ -44,6 +52,10 @@ export function registerTricasterRoutes({ app, auth, container }: ServerContext)
   app.post(`${ROOT}/:id/duration`, media.mediaDuration);
   app.get(`${ROOT}/:id/waveform`, previews.mediaWaveform);
   app.get(`${ROOT}/:id/icon`, previews.icon);
+  app.patch(`${ROOT}/:id/media-library`, library.updateMediaMetadata);
+  app.delete(`${ROOT}/:id/media-library`, library.deleteMedia);
+  app.post(`${ROOT}/:id/media-library/collections`, library.createMediaCollection);
+  app.post(`${ROOT}/:id/media-library/upload`, mediaUpload.array('files'), uploadMedia);
   app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Request } from 'express';
+import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
 import { runQueuedTask, type TaskQueues } from '../../services/media/taskQueues.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
@@ -9,6 +10,7 @@ import type {
 } from '../../services/switchers/TricasterConnectionService.ts';
 import type { RunMediaTask } from '../../services/switchers/tricaster/device.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
+import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
@@ -29,6 +31,7 @@ export class TricasterConnectionController {
   constructor(
     readonly service: TricasterConnectionService,
     readonly switchers: SwitcherControlService,
+    private readonly hub: SocketHandler,
   ) {}
 
   /** The caller's own source that the path names; its credentials are in it. */
@@ -43,6 +46,12 @@ export class TricasterConnectionController {
     this.knownInputs.forget(id);
     this.previews.forget(id);
     this.switchers.closeConnection(id);
+  }
+
+  /** Open lists of media load again. */
+  emitLibraryChanged(userId: number, change: LibraryChange): void {
+    const event: LibraryChangedEvent = { ...change, timestamp: Date.now() };
+    this.hub.emitToUser('libraryChanged', event, userId);
   }
 
   /** Documents are asked for a few at a time, so that a device can answer other things between them. */

@@ -105,6 +105,16 @@ export class MediaLibraryRepository {
       .run({ ...media, id });
   }
 
+  /** What was known of an earlier file at the new place is gone. */
+  move(scope: LibraryScope, connectionId: number, from: string, to: string): void {
+    const sql = `UPDATE ${ITEMS} SET path = @to, updated_at = CURRENT_TIMESTAMP
+      WHERE connection_id = @connectionId AND path = @from AND user_id = @userId AND ${MATCHED}`;
+    this.db.transaction(() => {
+      this.delete(scope, connectionId, to);
+      this.db.prepare(sql).run({ ...scope, connectionId, from, to });
+    })();
+  }
+
   delete(scope: LibraryScope, connectionId: number, path: string): boolean {
     const sql = `DELETE FROM ${ITEMS}
       WHERE connection_id = @connectionId AND path = @path AND user_id = @userId AND ${MATCHED}`;

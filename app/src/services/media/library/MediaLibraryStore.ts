@@ -108,6 +108,11 @@ export class MediaLibraryStore {
     return this.getMediaLibraryItem(userId, teamId, connectionId, path)!;
   }
 
+  /** All that is known of a file goes with it. */
+  moveMediaLibraryItem(userId: number, teamId: number | null, connectionId: number, from: string, to: string): void {
+    this.library.move({ userId, teamId }, connectionId, from.trim(), to.trim());
+  }
+
   deleteMediaLibraryItem(userId: number, teamId: number | null, connectionId: number, mediaPath: string): boolean {
     return this.library.delete({ userId, teamId }, connectionId, mediaPath.trim());
   }

@@ -9,8 +9,11 @@ export interface MediaSource {
   open(connection: TricasterConnection, mediaPath: string): Promise<MediaFile | null>;
   /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
   place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
-  /** Gives a file to another collection, where this computer can; elsewhere only the library knows of collections. */
-  move?(connection: TricasterConnection, mediaPath: string, collection: string): Promise<PlacedMedia>;
+  /**
+   * Gives a file to another collection; null when it lies there already. Sources that can't have no such method: only
+   * the library knows of their collections.
+   */
+  move?(connection: TricasterConnection, mediaPath: string, collection: string): Promise<PlacedMedia | null>;
   /** Ends the file itself: 404 when it is gone already, 502 when the source can't be reached. */
   delete(connection: TricasterConnection, mediaPath: string): Promise<void>;
   /** A collection is a path with `/`, as `normalizeCollectionPath` gives it. One that is there already is fine. */
@@ -40,6 +43,8 @@ export interface PlacedMedia {
   /** As people read it. */
   name: string;
   size: number;
+  /** Where the source keeps a library of its own, which knows the file by this. */
+  mediaId?: string;
 }
 
 export type KnownMedia = Pick<PlacedMedia, 'path'> & { mediaId: string; size: number | null };

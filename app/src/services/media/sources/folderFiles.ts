@@ -35,9 +35,13 @@ export async function placeFile(source: SourceFolder, media: NewMedia): Promise<
   }
 }
 
-/** Gives a file another collection, and the path it got there. */
-export async function moveFile(source: SourceFolder, path: string, collection: string): Promise<string> {
+/** Gives a file another collection, and the path it got there; null when it lies there already. */
+export async function moveFile(source: SourceFolder, path: string, collection: string): Promise<string | null> {
   const folder = await makeCollection(source, collection);
+  const [from, to] = await askFiles(source.connectionId, () =>
+    Promise.all([realpath(dirname(path)), realpath(folder)]),
+  );
+  if (from === to) return null;
   return callFiles(source.connectionId, () => placeDashed(path, folder, basename(path)));
 }
 

@@ -39,7 +39,8 @@ test('files of one name that come at once are all kept, under names of their own
   assert.deepEqual(readdirSync(join(root, 'News/2024')).sort(), names.sort());
   const moved = await localFolder.move!(source, placed[0]!.path, '');
   await place('a.tar.mp4', 'new');
-  assert.deepEqual([moved.path, readFileSync(moved.path, 'utf8')], [join(root, 'a.tar.mp4'), contents[0]]);
+  assert.equal(await localFolder.move!(source, moved!.path, ''), null);
+  assert.deepEqual([moved!.path, readFileSync(moved!.path, 'utf8')], [join(root, 'a.tar.mp4'), contents[0]]);
 });
 
 test('of a file that breaks off or is cancelled nothing stays', async () => {

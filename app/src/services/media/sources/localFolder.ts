@@ -59,7 +59,8 @@ export const localFolder: MediaSource = {
   async move(connection, mediaPath, collection) {
     const file = await localFolder.open(connection, mediaPath);
     if (!file) throw refusal(MISSING, 404);
-    return placedAt(await moveFile(await folderOf(connection), file.path, collection), file.size);
+    const path = await moveFile(await folderOf(connection), file.path, collection);
+    return path === null ? null : placedAt(path, file.size);
   },
 
   async delete({ id, url }, mediaPath) {

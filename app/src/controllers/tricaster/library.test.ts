@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { request as httpRequest } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, mock, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import type { MediaChangeAnswer, MediaLibraryAnswer, MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+
+// The folders are decided when the settings load: they come after this.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const { server, container, closeServer, io } = await import('../../../server.ts');
+
+const folder = join(home, 'Clips');
+const staged = () => readdirSync(join(home, 'torva-media-uploads'));
+const changes: string[] = [];
+let operator: TestAccount;
+let sources: string;
+let source: string;
+
+before(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+  mkdirSync(folder);
+  writeFileSync(join(home, 'outside.mp4'), 'secret');
+  symlinkSync(join(home, 'outside.mp4'), join(folder, 'link.mp4'));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  operator = await registerAccount(url, 'operator@example.com');
+  sources = `${url}/api/tricaster-connections`;
+  const connections = container.resolve('tricasterConnectionService');
+  const { id } = connections.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
+  source = `${sources}/${id}`;
+  const hub = container.resolve('socketHandler');
+  const emit = hub.emitToUser.bind(hub);
+  mock.method(hub, 'emitToUser', (event: string, payload: { action: string }, user: number) => {
+    if (event === 'libraryChanged') changes.push(payload.action);
+    emit(event, payload, user);
+  });
+});
+after(async () => {
+  io.close();
+  await closeServer();
+  rmSync(home, { recursive: true });
+});
+
+async function upload(files: Record<string, string>[], fields: Record<string, string> = {}) {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, value);
+  for (const { name, text } of files) form.append('files', new Blob([text!], { type: 'video/mp4' }), name);
+  const answer = await fetch(`${source}/media-library/upload`, {
+    method: 'POST',
+    body: form,
+    headers: operator.headers,
+  });
+  return { status: answer.status, ...((await answer.json()) as MediaUploadAnswer & { error?: string }) };
+}
+const change = (method: string, body: object) =>
+  fetch(`${source}/media-library`, {
+    method,
+    body: JSON.stringify(body),
+    headers: { ...operator.headers, 'Content-Type': 'application/json' },
+  });
+const library = async () =>
+  (await (await fetch(`${sources}/media-library`, { headers: operator.headers })).json()) as MediaLibraryAnswer;
+
+test('twenty uploads of one name at once are twenty files, each known with its tags', async () => {
+  const names = Array.from({ length: 20 }, (_, index) => String(index));
+  const fields = { folder: 'News\\2024', tags: '["a,b","#c"]' };
+  const answers = await Promise.all(names.map((text) => upload([{ name: 'été.mp4', text }], fields)));
+  assert.deepEqual(new Set(answers.map(({ status }) => status)), new Set([201]));
+  const items = answers.flatMap((answer) => answer.items);
+  assert.deepEqual(
+    items.map(({ path }) => readFileSync(path, 'utf8')),
+    names,
+  );
+  assert.deepEqual(
+    [items[0]!.tags, items[0]!.virtualFolder, items[0]!.source],
+    [['a', 'b', 'c'], 'News/2024', 'uploaded'],
+  );
+  assert.equal(readdirSync(join(folder, 'News/2024')).length, 20);
+  assert.equal((await library()).items.length, 20);
+  assert.deepEqual([staged(), new Set(changes)], [[], new Set(['upload'])]);
+});
+
+test('a cancelled upload leaves nothing behind', async () => {
+  const headers = { ...operator.headers, 'Content-Type': 'multipart/form-data; boundary=x' };
+  const sending = httpRequest(`${source}/media-library/upload`, { method: 'POST', headers });
+  sending.on('error', () => {});
+  sending.write('--x\r\nContent-Disposition: form-data; name="files"; filename="half.mp4"\r\n\r\n');
+  sending.write(Buffer.alloc(1024 * 1024));
+  while (staged().length === 0) await setTimeout(5);
+  sending.destroy();
+  while (staged().length > 0) await setTimeout(5);
+  assert.ok(!readdirSync(folder).includes('half.mp4'));
+});
+
+test('a file moves with all that is known of it, and is deleted for good', async () => {
+  const [clip] = (await upload([{ name: 'clip.mp4', text: 'clip' }], { folder: 'Live' })).items;
+  await upload([{ name: 'clip.mp4', text: 'other' }], { folder: 'Archive' });
+  changes.length = 0;
+  await change('PATCH', { path: clip!.path, name: 'Opening', tags: ['a'], virtualFolder: 'Live' });
+  assert.deepEqual(changes, [], 'it lies there already');
+  const answer = (await (await change('PATCH', { path: clip!.path, folder: 'Archive' })).json()) as MediaChangeAnswer;
+  const { id, path, name, tags, mediaId, size, virtualFolder } = answer.item;
+  const moved = join(folder, 'Archive/clip-2.mp4');
+  assert.deepEqual([id, path, name, tags, mediaId], [clip!.id, moved, 'Opening', ['a'], clip!.mediaId]);
+  assert.deepEqual([size, virtualFolder, changes], [4, 'Archive', ['move']]);
+  const deleted = { success: true, deletedMetadata: true, deletedFile: true, hiddenFromLibrary: false };
+  assert.deepEqual(await (await change('DELETE', { path })).json(), deleted);
+  assert.deepEqual(readdirSync(join(folder, 'Archive')), ['clip.mp4']);
+});
+
+test('what can not be is refused, and nothing outside the source is touched', async () => {
+  const refused: [string, object, number, string][] = [
+    ['PATCH', { path: 'x.mp4', virtualFolder: '../x' }, 400, 'Collection path is invalid'],
+    ['PATCH', { path: 'gone.mp4', virtualFolder: 'x' }, 404, 'Media file no longer exists in the Media Library'],
+    ['PATCH', { path: ' ' }, 400, 'Media path required'],
+    ['DELETE', { path: join(folder, 'gone.mp4') }, 404, 'Media file no longer exists'],
+    ['DELETE', { path: 'link.mp4' }, 400, 'Selected media path is not a deletable file'],
+    ['DELETE', { path: '../outside.mp4' }, 502, 'Could not access the Local Storage file'],
+  ];
+  for (const [method, body, status, error] of refused) {
+    const answer = await change(method, body);
+    assert.deepEqual([answer.status, await answer.json()], [status, { error }]);
+  }
+  assert.equal((await upload([{ name: 'a.mp4', text: '' }], { folder: 'a/../..' })).status, 400);
+  assert.equal((await upload([])).error, 'At least one media file is required');
+  assert.equal((await upload([{ name: '../../..x/a?b.mov', text: 'x' }])).items[0]!.path, join(folder, 'a_b.mov'));
+  assert.deepEqual([staged(), readFileSync(join(home, 'outside.mp4'), 'utf8')], [[], 'secret']);
+  const made = await postJson(`${source}/media-library/collections`, { folder: 'Promo / 2024' }, operator.headers);
+  assert.deepEqual([made.status, await made.json()], [201, { success: true, folder: 'Promo/2024' }]);
+  assert.deepEqual((await library()).folders.slice(-1), ['Promo/2024']);
+  assert.deepEqual(readdirSync(join(folder, 'Promo')), ['2024']);
+});

@@ -1,0 +1,88 @@
+import { createReadStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import type { Request, Response } from 'express';
+import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
+import { normalizeTagsInput } from '../../services/media/library/values.ts';
+import { mediaDurationOf } from '../../services/media/mediaDuration.ts';
+import { buildStableMediaId } from '../../services/media/mediaId.ts';
+import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
+import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText } from '../../utils/looseValues.ts';
+import { bodyOf } from '../answers.ts';
+import { proxying } from './failures.ts';
+import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+type StagedFile = Express.Multer.File;
+
+interface UploadWish {
+  collection: string;
+  tags: string[];
+  signal: AbortSignal;
+}
+
+/** Media files that people bring into a source. */
+export function uploadRoutes(sources: TricasterConnectionController) {
+  const { service } = sources;
+
+  async function take(connection: TricasterConnection, file: StagedFile, wish: UploadWish): Promise<MediaLibraryItem> {
+    const { originalname: name, size, path: staged } = file;
+    const duration = await mediaDurationOf(staged, { waits: true });
+    const placed = await mediaSourceOf(connection).place(connection, {
+      ...wish,
+      name,
+      size,
+      read: () => createReadStream(staged),
+      mediaId: buildStableMediaId({ name, size }),
+    });
+    return service.upsertMediaLibraryItem(connection.user_id, null, connection.id, placed.path, {
+      mediaId: placed.mediaId,
+      name: placed.name,
+      virtualFolder: wish.collection,
+      tags: wish.tags,
+      source: 'uploaded',
+      size,
+      mimeType: file.mimetype,
+      duration,
+    });
+  }
+
+  async function takeAll(request: Request, response: Response, files: StagedFile[]): Promise<MediaLibraryItem[]> {
+    const connection = sources.getOwnedConnection(request);
+    mediaSourceOf(connection, 'This media source does not support uploads');
+    if (files.length === 0) throw refusal('At least one media file is required');
+    const { folder, virtualFolder, tags } = bodyOf(request);
+    const wish = {
+      collection: normalizeCollectionPath(asText(folder || virtualFolder)),
+      tags: normalizeTagsInput(tags),
+      signal: cancelledBy(response),
+    };
+    const items: MediaLibraryItem[] = [];
+    for (const file of files) items.push(await take(connection, file, wish));
+    service.updateLastConnected(connection.id);
+    const paths = items.map(({ path }) => path);
+    sources.emitLibraryChanged(connection.user_id, { action: 'upload', connectionId: connection.id, paths });
+    return items;
+  }
+
+  return {
+    uploadMedia: proxying('Failed to upload media', async (request, response) => {
+      const files = (request.files as StagedFile[] | undefined) ?? [];
+      const items = await takeAll(request, response, files).finally(() =>
+        Promise.all(files.map(({ path }) => rm(path, { force: true }))),
+      );
+      response.status(201).json({ success: true, items });
+    }),
+  };
+}
+
+function cancelledBy(response: Response): AbortSignal {
+  const cancelling = new AbortController();
+  const cancel = () => {
+    if (!response.writableEnded) cancelling.abort(new Error('Upload cancelled'));
+  };
+  if (response.closed) cancel();
+  else response.once('close', cancel);
+  return cancelling.signal;
+}
