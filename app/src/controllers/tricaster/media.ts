@@ -58,7 +58,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
       const file = await mediaSourceOf(connection).open(connection, mediaPath);
-      const duration = file && (await probeMediaDuration(file.path));
+      const duration = file && (await probeMediaDuration(file.input));
       if (duration) service.updateLastConnected(connection.id);
       const clip = duration ? measuredClip(connection, mediaPath, duration) : null;
       response.json({ success: true, duration, clip: publicClipMetadata(clip) });

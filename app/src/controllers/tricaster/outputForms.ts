@@ -34,8 +34,8 @@ export async function sendForOutput(request: Request, response: Response, file: 
   }
 }
 
-async function sendH264(response: Response, { path }: MediaFile, start: number): Promise<void> {
-  const run = runFfmpeg(buildNdiTranscodeArgs(path, false, start), { purpose: 'video stream' });
+async function sendH264(response: Response, { input }: MediaFile, start: number): Promise<void> {
+  const run = runFfmpeg(buildNdiTranscodeArgs(input, false, start), { purpose: 'video stream' });
   response.set({ ...LIVE, 'Content-Type': 'video/mp4', [FORM]: 'h264-fast' });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
   const tag = '[TricasterConnectionController] NDI transcoder';
@@ -85,9 +85,9 @@ async function sendCopy(request: Request, response: Response, file: MediaFile): 
 }
 
 /** Made while it plays, once for both outputs. */
-function sendAlphaLive(response: Response, { path, size, changedAt }: MediaFile, start: number): void {
+function sendAlphaLive(response: Response, { path, size, changedAt, input }: MediaFile, start: number): void {
   const key = [path, size, changedAt.getTime(), start].join('\0');
-  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(path, true, start));
+  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(input, true, start));
   const form = { [FORM]: 'vp9-alpha', 'X-Torva-NDI-Transcode-Shared': isShared ? '1' : '0' };
   response.set({ ...LIVE, 'Content-Type': 'video/webm', ...form });
   transcode.join(response);

@@ -9,7 +9,7 @@ import { messageOf } from '../../utils/errors.ts';
 export function sendFile(
   request: Request,
   response: Response,
-  { path, size, changedAt }: MediaFile,
+  { path, size, changedAt }: Pick<MediaFile, 'path' | 'size' | 'changedAt'>,
   read: (range: ByteRange) => Readable,
 ): void {
   const range = parseByteRange(request.headers.range, size);

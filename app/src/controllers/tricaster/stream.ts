@@ -1,7 +1,6 @@
 import type { Request, Response } from 'express';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import { streamNdiAudio } from '../../ndi/playback/NdiAudioTranscode.ts';
-import { readMedia } from '../../services/media/fileCalls.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
@@ -30,7 +29,7 @@ export function streamRoutes(sources: TricasterConnectionController) {
       if (request.method === 'HEAD') response.set('Content-Length', String(file.size)).end();
       else if (isTruthy(audio)) await sendSound(response, file, startIn(request));
       else if (shouldTranscodeForNdi(file.path, request.query)) await sendForOutput(request, response, file);
-      else sendFile(request, response, file, (range) => readMedia(connection.id, file.path, range));
+      else sendFile(request, response, file, (range) => file.read(range));
     }),
   };
 }
@@ -57,5 +56,5 @@ async function sendSound(response: Response, file: MediaFile, start: number): Pr
     'Cache-Control': 'private, no-store',
     'X-Torva-NDI-Audio-Only': 'matroska-remux',
   });
-  await streamNdiAudio(response, file.path, 'TricasterConnectionController', { start });
+  await streamNdiAudio(response, file.input, 'TricasterConnectionController', { start });
 }

@@ -4,6 +4,7 @@ import { basename, join, resolve } from 'node:path';
 import type { Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { alphaCodec } from '../../services/media/ndiTranscodes.ts';
+import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { codeOf, ServiceError } from '../../utils/errors.ts';
 import { runFfmpeg } from '../../utils/runFfmpeg.ts';
@@ -18,11 +19,7 @@ const CHUNK_BYTES = 1024 * 1024;
 const POLL_MS = 8;
 const RENAME_TRIES = 25;
 
-interface Source {
-  path: string;
-  size: number;
-  changedAt: Date;
-}
+type Source = Pick<MediaFile, 'path' | 'size' | 'changedAt' | 'input'>;
 
 /** A light copy of a transparent clip that is being made. */
 export interface NdiAlphaCacheBuild {
@@ -58,7 +55,7 @@ export async function getNdiAlphaVideoCacheSource(source: Source): Promise<NdiAl
     await utimes(cachePath, now, now).catch(() => {});
     return { path: cachePath, cacheHit: true, fingerprint, build: null };
   }
-  const build = activeBuilds.get(cachePath) ?? startBuild(source.path, cachePath);
+  const build = activeBuilds.get(cachePath) ?? startBuild(source, cachePath);
   return { path: build.temporaryPath, cacheHit: false, fingerprint, build };
 }
 
@@ -76,7 +73,7 @@ const sizeOf = (path: string) =>
     () => 0,
   );
 
-function startBuild(source: string, cachePath: string): NdiAlphaCacheBuild {
+function startBuild(source: Source, cachePath: string): NdiAlphaCacheBuild {
   const temporaryPath = `${cachePath}.part-${process.pid}-${randomBytes(4).toString('hex')}`;
   const promise = make(source, temporaryPath, cachePath)
     .catch(async (error: Error) => {
@@ -94,12 +91,12 @@ function startBuild(source: string, cachePath: string): NdiAlphaCacheBuild {
   return build;
 }
 
-async function make(source: string, temporaryPath: string, cachePath: string): Promise<void> {
-  const file = basename(source);
+async function make({ path, input }: Source, temporaryPath: string, cachePath: string): Promise<void> {
+  const file = basename(path);
   console.log('[NDI Alpha Cache] Preparing smooth playback copy', { file, profile: ALPHA_CACHE_PROFILE });
   const begun = performance.now();
-  const input = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', '-i', source];
-  const args = [...input, ...alphaCodec(4), '-cluster_time_limit', '100', '-flush_packets', '1', temporaryPath];
+  const opened = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', '-i', input];
+  const args = [...opened, ...alphaCodec(4), '-cluster_time_limit', '100', '-flush_packets', '1', temporaryPath];
   const run = runFfmpeg(args, { purpose: 'alpha cache', mostWords: 16_384 });
   run.output.resume();
   const { code, failure, words } = await run.ended;

@@ -23,7 +23,7 @@ export class MediaPreviews {
   icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<Buffer> {
     const key = keyOf(connection, file, wish);
     const make = async () => {
-      const picture = await readFfmpegFrameThumbnail(file.path, wish);
+      const picture = await readFfmpegFrameThumbnail(file.input, wish);
       if (picture) return picture;
       throw refusal('Local media thumbnail unavailable', 404);
     };
@@ -36,7 +36,7 @@ export class MediaPreviews {
 
   waveform(connection: TricasterConnection, file: MediaFile, wish: WaveformWish): Promise<Buffer> {
     const key = keyOf(connection, file, wish);
-    const make = () => readFfmpegWaveform(file.path, wish);
+    const make = () => readFfmpegWaveform(file.input, wish);
     return this.waveforms.get(key, () =>
       this.keptOr(connection, key, 'png', () =>
         runQueuedTask(this.waveformQueues, connection.id, make, { concurrency: 2 }),

@@ -1,6 +1,7 @@
 import type { Readable } from 'node:stream';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import type { ByteRange } from '../byteRange.ts';
 
 /** What every kind of media source can do. Who needs one asks `mediaSourceOf`, and never what kind it is. */
 export interface MediaSource {
@@ -62,11 +63,15 @@ export interface MediaListing {
   unverifiedPaths: string[];
 }
 
-/** A file that this computer can read. */
+/** A file that this computer can read, wherever it lies. */
 export interface MediaFile {
+  /** Names the file among those of all sources. */
   path: string;
   size: number;
   changedAt: Date;
+  /** What ffmpeg opens: the path itself, or an address of this computer behind which the file is fetched. */
+  input: string;
+  read(range?: Partial<ByteRange>): Readable;
 }
 
 export const MEDIA_RESULT_LIMIT = 10_000;

@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { codeOf, refusal } from '../../../utils/errors.ts';
 import { placeNumbered, statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
-import { askFiles, callFiles, writeMedia } from '../fileCalls.ts';
+import { askFiles, callFiles, readMedia, writeMedia } from '../fileCalls.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import type { MediaFile, NewMedia } from './MediaSource.ts';
@@ -14,6 +14,19 @@ import type { MediaFile, NewMedia } from './MediaSource.ts';
 export interface SourceFolder {
   connectionId: number;
   root: string;
+}
+
+/** A file below the root, or null when it isn't there. Links are never listed, and none leads out of the root. */
+export async function openFile(
+  { connectionId, root }: SourceFolder,
+  path: string,
+  outside: string,
+): Promise<MediaFile | null> {
+  const found = await askFiles(connectionId, () => statIfThere(path));
+  if (!found?.isFile()) return null;
+  if (!(await askFiles(connectionId, () => staysInside(root, path)))) throw refusal(outside, 403);
+  const { size, mtime: changedAt } = found;
+  return { path, size, changedAt, input: path, read: (range) => readMedia(connectionId, path, range) };
 }
 
 /** Copies a file into a collection and gives the path it got. Until it is whole it has a hidden name. */

@@ -1,10 +1,9 @@
 import type { Dirent } from 'node:fs';
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { refusal } from '../../../utils/errors.ts';
-import { statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
 import { validateLocalFolder } from '../../switchers/locations.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
@@ -12,7 +11,15 @@ import { askFiles, callFiles } from '../fileCalls.ts';
 import { mediaDurationOf } from '../mediaDuration.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
-import { confirmedSize, deleteFile, makeCollection, moveFile, placeFile, type SourceFolder } from './folderFiles.ts';
+import {
+  confirmedSize,
+  deleteFile,
+  makeCollection,
+  moveFile,
+  openFile,
+  placeFile,
+  type SourceFolder,
+} from './folderFiles.ts';
 import { type ListingOptions, MEDIA_RESULT_LIMIT, type MediaSource } from './MediaSource.ts';
 
 const OUTSIDE = 'Media path is outside the selected local folder';
@@ -44,12 +51,7 @@ export const localFolder: MediaSource = {
     if (!named) return null;
     const path = pathBelow(url, named);
     if (!path) throw refusal(OUTSIDE, 403);
-    const found = await askFiles(id, () => statIfThere(path));
-    if (!found?.isFile()) return null;
-    // links are never listed, and none leads out of the folder
-    const [root, file] = await askFiles(id, () => Promise.all([realpath(url), realpath(path)]));
-    if (!inside(root, file)) throw refusal(OUTSIDE, 403);
-    return { path, size: found.size, changedAt: found.mtime };
+    return openFile({ connectionId: id, root: url }, path, OUTSIDE);
   },
 
   async place(connection, media) {
