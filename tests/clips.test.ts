@@ -7,6 +7,7 @@ import type { Browser } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import type { GraphicCommand } from '../app/shared/protocol.ts';
 import { connectPage, postJson } from './support/accounts.ts';
+import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -98,6 +99,34 @@ test('somebody new finds two clips, plays one after the other without a gap, and
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   assert.deepEqual(told, ['play', 'play', 'stop']);
 
+  await page.close();
+});
+
+test('a team gets graphics and no clips, and a missing file is seen in its row', async () => {
+  const page = await browser.newPage();
+  await page.addInitScript(FAKE_TEAM);
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('switch').click();
+  await page.getByRole('switch', { checked: true }).waitFor();
+  const rows = page.locator('.run .row');
+  await rows.nth(1).click();
+  await page.keyboard.press('F1');
+  await page.locator('.run .row.air').waitFor();
+  await page.getByRole('button', { name: 'Lower third', exact: true }).click();
+  await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Ada');
+  await page.keyboard.press('F1');
+  await page.waitForFunction('hosted.length > 0');
+  await page.keyboard.down('F12');
+  await page.waitForFunction('hosted.length > 1');
+  await page.keyboard.up('F12');
+  const told = (await page.evaluate('hosted')) as GraphicCommand[];
+  assert.deepEqual(
+    told.map(({ template, animation }) => `${template} ${animation}`),
+    ['RU3/RU3.html animate-in', 'RU3/RU3.html animate-out'],
+  );
+
   rmSync(join(folder, 'Regatta'), { recursive: true });
+  await rows.nth(1).click();
   await rows.nth(1).getByText('File is gone').waitFor();
 });

@@ -5,6 +5,7 @@ import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
 import { connectPage, postJson } from './support/accounts.ts';
+import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -149,18 +150,7 @@ test('every output of the studio gets the logo, and the hosted service never doe
   form.append('logo', new File([new Uint8Array(await logo.toBuffer())], 'logo.png'));
   await fetch(`${server.url}/api/logos/upload`, { method: 'POST', body: form });
   const page = await browser.newPage();
-  await page.addInitScript(`{
-    const team = { name: 'Crew', broadcast_token: 'crew_token' };
-    window.hosted = [];
-    const answers = {
-      getTeamBroadcastInfo: { success: true, team, publicBaseUrl: 'https://torva.test' },
-      getNdiStatus: { outputs: {} },
-    };
-    window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on') ? () => () => {} : async (told) => {
-      if (name === 'sendTeamBroadcastUpdate') window.hosted.push(told);
-      return answers[name] ?? { success: true };
-    } });
-  }`);
+  await page.addInitScript(FAKE_TEAM);
   await page.goto(`${server.url}/controller`);
   await page.getByRole('switch').click();
   await page.getByRole('switch', { checked: true }).waitFor();

@@ -195,7 +195,6 @@ function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file:
         onDragStart={({ dataTransfer }) => dataTransfer.setData(MEDIA, JSON.stringify(file))}
       >
         <Film file={file} className="mon">
-          {file.type === 'audio' && <AudioLines strokeWidth={1.25} />}
           {seconds ? <em>{clock(seconds)}</em> : null}
         </Film>
         <FileName name={name} />

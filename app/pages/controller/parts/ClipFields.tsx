@@ -81,6 +81,9 @@ interface StripProps {
   play: (from: number, to: number) => void;
 }
 
+/** Where in the clip the pictures of its strip come from. */
+const FRAMES = [1, 3, 5, 7, 9, 11].map((part) => part / 12);
+
 /** The whole file, and between two handles what plays of it. */
 function Strip({ clip, onAir, play }: StripProps) {
   const { full, from, to } = clip;
@@ -100,7 +103,13 @@ function Strip({ clip, onAir, play }: StripProps) {
   const span = { '--from': share(from), '--to': share(full - to) } as CSSProperties;
   return (
     <div className="strip" style={span} onPointerDown={drag} onPointerMove={drag}>
-      {clip.type === 'video' && <Film file={clip} isStrip />}
+      <i className="frames">
+        {clip.type === 'audio' ? (
+          <Film file={clip} />
+        ) : (
+          FRAMES.map((part) => <Film key={part} file={clip} time={part * full} />)
+        )}
+      </i>
       <i className="span" />
       {onAir && <Head onAir={onAir} share={share} />}
     </div>

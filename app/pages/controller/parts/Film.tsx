@@ -7,25 +7,26 @@ import { useInSight } from '../state/useInSight.ts';
 interface Props {
   file: MediaFile;
   className?: string;
-  /** Several pictures from all over the clip. */
-  isStrip?: boolean;
+  /** Seconds into the clip. */
+  time?: number;
   isGone?: boolean;
   children?: ReactNode;
 }
 
-/** A file's picture; it is made once somebody sees the place where it belongs. */
-export function Film({ file, className = '', isStrip = false, isGone = false, children }: Props) {
+/** A file's picture or waveform; it is made once somebody sees the place where it belongs. */
+export function Film({ file, className = '', time, isGone = false, children }: Props) {
   const element = useRef<HTMLElement>(null);
   const [picture, setPicture] = useState('');
-  useInSight(element, `${fileKey(file)} ${isGone}`, async (isThere) => {
-    setPicture(isGone ? '' : await pictureOf(file, isThere, isStrip));
+  useInSight(element, `${fileKey(file)} ${time} ${isGone}`, async (isThere) => {
+    setPicture(isGone ? '' : await pictureOf(file, time, isThere));
   });
+  const address = `url("${picture}")`;
+  const isWave = file.type === 'audio';
   return (
-    <i
-      ref={element}
-      className={`film ${isGone ? 'gone' : ''} ${className}`}
-      style={picture ? { backgroundImage: `url("${picture}")` } : undefined}
-    >
+    <i ref={element} className={`film ${isGone ? 'gone' : ''} ${className}`}>
+      {picture && (
+        <i style={isWave ? { maskImage: address } : { backgroundImage: address }} className={isWave ? 'wave' : 'pic'} />
+      )}
       {children}
     </i>
   );

@@ -63,7 +63,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
         </small>
       </span>
       <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>
-        {row.template === CLIP && clipIn(row).type !== 'audio' && <Film file={clipIn(row)} isGone={fault !== null} />}
+        {row.template === CLIP && <Film file={clipIn(row)} isGone={fault !== null} className={clipIn(row).type} />}
         <b dir="auto">{row.template === CLIP ? breakable(first) : first}</b>
         {second && <small dir="auto">{second}</small>}
         {unsent > 0 && <span className="tag">{unsent} not sent</span>}

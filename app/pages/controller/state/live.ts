@@ -23,6 +23,7 @@ import { watchFiles } from './lostFiles.ts';
 import { recallShow, rememberShow } from './memory.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
+import { prepareSelected } from './preparation.ts';
 import { onConnected, onPicture, onReport } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
@@ -83,6 +84,7 @@ export function goLive(): void {
   );
   onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
   void watchFiles();
+  prepareSelected();
   followHand();
   followTimelines();
   followOutputs();

@@ -18,9 +18,13 @@ export class PictureLayer implements Layer {
   }
 
   async start(): Promise<boolean> {
-    const { connectionId = 0, path = '', mediaType: type = 'video' } = this.command;
+    const { connectionId = 0, path = '', mediaType: type = 'video', trimStart } = this.command;
     const isWanted = () => this.element.isConnected;
-    const picture = await clipPicture({ connectionId, path, type }, { width: WIDTH, isWanted });
+    if (type === 'audio') return true;
+    const picture = await clipPicture(
+      { connectionId, path, type },
+      { width: WIDTH, time: trimStart || undefined, isWanted },
+    );
     if (!isWanted()) return false;
     if (!picture) return true;
     this.element.src = picture;

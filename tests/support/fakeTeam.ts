@@ -1,0 +1,13 @@
+/** Runs in a controller before its own scripts: a desktop with a team, whose hosted service keeps all it gets in `hosted`. */
+export const FAKE_TEAM = `{
+  const team = { name: 'Crew', broadcast_token: 'crew_token' };
+  window.hosted = [];
+  const answers = {
+    getTeamBroadcastInfo: { success: true, team, publicBaseUrl: 'https://torva.test' },
+    getNdiStatus: { outputs: {} },
+  };
+  window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on') ? () => () => {} : async (told) => {
+    if (name === 'sendTeamBroadcastUpdate') window.hosted.push(told);
+    return answers[name] ?? { success: true };
+  } });
+}`;
