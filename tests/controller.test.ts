@@ -166,6 +166,35 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.close();
 });
 
+test('an output says how its ways out fare, and has a key for what can be mended', async () => {
+  const page = await browser.newPage();
+  await page.addInitScript(`{
+    const output = { connectedReceivers: 1, sentFps: 25, lastError: null };
+    const answers = { getNdiStatus: { available: true, outputs: { render1: output, render2: output } } };
+    window.asked = [];
+    window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on')
+      ? (hear) => { window[name] = hear; return () => {}; }
+      : async () => { window.asked.push(name); return answers[name] ?? {}; } });
+  }`);
+  await page.goto(`${server.url}/controller`);
+  const output = page.getByLabel('Output 2', { exact: true });
+  await output.getByText('NDI on', { exact: true }).waitFor();
+  const stream = (state: string, message = '') =>
+    page.evaluate(`onRtmpStatus(${JSON.stringify({ state, message, outputId: 'render2' })})`);
+  await stream('live', 'Live');
+  await output.getByText('streaming').waitFor();
+  await stream('live', 'The server has taken nothing for 3 seconds.');
+  await output.getByText('taken nothing').waitFor();
+  await stream('error', 'The server refuses connections.');
+  await page.getByRole('status').getByText('refuses connections').waitFor();
+  await output.getByRole('button', { name: 'Dismiss' }).click();
+  await stream('disconnected');
+  await page.evaluate('onNdiStatus({ available: false, outputs: {} })');
+  await output.getByRole('button', { name: 'Try again' }).click();
+  await page.waitForFunction(`['disconnectRtmp', 'refreshNdiSources'].every((name) => asked.includes(name))`);
+  await page.close();
+});
+
 test('controller and outputs come back by themselves after the server was away', async () => {
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);

@@ -6,6 +6,8 @@ import type { DesktopUpdateState } from '../../shared/updates.ts';
 export interface DesktopBridge {
   onNdiStatus(listener: (status: NdiStatus) => void): () => void;
   getNdiStatus(): Promise<NdiStatus>;
+  /** Starts the outputs too, where they don't run. */
+  refreshNdiSources(): Promise<unknown>;
   onNdiMediaStarted(listener: (started: NdiMediaStartedEvent) => void): () => void;
   startRenderPreview(output: string): Promise<unknown>;
   stopRenderPreview(output: string): Promise<unknown>;
@@ -66,7 +68,8 @@ export interface PreviewFrame {
 }
 
 export interface NdiStatus {
-  started: boolean;
+  /** Pictures and sound can leave this computer. */
+  available: boolean;
   outputs: Record<string, NdiOutputStatus>;
 }
 

@@ -75,7 +75,7 @@ test('the tunnel speaks only to a server whose certificate verifies', async () =
   client.write('handshake');
   await once(client, 'close');
   assert.deepEqual([warnings, reached], [['DEPTH_ZERO_SELF_SIGNED_CERT'], []]);
-  assert.match(tunnel.failure!, /certificate of the server is not trusted/);
+  assert.match(tunnel.failure!, /certificate is not trusted/);
   tunnel.close();
   server.close();
 });
@@ -164,7 +164,7 @@ test('a server that takes nothing more is told after three seconds, and ends the
   t.mock.timers.tick(2000);
   assert.equal(service.getStatus().message, 'Live');
   t.mock.timers.tick(1000);
-  assert.match(service.getStatus().message, /taken nothing of the stream for 3 seconds/);
+  assert.match(service.getStatus().message, /taken nothing for 3 seconds/);
   while (service.getStatus().message !== 'Live') await once(service, 'status');
   t.mock.timers.tick(19_000);
   assert.equal(service.getStatus().state, 'live');

@@ -219,7 +219,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
     if (broadcast.ended) return;
     broadcast.silentSeconds += 1;
     const { silentSeconds } = broadcast;
-    const message = `The server has taken nothing of the stream for ${silentSeconds} seconds.`;
+    const message = `The server has taken nothing for ${silentSeconds} seconds.`;
     if (silentSeconds >= GONE_SECONDS) this.fail(broadcast, message, 'RTMP_SERVER_SILENT');
     else if (silentSeconds >= HITCH_SECONDS) this.change({ message, encodedFps: 0 });
   }

@@ -1,10 +1,15 @@
-import { desktop } from '../../shared/desktop.ts';
+import { desktop, type RtmpStatus } from '../../shared/desktop.ts';
 import type { Output } from '../model/air.ts';
-import { healthOf, outputs } from '../state/outputs.ts';
+import { forgetStream, healthOf, outputs, startOutputs } from '../state/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];
+const STREAMS: Record<string, string> = {
+  connecting: ', stream starts',
+  live: ', streaming',
+  stopping: ', stream ends',
+};
 
-/** One quiet line about the way out: it says more only when something is wrong. */
+/** One quiet line about the ways out: it says more only when something is wrong. */
 export function OutputHealth({ output }: { output: Output }) {
   const state = outputs.use((all) => all);
   if (!desktop) {
@@ -17,15 +22,48 @@ export function OutputHealth({ output }: { output: Output }) {
     );
   }
   const health = healthOf(state, output);
-  if (!state.status?.started || !health) return <div className="stats warn">▲ NDI is off</div>;
-  if (health.lastError) return <div className="stats warn">▲ {health.lastError.message}</div>;
+  if (!state.status?.available || !health) {
+    return <Trouble says={health?.lastError?.message ?? 'NDI is off'} label="Try again" act={startOutputs} />;
+  }
+  if (health.lastError) return <Trouble says={health.lastError.message} />;
+  const stream = state.stream?.outputId === `render${output}` ? state.stream : null;
+  if (stream?.state === 'error') {
+    return <Trouble says="The stream broke off" title={stream.message} label="Dismiss" act={forgetStream} />;
+  }
+  if (stream && isHitched(stream)) return <Trouble says={stream.message} />;
   const { connectedReceivers, sentFps } = health;
   return (
     <div className="stats">
-      <span>NDI on</span>
+      <span>NDI on{stream && STREAMS[stream.state]}</span>
       <span>{RECEIVERS[connectedReceivers] ?? `${connectedReceivers} receivers`}</span>
       {/* one a second while nobody watches */}
       <span>{connectedReceivers > 0 && `${sentFps.toFixed(0)} fps`}</span>
+    </div>
+  );
+}
+
+/** While its server takes nothing, the stream says so in place of "Live". */
+const isHitched = ({ state, message }: RtmpStatus) => state === 'live' && message !== 'Live';
+
+function Trouble({
+  says,
+  title = says,
+  label,
+  act,
+}: {
+  says: string;
+  title?: string;
+  label?: string;
+  act?: () => unknown;
+}) {
+  return (
+    <div className="stats warn">
+      <span title={title}>▲ {says}</span>
+      {act && (
+        <button type="button" className="link" onClick={act}>
+          {label}
+        </button>
+      )}
     </div>
   );
 }

@@ -1,11 +1,14 @@
-import { desktop, type NdiStatus } from '../../shared/desktop.ts';
+import { desktop, type NdiStatus, type RtmpStatus } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Air, OUTPUTS, type Output } from '../model/air.ts';
 import { testPicturesIn } from '../model/scene.ts';
 import { attempt, desk } from './desk.ts';
 
 /** What the desktop tells of its outputs; nothing in a plain browser. */
-export const outputs = createStore<{ status: NdiStatus | null }>({ status: null });
+export const outputs = createStore<{ status: NdiStatus | null; stream: RtmpStatus | null }>({
+  status: null,
+  stream: null,
+});
 
 export const healthOf = ({ status }: { status: NdiStatus | null }, output: Output) =>
   status?.outputs[`render${output}`];
@@ -17,18 +20,24 @@ export const showTestPicture = (output: Output, enabled: boolean) =>
     desktop!.controlNdiTestPattern({ outputId: `render${output}`, enabled }),
   );
 
+export const startOutputs = () => attempt('NDI did not start', desktop!.refreshNdiSources);
+
+/** What is left of a stream that broke off. */
+export const forgetStream = () => attempt('The stream was not forgotten', desktop!.disconnectRtmp);
+
 export function followOutputs(): void {
   if (!desktop) return;
   const keep = (status: NdiStatus) => outputs.set({ status });
   void desktop.getNdiStatus().then(keep);
   desktop.onNdiStatus(keep);
-  let stream = '';
-  desktop.onRtmpStatus(({ state, message }) => {
-    if (state === 'error' && stream !== 'error') {
-      desk.set({ notice: { text: `The stream broke off: ${message}`, problem: true } });
+  const keepStream = (stream: RtmpStatus) => {
+    if (stream.state === 'error' && outputs.get().stream?.state !== 'error') {
+      desk.set({ notice: { text: `The stream broke off: ${stream.message}`, problem: true } });
     }
-    stream = state;
-  });
+    outputs.set({ stream });
+  };
+  void desktop.getRtmpStatus().then(keepStream);
+  desktop.onRtmpStatus(keepStream);
   let before = desk.get().air;
   desk.subscribe(() => {
     const { air } = desk.get();

@@ -76,7 +76,7 @@ export class TlsTunnel {
       const code = codeOf(error) ?? 'TLS_SOCKET_ERROR';
       log.warn?.('[RTMP] Secure transport closed', { code, message });
       this.failure = remote.authorizationError
-        ? `The certificate of the server is not trusted: ${message}.`
+        ? `The server’s certificate is not trusted: ${message}.`
         : (REASONS[code] ?? `The secure connection to the server failed (${code}).`);
       end();
     });
