@@ -72,10 +72,13 @@ export class Diary {
   }
 
   /** The other names that the rundown of a deed had at about that time. */
-  private namesAround({ at, title }: Deed): string[] {
+  private namesAround({ at, title, rows }: Deed): string[] {
     const names = new Set([title]);
     for (const deed of this.deeds) {
-      if (deed.savedAs && names.has(deed.title) && Math.abs(deed.at - at) < NEAR_MS) names.add(deed.savedAs);
+      const isNear = names.has(deed.title) && Math.abs(deed.at - at) < NEAR_MS;
+      // Many are unnamed at first: their rows tell them apart.
+      const isSame = deed.title !== UNNAMED || deed.rows.some((row) => rows.includes(row));
+      if (deed.savedAs && isNear && isSame) names.add(deed.savedAs);
     }
     return [...names].slice(1);
   }
@@ -89,7 +92,7 @@ class Ledger {
 
   /** `others`: what the rundown was also called at about that time. */
   enter({ title, rows, typed, deleted, savedAs }: Deed, others: string[]): void {
-    if (title !== UNNAMED) this.rows(UNNAMED).delete(typed?.row ?? deleted ?? 0);
+    if (title !== UNNAMED || others.length) this.rows(UNNAMED).delete(typed?.row ?? deleted ?? 0);
     // Without a name there was no file: what belongs there went where the name was given.
     for (const name of title === UNNAMED && others.length ? others : [title, ...others]) {
       if (typed) this.type(name, typed, others.length > 0);
