@@ -1,5 +1,6 @@
 import { parseSourceToPairs } from '../services/dataSources/sourcePairs.ts';
 import { parseDdrPlaylist } from '../services/media/ddrPlaylist.ts';
+import { parsePoolListing } from '../services/media/mediaServers/poolListing.ts';
 import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
 import { parseShortcutStateValues, parseSwitcherState } from '../services/switchers/tricaster/liveState.ts';
 import { parseStreamingActive } from '../services/switchers/tricaster/streamingState.ts';
@@ -23,6 +24,7 @@ export const tasks = {
   switcherState: (document: Uint8Array) => parseSwitcherState(textOf(document)),
   shortcutValues: (document: Uint8Array, names: string[]) => parseShortcutStateValues(textOf(document), names),
   streamingActive: (document: Uint8Array) => parseStreamingActive(textOf(document)),
+  poolListing: (document: Uint8Array, connection: NamedSource) => parsePoolListing(textOf(document), connection),
   ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
 

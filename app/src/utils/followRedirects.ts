@@ -5,7 +5,8 @@ export interface OutgoingRequest {
   headers: Record<string, string>;
   /** Headers that only the first address may see. */
   secrets?: Record<string, string>;
-  body?: string | Buffer;
+  /** What is long is made anew for each address that it is sent to. */
+  body?: string | Buffer | (() => AsyncIterable<Uint8Array>);
   signal: AbortSignal;
   dispatcher?: Dispatcher;
 }
@@ -22,7 +23,14 @@ export async function followRedirects(
   let url = start;
   let request = { method, headers: { ...headers, ...secrets }, ...(body !== undefined && { body }) };
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
-    const response = await fetch(url, { ...request, signal, redirect: 'manual', ...(dispatcher && { dispatcher }) });
+    const { body: content, ...rest } = request;
+    const response = await fetch(url, {
+      ...rest,
+      ...(content !== undefined && { body: typeof content === 'function' ? content() : content, duplex: 'half' }),
+      signal,
+      redirect: 'manual',
+      ...(dispatcher && { dispatcher }),
+    });
     const location = REDIRECTS.has(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();

@@ -1,37 +1,53 @@
 // Starts the stand-ins for everybody who has no such device: `npm run devices`.
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
+import { startMediaServer } from './mediaServer.ts';
+import { makeSampleMedia } from './sampleMedia.ts';
 import { startTricaster } from './tricaster.ts';
 
 const TRICASTER_PORT = 5952;
+const MEDIA_SERVER_PORT = 5953;
 
-const started = await Promise.all([startTricaster(undefined, TRICASTER_PORT), startAtem('127.0.0.3')]).catch(
-  (error) => {
-    if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
-    else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
-    else
-      console.error(
-        'This computer lacks two addresses: sudo ifconfig lo0 alias 127.0.0.2; sudo ifconfig lo0 alias 127.0.0.3',
-      );
-    process.exit(1);
-  },
-);
-const [tricaster, atem] = started;
+const pool = mkdtempSync(join(tmpdir(), 'torva-pool-'));
+process.once('exit', () => rmSync(pool, { recursive: true }));
+process.once('SIGINT', () => process.exit());
+makeSampleMedia(pool);
 
-console.log(`Two switchers run on this computer. Add them under Connections:
+const [tricaster, atem, mediaServer] = await Promise.all([
+  startTricaster(undefined, TRICASTER_PORT),
+  startAtem('127.0.0.3'),
+  startMediaServer(pool, undefined, MEDIA_SERVER_PORT),
+]).catch((error) => {
+  if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
+  else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
+  else {
+    const aliases = [2, 3, 4].map((last) => `sudo ifconfig lo0 alias 127.0.0.${last}`);
+    console.error(`This computer lacks three addresses: ${aliases.join('; ')}`);
+  }
+  process.exit(1);
+});
+
+console.log(`Two switchers and a media server run on this computer. Add them under Connections:
 
   TriCaster          ${tricaster.url}
   Blackmagic ATEM    ${atem.address}
+  Media Server       ${mediaServer.url}    Access token: ${mediaServer.token}
 
-They need no password. What they are told appears here. Enter lets both fall silent, and speak again; Ctrl-C ends them.
+What they are told appears here. Enter lets them fall silent, and speak again; Ctrl-C ends them.
 `);
-tricaster.events.on('shortcut', (shortcut) => console.log(`TriCaster  ${shortcut}`));
-atem.events.on('command', (command) => console.log(`ATEM       ${command}`));
+tricaster.events.on('shortcut', (shortcut) => console.log(`TriCaster     ${shortcut}`));
+atem.events.on('command', (command) => console.log(`ATEM          ${command}`));
+mediaServer.events.on('request', (request) => console.log(`Media Server  ${request}`));
 
 createInterface({ input: process.stdin }).on('line', () => {
   atem.isOff = !atem.isOff;
-  if (atem.isOff) tricaster.instead.set('/', () => {});
-  else tricaster.instead.delete('/');
-  console.log(atem.isOff ? 'Both are silent.' : 'Both answer again.');
+  for (const { instead } of [tricaster, mediaServer]) {
+    if (atem.isOff) instead.set('/', () => {});
+    else instead.delete('/');
+  }
+  console.log(atem.isOff ? 'All are silent.' : 'All answer again.');
 });

@@ -2,21 +2,17 @@ import { join } from 'node:path';
 import type { Request } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
-import { runQueuedTask, type TaskQueues } from '../../services/media/taskQueues.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
 import type {
   TricasterConnection,
   TricasterConnectionService,
 } from '../../services/switchers/TricasterConnectionService.ts';
-import type { RunMediaTask } from '../../services/switchers/tricaster/device.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-
-const MEDIA_PACE = { concurrency: 2, gapMs: 80 };
 
 /**
  * What everything under `/api/tricaster-connections` shares: it owns what lasts longer than a request (caches, queues,
@@ -26,7 +22,6 @@ export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
   readonly layoutQueues = new SerialQueue<number>();
   readonly previews = new MediaPreviews(join(cacheFolder('record-media'), 'local-previews'));
-  private readonly mediaQueues: TaskQueues = new Map();
 
   constructor(
     readonly service: TricasterConnectionService,
@@ -53,7 +48,4 @@ export class TricasterConnectionController {
     const event: LibraryChangedEvent = { ...change, timestamp: Date.now() };
     this.hub.emitToUser('libraryChanged', event, userId);
   }
-
-  /** Documents are asked for a few at a time, so that a device can answer other things between them. */
-  readonly runMediaTask: RunMediaTask = ({ id }, task) => runQueuedTask(this.mediaQueues, id, task, MEDIA_PACE);
 }

@@ -1,11 +1,11 @@
 import type { SourceTest } from '../../../shared/switchers.ts';
 import { parse } from '../../parser/parse.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
-import { getConnectionSourceLabel, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../services/switchers/transport.ts';
 import { getTricasterSwitcherInputs } from '../../services/switchers/tricaster/device.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
@@ -25,12 +25,13 @@ export function connectionTestRoutes(sources: TricasterConnectionController) {
   };
 }
 
-function testOf(connection: TricasterConnection, sources: TricasterConnectionController): Promise<SourceTest> {
+async function testOf(connection: TricasterConnection, sources: TricasterConnectionController): Promise<SourceTest> {
   const type = sourceTypeOf(connection);
   if (type === 'blackmagic_atem') return testAtem(connection, sources);
   if (type === 'tricaster') return testTricaster(connection, sources);
-  if (type === 'local_folder') return testFolder(connection);
-  throw refusal(`${getConnectionSourceLabel(connection)} can't be tested yet`);
+  const { clips } = await mediaSourceOf(connection).list(connection, { force: true });
+  const found = { success: true, ok: true, status: 200, sourceType: type, clipCount: clips.length } as const;
+  return type === 'local_folder' ? { ...found, live: false, folder: connection.url } : found;
 }
 
 async function testAtem(
@@ -40,12 +41,6 @@ async function testAtem(
   const capabilities = await switchers.getAtemCapabilities(connection);
   const { model, inputs } = capabilities;
   return { success: true, ok: true, sourceType: 'blackmagic_atem', model, inputCount: inputs.length, capabilities };
-}
-
-async function testFolder(connection: TricasterConnection): Promise<SourceTest> {
-  const { clips } = await mediaSourceOf(connection).list(connection);
-  const found = { clipCount: clips.length, folder: connection.url };
-  return { success: true, ok: true, live: false, status: 200, sourceType: 'local_folder', ...found };
 }
 
 /** A TriCaster that is there passes, also when it tells nothing else. */

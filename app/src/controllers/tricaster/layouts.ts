@@ -1,4 +1,5 @@
 import type { LayoutAnswer } from '../../../shared/switchers.ts';
+import { runMediaTask } from '../../services/media/deviceTasks.ts';
 import { failureText } from '../../services/switchers/networkDiagnostics.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -14,7 +15,7 @@ import type { TricasterConnectionController } from './TricasterConnectionControl
 
 /** Layouts of several sources, built on a switcher, and the pictures of those that were saved there. */
 export function layoutRoutes(sources: TricasterConnectionController) {
-  const { service, switchers, layoutQueues, runMediaTask } = sources;
+  const { service, switchers, layoutQueues } = sources;
 
   /** Each layout leaves the switcher as the next one expects it. */
   function buildInTurn(connection: TricasterConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {

@@ -67,7 +67,8 @@ export function mediaRoutes(sources: TricasterConnectionController) {
 }
 
 function optionsIn({ query }: Request) {
-  return { includeDurations: [query.includeDurations, query.durations, query.duration].some(isTruthy) };
+  const includeDurations = [query.includeDurations, query.durations, query.duration].some(isTruthy);
+  return { includeDurations, force: isTruthy(query.force) };
 }
 
 const sourceIn = ({ query }: Request) =>

@@ -7,11 +7,17 @@ import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
+import { passOn } from '../../utils/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { sendForOutput, startIn } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
+
+const PASSED_ON = [
+  ...['accept-ranges', 'content-type', 'content-length', 'content-range', 'cache-control', 'etag', 'last-modified'],
+  ...['x-torva-ndi-alpha-cache', 'x-torva-ndi-transcoded', 'x-torva-ndi-audio-only'],
+];
 
 /** The bytes of a media file, for pages, outputs and the engine's sound. */
 export function streamRoutes(sources: TricasterConnectionController) {
@@ -24,6 +30,18 @@ export function streamRoutes(sources: TricasterConnectionController) {
       if (inferMediaType(mediaPath) === 'media') {
         throw refusal('Media streaming requires a video, audio, or image file', 415);
       }
+      const { relay } = mediaSourceOf(connection);
+      const form = relay && formMadeThere(request, mediaPath);
+      if (form) {
+        const wanted = {
+          method: request.method === 'HEAD' ? 'HEAD' : 'GET',
+          range: request.headers.range,
+          form,
+        } as const;
+        const answer = await relay(connection, mediaPath, wanted);
+        response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
+        return passOn(answer, response, PASSED_ON);
+      }
       const file = await availableFile(connection, mediaPath);
       if (response.destroyed) return;
       if (request.method === 'HEAD') response.set('Content-Length', String(file.size)).end();
@@ -32,6 +50,19 @@ export function streamRoutes(sources: TricasterConnectionController) {
       else sendFile(request, response, file, (range) => file.read(range));
     }),
   };
+}
+
+/**
+ * The flags for another machine that has the file: it sends files as they are, their sound alone, and transparent clips.
+ * Nothing when only this computer can make what is wanted: H.264, and all that begins later than the file.
+ */
+function formMadeThere(request: Request, path: string): Record<string, string> | undefined {
+  const { audio, ndi, preserveAlpha, prepare } = request.query;
+  const isSound = isTruthy(audio);
+  if (!isSound && !shouldTranscodeForNdi(path, request.query)) return {};
+  if (startIn(request) > 0 || !(isSound || isTruthy(preserveAlpha))) return undefined;
+  const flags = Object.entries({ audio, ndi, preserveAlpha, prepare }).filter(([, flag]) => isTruthy(flag));
+  return Object.fromEntries(flags.map(([name]) => [name, '1']));
 }
 
 /** Whether the page of an output can't read this file itself. */

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
+import type { OutgoingRequest } from '../../utils/followRedirects.ts';
 import { normalizeBaseUrl } from './locations.ts';
 import { type DeviceTags, isPrivateNetworkHost } from './networkDiagnostics.ts';
 import { sourceTypeOf } from './sourceTypes.ts';
@@ -16,7 +17,7 @@ export interface Device {
 export interface DeviceRequest {
   method?: string;
   headers?: Record<string, string>;
-  body?: string | Buffer;
+  body?: OutgoingRequest['body'];
   /** How long the device may be silent, before its answer and in the middle of it. */
   timeoutMs?: number;
 }
@@ -72,7 +73,7 @@ function authorizationOf(secret: string): string {
 export async function askDevice(
   device: Device,
   path: string,
-  { timeoutMs, headers, ...request }: DeviceRequest = {},
+  { timeoutMs, headers, body, ...request }: DeviceRequest = {},
 ): Promise<{ response: Response; heard: () => void; end: () => void; failed: (error: unknown) => Error }> {
   const type = sourceTypeOf(device);
   const url = buildTricasterUrl(device.url, path, type);
@@ -83,6 +84,7 @@ export async function askDevice(
     () => silence.abort(new DOMException('The device is silent', 'TimeoutError')),
     timeoutMs || TIMEOUT_MS,
   );
+  const heard = () => void timer.refresh();
   const failed = (error: unknown) => tagged(silence.signal.aborted ? silence.signal.reason : error, url, type);
   const { Authorization, ...own } = { ...buildAuthHeaders(device.auth), ...headers };
   try {
@@ -90,6 +92,7 @@ export async function askDevice(
       url,
       {
         ...request,
+        ...(body !== undefined && { body: typeof body === 'function' ? () => reported(body(), heard) : body }),
         // This very server is among what a redirect can lead to: it must not take the call for its operator's.
         headers: { ...own, 'Sec-Fetch-Site': 'cross-site' },
         secrets: Authorization ? { Authorization } : {},
@@ -97,10 +100,18 @@ export async function askDevice(
       },
       checkedRedirect,
     );
-    return { response, heard: () => void timer.refresh(), end: () => clearTimeout(timer), failed };
+    return { response, heard, end: () => clearTimeout(timer), failed };
   } catch (error) {
     clearTimeout(timer);
     throw failed(error);
+  }
+}
+
+/** A device that still takes what it is sent isn't silent. */
+async function* reported(pieces: AsyncIterable<Uint8Array>, heard: () => void): AsyncGenerator<Uint8Array> {
+  for await (const piece of pieces) {
+    heard();
+    yield piece;
   }
 }
 

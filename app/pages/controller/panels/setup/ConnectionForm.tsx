@@ -87,8 +87,8 @@ export function ConnectionForm({ entered, change, back }: Props) {
           {field(sourceType === 'local_folder' ? 'Folder' : 'Address', entered.url, (url) =>
             change({ ...entered, url }),
           )}
-          {signsIn && field('User', user, setUser)}
-          {signsIn && field('Password', password, setPassword, true)}
+          {sourceType === 'tricaster' && field('User', user, setUser)}
+          {signsIn && field(sourceType === 'tricaster' ? 'Password' : 'Access token', password, setPassword, true)}
         </div>
         {sourceType === 'local_folder' && desktop && (
           <button type="button" className="button" onClick={pick}>

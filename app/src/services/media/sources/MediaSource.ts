@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import type { Response } from 'undici';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
@@ -8,6 +9,8 @@ export interface MediaSource {
   list(connection: TricasterConnection, options?: ListingOptions): Promise<MediaListing>;
   /** The file that a path of the listing names; null when it isn't there. Refuses what lies outside the source. */
   open(connection: TricasterConnection, mediaPath: string): Promise<MediaFile | null>;
+  /** What another machine answers for a file of its own, as far as it makes what outputs need. */
+  relay?(connection: TricasterConnection, mediaPath: string, wanted: RelayRequest): Promise<Response>;
   /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
   place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
   /**
@@ -21,6 +24,13 @@ export interface MediaSource {
   createCollection(connection: TricasterConnection, collection: string): Promise<void>;
   /** Looks whether a file that the library knows is still there and whole; throws what is wrong. */
   confirm(connection: TricasterConnection, known: KnownMedia): Promise<PlacedMedia>;
+}
+
+export interface RelayRequest {
+  method?: 'GET' | 'HEAD';
+  range?: string | undefined;
+  /** What is wanted in place of the file itself: the flags of the stream route. */
+  form?: Record<string, string>;
 }
 
 export interface NewMedia {
@@ -51,6 +61,8 @@ export interface PlacedMedia {
 export type KnownMedia = Pick<PlacedMedia, 'path'> & { mediaId: string; size: number | null };
 
 export interface ListingOptions {
+  /** Not from memory. */
+  force?: boolean;
   /** Looks into every file, which takes long. */
   includeDurations?: boolean;
 }

@@ -3,8 +3,9 @@ import { getConnectionSourceLabel, type SourceType, sourceTypeOf } from '../../s
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { localFolder } from './localFolder.ts';
 import type { MediaSource } from './MediaSource.ts';
+import { mediaServer } from './mediaServer.ts';
 
-const SOURCES: Partial<Record<SourceType, MediaSource>> = { local_folder: localFolder };
+const SOURCES: Partial<Record<SourceType, MediaSource>> = { local_folder: localFolder, media_server: mediaServer };
 
 type Typed = Parameters<typeof sourceTypeOf>[0];
 

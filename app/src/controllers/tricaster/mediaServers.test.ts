@@ -1,0 +1,167 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { after, before, mock, test } from 'node:test';
+import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { type MediaServerStandIn, startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
+import type { MediaListingAnswer } from '../../../shared/media.ts';
+import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+import type { SourceTest } from '../../../shared/switchers.ts';
+
+// The folders are decided when the settings load: they come after this.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
+Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const { server, container, closeServer, io } = await import('../../../server.ts');
+const { mediaServer } = await import('../../services/media/sources/mediaServer.ts');
+
+const pool = join(home, 'Pool');
+const clip = 'News/Été 青.mov';
+let peer: MediaServerStandIn;
+let operator: TestAccount;
+let source: string;
+let locked: string;
+
+before(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+  mkdirSync(join(pool, 'News'), { recursive: true });
+  writeFileSync(join(pool, 'b.mp4'), '0123456789');
+  writeFileSync(join(pool, 'notes.txt'), 'no media');
+  const inputs = ['color=red@0.5:size=320x180:rate=25:duration=2,format=yuva444p10le', 'sine=frequency=440:duration=2'];
+  const codecs = ['-c:v', 'prores_ks', '-profile:v', '4444', '-c:a', 'pcm_s16le'];
+  const lavfi = inputs.flatMap((input) => ['-f', 'lavfi', '-i', input]);
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...lavfi, ...codecs, join(pool, clip)]);
+  peer = await startMediaServer(pool);
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  operator = await registerAccount(url, 'operator@example.com');
+  const connections = container.resolve('tricasterConnectionService');
+  const add = (name: string, auth: string) => {
+    const { id } = connections.addConnection(operator.id, null, name, peer.url, { sourceType: 'media_server', auth });
+    return `${url}/api/tricaster-connections/${id}`;
+  };
+  source = add('Gallery', peer.token);
+  locked = add('Locked', 'wrong');
+});
+after(async () => {
+  peer.close();
+  io.close();
+  await closeServer();
+  rmSync(home, { recursive: true });
+});
+
+const get = (address: string, init: RequestInit = {}) => fetch(address, { headers: operator.headers, ...init });
+const read = async <Answer>(address: string) => (await (await get(address)).json()) as Answer;
+const stream = (path: string, more = '', init: RequestInit = {}) =>
+  fetch(`${source}/stream?path=${encodeURIComponent(path)}&renderToken=${operator.render_token}${more}`, init);
+const asked = async (what: () => Promise<unknown>) => {
+  peer.received.length = 0;
+  await what();
+  return peer.received.map((line) => decodeURIComponent(line).replaceAll('+', ' '));
+};
+
+test('the pool of another desktop is tested and listed, and asked again only when somebody wants that', async () => {
+  const found = await read<SourceTest>(`${source}/test`);
+  assert.deepEqual([found.ok, found.sourceType, found.clipCount], [true, 'media_server', 2]);
+  const refused = await get(`${locked}/test`);
+  assert.deepEqual([refused.status, await refused.json()], [502, { error: 'Media Server responded HTTP 401' }]);
+  const list = () => read<MediaListingAnswer>(`${source}/media`);
+  assert.deepEqual(await asked(() => Promise.all([list(), list()])), []);
+  assert.deepEqual(await asked(() => read(`${source}/media?force=1`)), ['GET /list']);
+  const { clips, folders } = await list();
+  assert.deepEqual(clips.map(({ path, type, virtualFolder }) => [path, type, virtualFolder]).sort(), [
+    [clip, 'video', 'News'],
+    ['b.mp4', 'video', ''],
+  ]);
+  assert.deepEqual(folders, ['News']);
+  peer.instead.set('/list', (_request, response) => void response.json({ success: true, clips: 'none' }));
+  assert.equal((await get(`${source}/media?force=1`)).status, 502);
+  peer.instead.clear();
+});
+
+test('its files are read in part, and what it can’t make for an output is made here', async () => {
+  const part = await stream('b.mp4', '', { headers: { Range: 'bytes=5-' } });
+  assert.deepEqual([part.status, part.headers.get('content-range'), await part.text()], [206, 'bytes 5-9/10', '56789']);
+  const probe = await stream('b.mp4', '', { method: 'HEAD' });
+  assert.equal(probe.headers.get('content-length'), '10');
+  assert.equal((await stream('../outside.mp4')).status, 403);
+  assert.equal((await stream('missing.mp4', '&ndi=1')).status, 404);
+
+  const cases: [string, string, string][] = [
+    ['&audio=1', 'audio/x-matroska', 'audio=1'],
+    ['&ndi=1&preserveAlpha=1', 'video/webm', 'ndi=1&preserveAlpha=1'],
+    ['&ndi=1', 'video/mp4', ''],
+    ['&audio=1&start=1', 'audio/x-matroska', ''],
+    ['&ndi=1&preserveAlpha=1&start=1', 'video/webm', ''],
+  ];
+  for (const [wanted, type, passed] of cases) {
+    const requests = await asked(async () => {
+      const answer = await stream(clip, wanted);
+      const { byteLength } = await answer.arrayBuffer();
+      assert.deepEqual(
+        [answer.status, answer.headers.get('content-type'), byteLength > 1000],
+        [200, type, true],
+        wanted,
+      );
+    });
+    const flags = passed && `&${passed}`;
+    assert.ok(requests.includes(`GET /stream?path=${clip}${flags}`), `${wanted}: ${requests}`);
+  }
+
+  const picture = await get(`${source}/icon?path=${encodeURIComponent(clip)}`);
+  assert.deepEqual([picture.status, picture.headers.get('content-type')], [200, 'image/jpeg']);
+  const measured = await postJson(`${source}/duration`, { path: clip }, operator.headers);
+  assert.equal(((await measured.json()) as { duration: number }).duration, 2);
+});
+
+async function upload(text: string, signal: AbortSignal | null = null) {
+  const form = new FormData();
+  form.append('folder', 'Été');
+  form.append('tags', '#a, b');
+  form.append('files', new Blob([text]), 'Tor "1" 青.mp4');
+  const answer = await get(`${source}/media-library/upload`, { method: 'POST', body: form, signal });
+  return { status: answer.status, ...((await answer.json()) as MediaUploadAnswer & { error?: string }) };
+}
+
+test('files are brought in under their names and deleted again', async () => {
+  const contents = ['x'.repeat(3_000_000), 'second'];
+  for (const [index, text] of contents.entries()) {
+    const { status, items } = await upload(text);
+    assert.deepEqual([status, items?.[0]?.tags], [201, ['a', 'b']]);
+    const path = `Été/Tor _1_ 青${index ? '-2' : ''}.mp4`;
+    assert.deepEqual([items[0]!.path, readFileSync(join(pool, path), 'utf8') === text], [path, true]);
+  }
+  const body = JSON.stringify({ path: 'Été/Tor _1_ 青-2.mp4' });
+  const headers = { ...operator.headers, 'Content-Type': 'application/json' };
+  const remove = () => get(`${source}/media-library`, { method: 'DELETE', headers, body });
+  assert.deepEqual([(await remove()).status, existsSync(join(pool, 'Été/Tor _1_ 青-2.mp4'))], [200, false]);
+  assert.equal((await remove()).status, 404);
+  const made = await postJson(`${source}/media-library/collections`, { folder: 'Promo / 2024' }, operator.headers);
+  assert.deepEqual([made.status, existsSync(join(pool, 'Promo/2024'))], [201, true]);
+
+  peer.instead.set('/list', (_request, response) => void response.json({ success: true, clips: [], folders: [] }));
+  assert.equal((await upload('beyond the listing')).status, 201);
+  peer.instead.set('/upload', (_request, response) => void response.status(500).json({ error: 'The disk is full' }));
+  const { status, error } = await upload('third');
+  assert.deepEqual([status, error], [500, 'The disk is full']);
+  peer.instead.clear();
+});
+
+test('of a file that is cancelled at the last moment nothing stays', async () => {
+  const cancelling = new AbortController();
+  peer.instead.set('/upload', (_request, _response, next) => {
+    cancelling.abort(new Error('Upload cancelled'));
+    next();
+  });
+  const connection = container.resolve('tricasterConnectionService').getConnection(Number(source.split('/').at(-1)))!;
+  const media = { name: 'late.mp4', collection: '', size: 4, mediaId: '', tags: [], signal: cancelling.signal };
+  const placing = mediaServer.place(connection, { ...media, read: () => Readable.from([Buffer.from('late')]) });
+  await assert.rejects(placing, /cancelled|abort/i);
+  peer.instead.clear();
+  assert.equal(existsSync(join(pool, 'late.mp4')), false);
+});

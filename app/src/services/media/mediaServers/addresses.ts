@@ -1,0 +1,46 @@
+import { createHmac, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { messageOf } from '../../../utils/errors.ts';
+import { passOn } from '../../../utils/passOn.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { streamFromPool } from './pool.ts';
+
+const SECRET = randomBytes(32);
+const HEADERS = ['accept-ranges', 'content-type', 'content-length', 'content-range'];
+
+const servers = new Map<string, TricasterConnection>();
+let origin: Promise<string> | undefined;
+
+/** An address of this computer behind which ffmpeg reads a file of another one. It never learns the credentials. */
+export async function addressOf(connection: TricasterConnection, mediaPath: string): Promise<string> {
+  const id = String(connection.id);
+  servers.set(id, connection);
+  origin ??= listen();
+  return `${await origin}/${sealOf(id, mediaPath)}/${id}/${encodeURIComponent(mediaPath)}`;
+}
+
+const sealOf = (id: string, mediaPath: string) =>
+  createHmac('sha256', SECRET).update(`${id}/${mediaPath}`).digest('hex');
+
+async function listen(): Promise<string> {
+  const server = createServer(answer).listen(0, '127.0.0.1').unref();
+  await once(server, 'listening');
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const answer: RequestListener = async ({ url = '', method, headers }, response) => {
+  const [, seal, id = '', name = ''] = url.split('/');
+  const connection = servers.get(id);
+  try {
+    const mediaPath = decodeURIComponent(name);
+    if (!connection || seal !== sealOf(id, mediaPath)) return void response.writeHead(404).end();
+    const wanted = { method: method === 'HEAD' ? 'HEAD' : 'GET', range: headers.range } as const;
+    await passOn(await streamFromPool(connection, mediaPath, wanted), response, HEADERS);
+  } catch (error) {
+    if (response.headersSent || response.destroyed) return void response.destroy();
+    console.warn('[Media Server] Stream proxy failed:', messageOf(error));
+    response.writeHead(502).end();
+  }
+};

@@ -1,0 +1,46 @@
+import type { MediaClip } from '../../../../shared/media.ts';
+import { asText, isRecord, recordFromJson } from '../../../utils/looseValues.ts';
+import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import type { MediaListing } from '../sources/MediaSource.ts';
+
+const MOST_CLIPS = 10_000;
+
+/** What another desktop lists of its pool; throws what it says in place of that. */
+export function parsePoolListing(json: string, connection: { id: number; name: string }): MediaListing {
+  const { success, clips, folders, error } = recordFromJson(json);
+  if (success !== true || !Array.isArray(clips)) throw new Error(asText(error));
+  const named = clips.filter((item) => isRecord(item) && inferMediaType(pathOf(item)) !== 'media');
+  return {
+    clips: named.slice(0, MOST_CLIPS).map((item, index) => clipOf(item, index, connection)),
+    folders: Array.isArray(folders) ? folders.filter((folder) => typeof folder === 'string') : [],
+    unverifiedPaths: [],
+  };
+}
+
+const pathOf = ({ path, filename }: Record<string, unknown>) => asText(path || filename);
+
+function clipOf(item: Record<string, unknown>, index: number, { id, name }: { id: number; name: string }): MediaClip {
+  const path = pathOf(item);
+  const { size, mediaId, virtualFolder } = item;
+  const known = asText(item.name) || basename(path);
+  return {
+    id: stableClipId(id, path, index),
+    connectionId: id,
+    connectionName: name,
+    sourceType: 'media_server',
+    source: 'media_server',
+    name: known,
+    alias: asText(item.alias) || known,
+    path,
+    filename: path,
+    ddr: '',
+    ddrLabel: '',
+    index,
+    duration: null,
+    frameRate: '',
+    type: inferMediaType(path),
+    ...(typeof size === 'number' && { size }),
+    ...(typeof mediaId === 'string' && { mediaId }),
+    virtualFolder: asText(virtualFolder),
+  };
+}
