@@ -5,6 +5,7 @@ import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
 import { libraryRoutes } from '../controllers/tricaster/library.ts';
 import { mediaRoutes } from '../controllers/tricaster/media.ts';
 import { previewRoutes } from '../controllers/tricaster/previews.ts';
+import { publishingRoutes } from '../controllers/tricaster/publishing.ts';
 import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
@@ -31,6 +32,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   const media = mediaRoutes(sources);
   const previews = previewRoutes(sources);
   const library = libraryRoutes(sources);
+  const { publishPlaylistMedia } = publishingRoutes(sources);
   const { uploadMedia } = uploadRoutes(sources);
   const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
@@ -45,6 +47,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.get(`${ROOT}/media`, media.allMedia);
   app.get(`${ROOT}/media-library`, library.mediaLibrary);
   app.post(`${ROOT}/media-library/sync`, library.syncMediaLibrary);
+  app.post(`${ROOT}/media-library/publish-playlist`, publishPlaylistMedia);
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);

@@ -25,7 +25,8 @@ export function proxying(
     try {
       await handle(request, response);
     } catch (error) {
-      if (response.headersSent) response.destroy();
+      // who has left is told nothing
+      if (response.headersSent || response.destroyed) response.destroy();
       else handleProxyError(response, error, fallback, tag);
     }
   };

@@ -8,7 +8,12 @@ import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import type { MediaChangeAnswer, MediaLibraryAnswer, MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+import type {
+  MediaChangeAnswer,
+  MediaLibraryAnswer,
+  MediaUploadAnswer,
+  PublishAnswer,
+} from '../../../shared/mediaLibrary.ts';
 
 // The folders are decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
@@ -113,6 +118,35 @@ test('a file moves with all that is known of it, and is deleted for good', async
   const deleted = { success: true, deletedMetadata: true, deletedFile: true, hiddenFromLibrary: false };
   assert.deepEqual(await (await change('DELETE', { path })).json(), deleted);
   assert.deepEqual(readdirSync(join(folder, 'Archive')), ['clip.mp4']);
+});
+
+test('a rundown brings each of its media to a target once, and never a file that has changed', async () => {
+  const shared = join(home, 'Shared');
+  mkdirSync(shared);
+  const connections = container.resolve('tricasterConnectionService');
+  const { id: target } = connections.addConnection(operator.id, null, 'Shared', shared, { sourceType: 'local_folder' });
+  const [good, changed] = (await upload(['good', 'changed'].map((text) => ({ name: `${text}.mp4`, text })))).items;
+  writeFileSync(changed!.path, 'another file');
+  const publish = async (more: object) => {
+    const body = { mediaIds: [good!.mediaId, 'nonsense'], targetConnectionIds: [target], ...more };
+    const answer = await postJson(`${sources}/media-library/publish-playlist`, body, operator.headers);
+    return { status: answer.status, ...((await answer.json()) as PublishAnswer) };
+  };
+  const both = await Promise.all([publish({}), publish({})]);
+  const [published, available] = both.map((answer) => [...answer.published, ...answer.available][0]!);
+  assert.deepEqual([published!.path, available!.path], [join(shared, 'good.mp4'), join(shared, 'good.mp4')]);
+  assert.deepEqual([published!.mediaId, readdirSync(shared)], [good!.mediaId, ['good.mp4']]);
+  assert.deepEqual((await publish({ targetConnectionIds: [good!.connectionId] })).available[0]!.path, good!.path);
+  await publish({ forceUploadMediaIds: [good!.mediaId] });
+  assert.deepEqual(readdirSync(shared), ['good-2.mp4', 'good.mp4']);
+
+  const partial = await publish({ mediaIds: [good!.mediaId, changed!.mediaId] });
+  assert.deepEqual([partial.status, partial.available.length], [409, 1]);
+  assert.equal(partial.error, '1 playlist media file could not be published to shared storage');
+  assert.equal(partial.missing[0]!.reason, 'Source file is not available on this device');
+  const nowhere = 'No reachable TriCaster, Media Server or media folder is configured';
+  assert.equal((await publish({ targetConnectionIds: [] })).missing[0]!.reason, nowhere);
+  assert.equal((await publish({ mediaIds: ['x'] })).status, 200);
 });
 
 test('what can not be is refused, and nothing outside the source is touched', async () => {

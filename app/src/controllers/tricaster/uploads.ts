@@ -14,6 +14,8 @@ import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
+const CHUNK_BYTES = 1024 * 1024;
+
 type StagedFile = Express.Multer.File;
 
 interface UploadWish {
@@ -33,7 +35,7 @@ export function uploadRoutes(sources: TricasterConnectionController) {
       ...wish,
       name,
       size,
-      read: () => createReadStream(staged),
+      read: () => createReadStream(staged, { highWaterMark: CHUNK_BYTES }),
       mediaId: buildStableMediaId({ name, size }),
     });
     return service.upsertMediaLibraryItem(connection.user_id, null, connection.id, placed.path, {

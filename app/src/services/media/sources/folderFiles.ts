@@ -44,7 +44,7 @@ export async function placeFile(source: SourceFolder, media: NewMedia): Promise<
   } catch (error) {
     // a source that is silent does it when it answers again
     await askFiles(connectionId, () => rm(hidden, { force: true })).catch(() => {});
-    throw error;
+    throw codeOf(error) === 'ENOSPC' ? refusal('The media source is full', 507) : error;
   }
 }
 

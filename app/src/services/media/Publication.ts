@@ -1,0 +1,145 @@
+import type { MediaLibraryItem, PublishAnswer } from '../../../shared/mediaLibrary.ts';
+import { messageOf, toldOf } from '../../utils/errors.ts';
+import { sourceTypeOf } from '../switchers/sourceTypes.ts';
+import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
+import { readMedia } from './fileCalls.ts';
+import { listOf, normalizeMediaId } from './library/values.ts';
+import { normalizeCollectionPath, resolveMediaUploadFileName } from './mediaNames.ts';
+import { hasMedia, mediaSourceOf } from './sources/index.ts';
+import type { MediaFile, PlacedMedia } from './sources/MediaSource.ts';
+
+interface SourceFile {
+  copy: MediaLibraryItem;
+  connection: TricasterConnection;
+  file: MediaFile;
+}
+
+/** A rundown's media on their way to where every playout machine reaches them. */
+export class Publication {
+  readonly published: PublishAnswer['published'] = [];
+  readonly available: PublishAnswer['available'] = [];
+  readonly missing: PublishAnswer['missing'] = [];
+  private readonly connections: Map<number, TricasterConnection>;
+  private readonly targets: TricasterConnection[];
+  private readonly looks = new Map<number, Promise<PlacedMedia | null>>();
+
+  constructor(
+    private readonly service: TricasterConnectionService,
+    private readonly userId: number,
+    private readonly wish: Record<string, unknown>,
+    private readonly onPublished: (item: MediaLibraryItem) => void,
+  ) {
+    const stored = service.getConnections(userId).map(({ id }) => service.getConnection(id)!);
+    this.connections = new Map(stored.filter(hasMedia).map((connection) => [connection.id, connection]));
+    const { targetConnectionIds: chosen } = wish;
+    const isChosen = ({ id }: TricasterConnection) => !Array.isArray(chosen) || chosen.map(Number).includes(id);
+    this.targets = [...this.connections.values()].filter(isChosen);
+  }
+
+  async run(): Promise<this> {
+    const wanted = mediaIdsIn(this.wish.mediaIds);
+    const copies = new Map([...wanted].map((id) => [id, [] as MediaLibraryItem[]]));
+    const known = wanted.size > 0 ? await this.service.listMediaLibraryItems(this.userId) : [];
+    for (const item of known) copies.get(item.mediaId.toLowerCase())?.push(item);
+    for (const [id, itsCopies] of copies) await this.publish(id, itsCopies);
+    return this;
+  }
+
+  private async publish(mediaId: string, copies: MediaLibraryItem[]): Promise<void> {
+    const isForced = mediaIdsIn(this.wish.forceUploadMediaIds).has(mediaId) && copies.some(this.isLocal);
+    const isBelieved = mediaIdsIn(this.wish.availableSharedMediaIds).has(mediaId);
+    if (!isForced && isBelieved && (await this.isOnOneOf(this.targets, copies))) return;
+    const source = await this.sourceAmong(isForced ? copies.toSorted(this.localFirst) : copies);
+    let reason = source
+      ? 'No reachable TriCaster, Media Server or media folder is configured'
+      : 'Source file is not available on this device';
+    for (const target of this.targets) {
+      if (!isForced && (await this.isOnOneOf([target], copies))) return;
+      if (!source) continue;
+      try {
+        if (isForced && target === source.connection) {
+          throw new Error('Choose a different shared media destination than the local source folder');
+        }
+        await this.copy(source, target);
+        return;
+      } catch (error) {
+        console.warn('[Dependencies] Shared media publish target failed:', target.name, messageOf(error));
+        reason = toldOf(error) || 'Could not upload to a shared media source';
+      }
+    }
+    this.missing.push({ mediaId, name: copies[0]?.name ?? mediaId, reason });
+  }
+
+  private async isOnOneOf(targets: TricasterConnection[], copies: MediaLibraryItem[]): Promise<boolean> {
+    for (const copy of copies) {
+      const { mediaId, name, connectionId } = copy;
+      const placed = targets.some(({ id }) => id === connectionId) && (await this.look(copy));
+      if (!placed) continue;
+      this.available.push({ mediaId, name, path: placed.path, connectionId });
+      return true;
+    }
+    return false;
+  }
+
+  /** What isn't the file that was registered any more is no source either. */
+  private async sourceAmong(copies: MediaLibraryItem[]): Promise<SourceFile | null> {
+    for (const copy of copies) {
+      const connection = this.connections.get(copy.connectionId);
+      if (!connection || !(await this.look(copy))) continue;
+      const file = await mediaSourceOf(connection)
+        .open(connection, copy.path)
+        .catch(() => null);
+      if (file) return { copy, connection, file };
+    }
+    return null;
+  }
+
+  /** Whether a copy is still there and whole; each is looked at once. */
+  private look(copy: MediaLibraryItem): Promise<PlacedMedia | null> {
+    const connection = this.connections.get(copy.connectionId);
+    const look =
+      this.looks.get(copy.id) ??
+      Promise.resolve(connection && mediaSourceOf(connection).confirm(connection, copy)).then(
+        (placed) => placed ?? null,
+        (error) => {
+          console.warn('[Dependencies] Media copy failed verification:', copy.name, messageOf(error));
+          return null;
+        },
+      );
+    this.looks.set(copy.id, look);
+    return look;
+  }
+
+  private async copy({ copy, connection, file }: SourceFile, target: TricasterConnection): Promise<void> {
+    const { mediaId, tags, virtualFolder, mimeType, duration } = copy;
+    const placed = await mediaSourceOf(target).place(target, {
+      name: resolveMediaUploadFileName(copy, file.path),
+      collection: normalizeCollectionPath(virtualFolder),
+      size: file.size,
+      read: () => readMedia(connection.id, file.path),
+      mediaId,
+      tags,
+    });
+    const { path, name, size } = placed;
+    const known = { mediaId, name, size, virtualFolder, tags, mimeType, duration, source: 'uploaded' };
+    const item = this.service.upsertMediaLibraryItem(this.userId, null, target.id, path, known);
+    this.service.updateLastConnected(target.id);
+    this.published.push(item);
+    this.onPublished(item);
+  }
+
+  private readonly isLocal = ({ connectionId }: MediaLibraryItem): boolean => {
+    const connection = this.connections.get(connectionId);
+    return connection !== undefined && sourceTypeOf(connection) === 'local_folder';
+  };
+
+  private readonly localFirst = (one: MediaLibraryItem, other: MediaLibraryItem): number =>
+    Number(this.isLocal(other)) - Number(this.isLocal(one));
+}
+
+const mediaIdsIn = (given: unknown): Set<string> =>
+  new Set(
+    listOf(given)
+      .map(normalizeMediaId)
+      .filter((id) => id !== null),
+  );
