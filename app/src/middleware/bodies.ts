@@ -1,8 +1,8 @@
-import { setImmediate } from 'node:timers/promises';
 import express, { type RequestHandler } from 'express';
 import { messageOf, refusal } from '../utils/errors.ts';
 import { inTurn } from '../utils/inTurn.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
+import { parseLongJson } from '../utils/parseLongJson.ts';
 import { SerialQueue } from '../utils/SerialQueue.ts';
 
 const MIB = 1024 * 1024;
@@ -25,27 +25,24 @@ export const letStrangersWait: RequestHandler = (request, _response, next) => {
   else inTurn(next);
 };
 
-/** Long bodies take a tenth of a second and more. What else is to be done comes in between. */
+/** Several long bodies at once would still hold up everything else. */
 const longOnes = new SerialQueue();
 
 export const parseJsonBody: RequestHandler = async (request, _response, next) => {
   const { body } = request;
   if (!Buffer.isBuffer(body)) return next();
   const { values } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
-  const parse = () => {
-    request.body = body.length === 0 ? {} : bodyFrom(body.toString(), values);
-    next();
-  };
-  if (body.length <= MIB) return parse();
-  await longOnes.run('', async () => {
-    await setImmediate();
-    parse();
-  });
+  request.body = await bodyFrom(body, values);
+  next();
 };
 
-function bodyFrom(text: string, values: number): object {
+async function bodyFrom(json: Buffer, values: number): Promise<object> {
+  if (json.length === 0) return {};
   try {
-    const body = parseForeignJson(text, values);
+    const body =
+      json.length <= MIB
+        ? parseForeignJson(json.toString(), values)
+        : await longOnes.run('', () => parseLongJson(json, values));
     if (typeof body === 'object' && body !== null) return body;
   } catch (error) {
     throw refusal(messageOf(error));

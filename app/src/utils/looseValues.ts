@@ -65,16 +65,16 @@ export function parseForeignJson(text: string, mostValues = MOST_VALUES): unknow
 }
 
 /** Whether a JSON text may hold more values than this. To parse millions of them takes seconds, to count them none. */
-export function hasMoreValues(text: string, most: number): boolean {
-  if (text.length <= most) return false;
+export const hasMoreValues = (text: string, most: number): boolean =>
+  text.length > most && countValues(text, most) > most;
+
+/** Counts no further than to the first above the most. */
+export function countValues(text: string, most: number): number {
   let values = 0;
   for (const sign of [',', '[', '{']) {
-    for (let at = text.indexOf(sign); at >= 0; at = text.indexOf(sign, at + 1)) {
-      values += 1;
-      if (values > most) return true;
-    }
+    for (let at = text.indexOf(sign); at >= 0 && values <= most; at = text.indexOf(sign, at + 1)) values += 1;
   }
-  return false;
+  return values;
 }
 
 /** The value of a JSON text; the fallback for no text and for what doesn't parse. */

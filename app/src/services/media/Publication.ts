@@ -2,7 +2,6 @@ import type { MediaLibraryItem, PublishAnswer } from '../../../shared/mediaLibra
 import { messageOf, toldOf } from '../../utils/errors.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
-import { readMedia } from './fileCalls.ts';
 import { listOf, normalizeMediaId } from './library/values.ts';
 import { normalizeCollectionPath, resolveMediaUploadFileName } from './mediaNames.ts';
 import { hasMedia, mediaSourceOf } from './sources/index.ts';
@@ -110,13 +109,13 @@ export class Publication {
     return look;
   }
 
-  private async copy({ copy, connection, file }: SourceFile, target: TricasterConnection): Promise<void> {
+  private async copy({ copy, file }: SourceFile, target: TricasterConnection): Promise<void> {
     const { mediaId, tags, virtualFolder, mimeType, duration } = copy;
     const placed = await mediaSourceOf(target).place(target, {
       name: resolveMediaUploadFileName(copy, file.path),
       collection: normalizeCollectionPath(virtualFolder),
       size: file.size,
-      read: () => readMedia(connection.id, file.path),
+      read: () => file.read(),
       mediaId,
       tags,
     });

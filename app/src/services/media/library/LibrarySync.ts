@@ -60,6 +60,7 @@ export class LibrarySync {
         if (replaceFolders) this.keepOnly(scope, names);
       })();
       const missing = markMissing ? this.merge.missing(scope, [...connections]) : [];
+      await setImmediate();
       await this.slices(missing, (ids) => this.merge.markMissing(ids));
       return { syncedItems, syncedFolders: names.length, missingItems: missing.length };
     });

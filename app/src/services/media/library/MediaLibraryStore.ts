@@ -51,7 +51,7 @@ export class MediaLibraryStore {
     const ids = this.library.ids({ userId, teamId }, includeMissing);
     const items: MediaLibraryItem[] = [];
     for (let first = 0; first < ids.length; first += SLICE) {
-      if (first > 0) await setImmediate();
+      await setImmediate();
       items.push(...this.library.byIds(ids.slice(first, first + SLICE)).map(publicMediaLibraryItem));
     }
     return items;
