@@ -22,6 +22,9 @@ export interface MediaClip {
   index: number;
   presetIndex?: number;
   current?: boolean;
+  /** Where a file of a TriCaster stands in its media players as well. */
+  ddrPlaylistIndex?: number | undefined;
+  ddrPresetIndex?: number | undefined;
   /** Seconds; null when nobody has asked for it (`POST :id/duration`). */
   duration: number | null;
   frameRate: string;

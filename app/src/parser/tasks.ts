@@ -1,6 +1,7 @@
 import { parseSourceToPairs } from '../services/dataSources/sourcePairs.ts';
-import { parseDdrPlaylist } from '../services/media/ddrPlaylist.ts';
 import { parsePoolListing } from '../services/media/mediaServers/poolListing.ts';
+import { parseDdrPlaylist } from '../services/media/tricaster/ddrPlaylist.ts';
+import { type ClipOwner, parseFilebrowser } from '../services/media/tricaster/filebrowser.ts';
 import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
 import { parseShortcutStateValues, parseSwitcherState } from '../services/switchers/tricaster/liveState.ts';
 import { parseStreamingActive } from '../services/switchers/tricaster/streamingState.ts';
@@ -25,6 +26,8 @@ export const tasks = {
   shortcutValues: (document: Uint8Array, names: string[]) => parseShortcutStateValues(textOf(document), names),
   streamingActive: (document: Uint8Array) => parseStreamingActive(textOf(document)),
   poolListing: (document: Uint8Array, connection: NamedSource) => parsePoolListing(textOf(document), connection),
+  filebrowser: (document: Uint8Array, owner: ClipOwner, except: string[]) =>
+    parseFilebrowser(textOf(document), owner, except),
   ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
 

@@ -12,15 +12,16 @@ import { startTricaster } from './tricaster.ts';
 const TRICASTER_PORT = 5952;
 const MEDIA_SERVER_PORT = 5953;
 
-const pool = mkdtempSync(join(tmpdir(), 'torva-pool-'));
-process.once('exit', () => rmSync(pool, { recursive: true }));
+const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
+const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
+process.once('exit', () => rmSync(home, { recursive: true }));
 process.once('SIGINT', () => process.exit());
-makeSampleMedia(pool);
+for (const folder of [pool!, join(shares!, '127.0.0.2/Media/Clips')]) makeSampleMedia(folder);
 
 const [tricaster, atem, mediaServer] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
-  startMediaServer(pool, undefined, MEDIA_SERVER_PORT),
+  startMediaServer(pool!, undefined, MEDIA_SERVER_PORT),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -36,6 +37,8 @@ console.log(`Two switchers and a media server run on this computer. Add them und
   TriCaster          ${tricaster.url}
   Blackmagic ATEM    ${atem.address}
   Media Server       ${mediaServer.url}    Access token: ${mediaServer.token}
+
+On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 
 What they are told appears here. Enter lets them fall silent, and speak again; Ctrl-C ends them.
 `);

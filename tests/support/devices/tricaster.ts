@@ -84,6 +84,7 @@ export async function startTricaster(host = '127.0.0.2', port = 0): Promise<Tric
     shortcut_states: () => stateDocument(states),
     switcher_ui_effects: binsDocument,
     ddr_playlist: () => PLAYLIST,
+    filebrowser: () => FILES,
   };
   const answer: RequestListener = async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://tricaster');
@@ -113,6 +114,11 @@ const VERSION = `<product_information><product_model>TC-S</product_model><produc
 const PLAYLIST = `<ddr_playlist><ddr1 custom_short_name="Clips"><playlist preset_index="0" current_clip="0">
 <clip filename="D:\\Media\\Clips\\regatta.mov" alias="Regatta" clip_length="72.5" frame_rate="25" />
 </playlist></ddr1><sound><playlist preset_index="0"><clip filename="D:\\Media\\Audio\\gulls.wav" /></playlist></sound></ddr_playlist>`;
+
+/** It still tells of a file that was deleted. */
+const FILES = `<filebrowser><file path="D:\\Media\\Clips\\regatta.mov" name="Regatta" duration="72.5" />
+<file path="D:\\Media\\Clips\\deleted.mov" /><file path="D:\\Users\\Public\\horn.wav" name="Horn" length="3.5" />
+<file path="C:\\Windows\\media.wav" /><file name="nowhere" /></filebrowser>`;
 
 function initialStates(): Map<string, string> {
   const states = new Map([

@@ -20,7 +20,7 @@ export const media = createStore<Media>({ files: {}, away: {}, lengths: {} });
 /** A folder with thousands of files, on a share that sleeps. */
 const LISTING_MS = 120_000;
 
-export const hasFiles = ({ sourceType }: Connection) => sourceType === 'local_folder';
+export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmagic_atem';
 
 /** Every source by itself: one that hangs keeps only its own files back. */
 export async function loadMedia(): Promise<void> {

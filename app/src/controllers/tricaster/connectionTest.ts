@@ -1,6 +1,6 @@
 import type { SourceTest } from '../../../shared/switchers.ts';
-import { parse } from '../../parser/parse.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import { fetchDdrPlaylistClips } from '../../services/media/tricaster/dictionaries.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../services/switchers/transport.ts';
@@ -9,9 +9,8 @@ import { messageOf } from '../../utils/errors.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
-const TEST_MS = 5000;
 /** One word is expected, but anything can be at that address. */
-const LIVE = { timeoutMs: TEST_MS, maxBytes: 256 * 1024 };
+const LIVE = { timeoutMs: 5000, maxBytes: 256 * 1024 };
 
 /** Asks a stored source whether it is there, and what it has. */
 export function connectionTestRoutes(sources: TricasterConnectionController) {
@@ -68,9 +67,7 @@ async function testTricaster(
 
 async function clipsIn(connection: TricasterConnection) {
   try {
-    const { buffer } = await fetchTricaster(connection, '/v1/dictionary?key=ddr_playlist', { timeoutMs: TEST_MS });
-    const { id, name } = connection;
-    return await parse('ddrPlaylist', buffer, { id, name });
+    return await fetchDdrPlaylistClips(connection);
   } catch (error) {
     console.warn('[TricasterConnectionController] DDR test lookup failed:', messageOf(error));
     return [];

@@ -10,12 +10,15 @@ import { refusal } from '../../utils/errors.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
+import { sendPicture } from './previews.ts';
 import { isSwitcher } from './switchers.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
+const PIP_PICTURE = { width: 480, quality: 75 };
+
 /** Layouts of several sources, built on a switcher, and the pictures of those that were saved there. */
 export function layoutRoutes(sources: TricasterConnectionController) {
-  const { service, switchers, layoutQueues } = sources;
+  const { service, switchers, layoutQueues, previews } = sources;
 
   /** Each layout leaves the switcher as the next one expects it. */
   function buildInTurn(connection: TricasterConnection, request: Record<string, unknown>): Promise<LayoutAnswer> {
@@ -48,14 +51,12 @@ export function layoutRoutes(sources: TricasterConnectionController) {
       const output = asText(request.query.output).toLowerCase();
       const preset = asText(request.query.preset);
       if (!isPipState(output, preset)) throw refusal('Invalid PIP State');
-      const picture = await fetchPipPicture(connection, output, preset);
-      if (!picture) return void response.status(404).end();
-      response.set({
-        'Content-Type': picture.contentType,
-        'Cache-Control': 'private, max-age=60',
-        'Content-Security-Policy': 'sandbox', // a drawing may hold scripts
-      });
-      response.end(picture.buffer);
+      const path = asText(request.query.path).trim();
+      const picture =
+        (path && (await previews.picture(connection, path, PIP_PICTURE, { prefersFrame: true }).catch(() => null))) ||
+        (await fetchPipPicture(connection, output, preset));
+      if (picture) sendPicture(response, picture, { 'Cache-Control': 'private, max-age=60' });
+      else response.status(404).end();
     }),
   };
 }

@@ -37,7 +37,7 @@ before(async () => {
   operator = await registerAccount(url, 'operator@example.com');
   stranger = await registerAccount(url, 'stranger@example.com');
   const service = container.resolve('tricasterConnectionService');
-  service.addConnection(operator.id, null, 'Desk', 'http://10.0.0.5', { sourceType: 'tricaster' });
+  service.addConnection(operator.id, null, 'Desk', 'http://127.0.0.2:1', { sourceType: 'tricaster' });
   const { id } = service.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
   source = `${sources}/${id}`;
 });
@@ -61,8 +61,10 @@ test('a folder lists its media from the top, and a test of the source counts the
     ],
   );
   assert.deepEqual(folders, ['News', 'News/2024']);
-  const all = await read<{ clips: MediaClip[]; connections: object[]; failures: object[] }>(`${sources}/media`);
-  assert.deepEqual([all.clips.length, all.connections.length, all.failures], [3, 2, []]);
+  const all = await read<{ clips: MediaClip[]; connections: object[]; failures: { name: string }[] }>(
+    `${sources}/media`,
+  );
+  assert.deepEqual([all.clips.length, all.connections.length, all.failures.map(({ name }) => name)], [3, 2, ['Desk']]);
   const found = await read<Record<string, unknown>>(`${source}/test`);
   assert.deepEqual([found.ok, found.clipCount, found.folder], [true, 3, folder]);
   const measured = await postJson(`${source}/duration`, { path: sound }, operator.headers);

@@ -1,8 +1,9 @@
 import type { Request } from 'express';
-import type { ClipMetadata, MediaClip } from '../../../shared/media.ts';
+import type { ClipMetadata, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
+import type { MediaListing } from '../../services/media/sources/MediaSource.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -14,11 +15,14 @@ import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
+const NO_MEDIA: MediaListing = { clips: [], folders: [], unverifiedPaths: [] };
+
 /** What lies in the account's media sources. */
 export function mediaRoutes(sources: TricasterConnectionController) {
   const { service } = sources;
 
   async function listingOf(connection: TricasterConnection, request: Request) {
+    if (sourceTypeOf(connection) === 'blackmagic_atem') return NO_MEDIA;
     const listing = await mediaSourceOf(connection).list(connection, optionsIn(request));
     service.updateLastConnected(connection.id);
     return listing;
@@ -66,12 +70,13 @@ export function mediaRoutes(sources: TricasterConnectionController) {
   };
 }
 
-function optionsIn({ query }: Request) {
+function optionsIn(request: Request) {
+  const { query } = request;
   const includeDurations = [query.includeDurations, query.durations, query.duration].some(isTruthy);
-  return { includeDurations, force: isTruthy(query.force) };
+  return { includeDurations, force: isTruthy(query.force), source: sourceIn(request) };
 }
 
-const sourceIn = ({ query }: Request) =>
+const sourceIn = ({ query }: Request): MediaListingAnswer['source'] =>
   asText(query.source).trim().toLowerCase() === 'ddr_playlist' ? 'ddr_playlist' : 'filebrowser';
 
 function measuredClip({ id, name, ...type }: TricasterConnection, path: string, duration: number): Partial<MediaClip> {

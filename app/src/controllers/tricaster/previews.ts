@@ -1,9 +1,11 @@
-import type { Request } from 'express';
+import type { Request, Response } from 'express';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import type { Picture } from '../../services/media/sources/MediaSource.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText, leadingInteger, limited } from '../../utils/looseValues.ts';
 import { proxying } from './failures.ts';
+import { isTruthy } from './isTruthy.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const LONGEST_SECONDS = 24 * 60 * 60;
@@ -15,15 +17,14 @@ export function previewRoutes(sources: TricasterConnectionController) {
   return {
     icon: proxying('Failed to fetch TriCaster thumbnail', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { res, q, time } = request.query;
-      const file = await mediaSourceOf(connection).open(connection, pathIn(request));
-      if (!file) throw refusal('Local media file unavailable', 404);
-      const picture = await previews.icon(connection, file, {
+      const { res, q, time, frame, preferFrame } = request.query;
+      const wish = {
         width: limited(leadingInteger(res), 96, 1280, 240),
         quality: limited(leadingInteger(q), 40, 100, 60),
         time: asText(time).trim() ? limited(time, 0, LONGEST_SECONDS, 0) : undefined,
-      });
-      response.set(FRESH).type('jpg').send(picture);
+      };
+      const prefersFrame = wish.time !== undefined || [frame, preferFrame].some(isTruthy);
+      sendPicture(response, await previews.picture(connection, pathIn(request), wish, { prefersFrame }), FRESH);
     }),
 
     mediaWaveform: proxying('Failed to analyze audio waveform', async (request, response) => {
@@ -43,6 +44,15 @@ export function previewRoutes(sources: TricasterConnectionController) {
       response.set(FRESH).type('png').send(picture);
     }),
   };
+}
+
+export function sendPicture(
+  response: Response,
+  { bytes, contentType }: Picture,
+  headers: Record<string, string>,
+): void {
+  // a drawing may hold scripts
+  response.set({ ...headers, 'Content-Type': contentType, 'Content-Security-Policy': 'sandbox' }).end(bytes);
 }
 
 function pathIn({ query }: Request): string {

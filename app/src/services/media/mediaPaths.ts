@@ -17,6 +17,13 @@ export function inferMediaType(path: string): MediaType {
   return TYPES.get(extension.toLowerCase()) ?? 'media';
 }
 
+/** The same for every way to write a path: devices take either slash, and any case. */
+export const normalizeMediaPath = (path: string): string =>
+  path
+    .trim()
+    .replace(/[\\/]+/g, '\\')
+    .toLowerCase();
+
 /** The name of a file as people read it, wherever it lies. */
 export function basename(path: string): string {
   return (path.split(/[\\/]/).at(-1) || path).replace(/\.[a-z\d]{1,6}$/i, '');

@@ -1,6 +1,7 @@
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
-import type { MediaFile } from '../sources/MediaSource.ts';
+import { mediaSourceOf } from '../sources/index.ts';
+import type { MediaFile, Picture } from '../sources/MediaSource.ts';
 import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
 import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
 import type { PreviewFormat } from './previewFormat.ts';
@@ -8,10 +9,14 @@ import { RecordPreviewCache } from './RecordPreviewCache.ts';
 import { Remembered } from './Remembered.ts';
 import { readFfmpegWaveform, type WaveformWish } from './waveforms.ts';
 
+const DEVICE_PACE = { concurrency: 2, gapMs: 120 };
+
 /** Thumbnails and waveforms of media files: each is made once, and only a few at a time. */
 export class MediaPreviews {
   private readonly icons = new Remembered<Buffer>({ ageMs: 5 * 60_000, items: 300 });
   private readonly waveforms = new Remembered<Buffer>({ ageMs: 60 * 60_000, items: 300 });
+  private readonly drawn = new Remembered<Picture>({ ageMs: 5 * 60_000, items: 300 });
+  private readonly deviceQueues: TaskQueues = new Map();
   private readonly iconQueues: TaskQueues = new Map();
   private readonly waveformQueues: TaskQueues = new Map();
   private readonly stored: RecordPreviewCache;
@@ -20,7 +25,35 @@ export class MediaPreviews {
     this.stored = new RecordPreviewCache(folder, { maxAgeMs: Number.POSITIVE_INFINITY });
   }
 
-  icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<Buffer> {
+  /** A small picture of a file: what its device draws itself, or a moment of it; where one can't be had, the other. */
+  async picture(
+    connection: TricasterConnection,
+    mediaPath: string,
+    wish: FrameWish,
+    { prefersFrame = false } = {},
+  ): Promise<Picture> {
+    const source = mediaSourceOf(connection);
+    const frame = async () => {
+      const file = await source.open(connection, mediaPath);
+      if (!file) throw refusal('Local media file unavailable', 404);
+      return { bytes: await this.icon(connection, file, wish), contentType: 'image/jpeg' };
+    };
+    if (!source.picture) return frame();
+    const { id } = connection;
+    const draw = () => source.picture!(connection, mediaPath, wish);
+    const drawn = () =>
+      this.drawn.get(`${id}|${JSON.stringify([mediaPath, wish])}`, () =>
+        runQueuedTask(this.deviceQueues, id, draw, DEVICE_PACE),
+      );
+    const [first, second] = prefersFrame ? [frame, drawn] : [drawn, frame];
+    return first().catch((error) =>
+      second().catch(() => {
+        throw error;
+      }),
+    );
+  }
+
+  private icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<Buffer> {
     const key = keyOf(connection, file, wish);
     const make = async () => {
       const picture = await readFfmpegFrameThumbnail(file.input, wish);
@@ -47,6 +80,7 @@ export class MediaPreviews {
   /** What was drawn of a source before its settings changed. */
   forget(connectionId: number): void {
     this.icons.forget(`${connectionId}|`);
+    this.drawn.forget(`${connectionId}|`);
     this.waveforms.forget(`${connectionId}|`);
   }
 

@@ -1,14 +1,12 @@
 import { ffmpegExecutable } from '../../../utils/ffmpegExecutable.ts';
 import { collectFfmpeg } from '../../../utils/runFfmpeg.ts';
+import type { PictureWish } from '../sources/MediaSource.ts';
 
 const LIMITS = { purpose: 'media thumbnail', deadlineMs: 10_000, mostBytes: 3 * 1024 * 1024 };
 /** A file without a picture at that place still makes a few bytes. */
 const LEAST_BYTES = 256;
 
-export interface FrameWish {
-  width: number;
-  /** 40 to 100. */
-  quality: number;
+export interface FrameWish extends PictureWish {
   /** Seconds into the clip; without it a moment after its start, where few are black. */
   time?: number | undefined;
 }

@@ -11,6 +11,8 @@ export interface MediaSource {
   open(connection: TricasterConnection, mediaPath: string): Promise<MediaFile | null>;
   /** What another machine answers for a file of its own, as far as it makes what outputs need. */
   relay?(connection: TricasterConnection, mediaPath: string, wanted: RelayRequest): Promise<Response>;
+  /** What a device draws of a file itself, also where this computer can't read that. */
+  picture?(connection: TricasterConnection, mediaPath: string, wish: PictureWish): Promise<Picture>;
   /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
   place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
   /**
@@ -31,6 +33,17 @@ export interface RelayRequest {
   range?: string | undefined;
   /** What is wanted in place of the file itself: the flags of the stream route. */
   form?: Record<string, string>;
+}
+
+export interface PictureWish {
+  width: number;
+  /** 40 to 100. */
+  quality: number;
+}
+
+export interface Picture {
+  bytes: Buffer;
+  contentType: string;
 }
 
 export interface NewMedia {
@@ -61,6 +74,8 @@ export interface PlacedMedia {
 export type KnownMedia = Pick<PlacedMedia, 'path'> & { mediaId: string; size: number | null };
 
 export interface ListingOptions {
+  /** A TriCaster has playlists beside its files. */
+  source?: 'filebrowser' | 'ddr_playlist';
   /** Not from memory. */
   force?: boolean;
   /** Looks into every file, which takes long. */

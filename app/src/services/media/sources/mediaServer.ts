@@ -8,6 +8,7 @@ import type { TricasterConnection } from '../../switchers/TricasterConnectionSer
 import type { ByteRange } from '../byteRange.ts';
 import { runMediaTask } from '../deviceTasks.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
+import { normalizeMediaPath } from '../mediaPaths.ts';
 import { addressOf } from '../mediaServers/addresses.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
 import { Remembered } from '../previews/Remembered.ts';
@@ -72,19 +73,13 @@ export const mediaServer: MediaSource = {
 
   async confirm(connection, known) {
     const { clips } = await listPool(connection);
-    const listed = clips.find(({ path }) => plain(path) === plain(known.path));
+    const listed = clips.find(({ path }) => normalizeMediaPath(path) === normalizeMediaPath(known.path));
     if (!listed) return unlisted(connection, known);
     const { path, name, size = 0, mediaId = '' } = listed;
     if (mediaId.toLowerCase() !== known.mediaId.toLowerCase()) throw unverified(name);
     return { path, name, size, mediaId };
   },
 };
-
-const plain = (path: string) =>
-  path
-    .trim()
-    .replace(/[\\/]+/g, '/')
-    .toLowerCase();
 
 const unverified = (name: string) => new Error(`${name || 'Media file'} was not verified in Media Container`);
 

@@ -1,6 +1,7 @@
 import type { SwitcherInput, TricasterCapabilities } from '../../../../shared/switchers.ts';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf } from '../../../utils/errors.ts';
+import type { Picture } from '../../media/sources/MediaSource.ts';
 import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { fetchTricaster, formatTricasterResponseDetail, type TricasterResponse } from '../transport.ts';
 import { type Discovery, parseTricasterSwitcherCapabilities } from './capabilities.ts';
@@ -104,7 +105,7 @@ export async function fetchPipPicture(
   connection: TricasterConnection,
   output: string,
   preset: string,
-): Promise<TricasterResponse | undefined> {
+): Promise<Picture | undefined> {
   const addresses = [
     `/v1/icon?source=${output}&preset=${preset}&res=480`,
     `/v1/thumbnail?source=${output}&preset=${preset}`,
@@ -113,7 +114,7 @@ export async function fetchPipPicture(
   for (const path of addresses) {
     const answer = await fetchTricaster(connection, path, PICTURE).catch(() => undefined);
     const isPicture = answer?.ok && /^image\//i.test(answer.contentType) && answer.buffer.length > LEAST_PICTURE_BYTES;
-    if (isPicture && !answer.truncated) return answer;
+    if (isPicture && !answer.truncated) return { bytes: answer.buffer, contentType: answer.contentType };
   }
   return undefined;
 }

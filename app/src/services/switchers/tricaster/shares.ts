@@ -13,7 +13,8 @@ const MOUNTING = { timeout: 8000, maxBuffer: 512 * 1024 };
 
 /**
  * Where this computer finds a share of a TriCaster, such as "Sessions", or nothing. A share that hangs holds up whoever
- * asks, for minutes and past the end of the process: ask in a process of its own.
+ * asks, for minutes and past the end of the process: ask in a process of its own, or as a media source does, with
+ * `askFiles`.
  */
 export async function resolveTricasterShareRoot(url: string, share: string): Promise<string | undefined> {
   const host = getConnectionHostname(url);

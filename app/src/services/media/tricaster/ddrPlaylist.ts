@@ -1,6 +1,6 @@
-import type { MediaClip } from '../../../shared/media.ts';
-import { elementsIn, firstOf, type Tag, tagsIn } from '../switchers/tricaster/tags.ts';
-import { basename, inferMediaType, stableClipId } from './mediaPaths.ts';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { elementsIn, firstOf, type Tag, tagsIn } from '../../switchers/tricaster/tags.ts';
+import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
 
 /** A clip as it stands in one of a TriCaster's media players. */
 export type DdrClip = MediaClip & { source: 'ddr_playlist'; presetIndex: number; current: boolean };

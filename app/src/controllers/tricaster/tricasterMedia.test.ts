@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, mock, test } from 'node:test';
+import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
+import type { MediaListingAnswer } from '../../../shared/media.ts';
+import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+
+// The folders are decided when the settings load: they come after this.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
+const shares = join(home, 'shares');
+const desktop = { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, TORVA_TRICASTER_SHARES: shares };
+Object.assign(process.env, desktop, caches);
+const { server, container, closeServer, io } = await import('../../../server.ts');
+
+const disk = join(shares, '127.0.0.2');
+let device: TricasterStandIn;
+let operator: TestAccount;
+let source: string;
+
+before(async () => {
+  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
+  for (const folder of ['Media/Clips', 'Sessions/Harbour', 'Users/Public']) {
+    mkdirSync(join(disk, folder), { recursive: true });
+  }
+  writeFileSync(join(disk, 'Media/Clips/regatta.mov'), '0123456789');
+  writeFileSync(join(disk, 'Users/Public/horn.wav'), 'horn');
+  writeFileSync(join(disk, 'secret.mov'), 'secret');
+  const still = ['-f', 'lavfi', '-i', 'testsrc2=size=320x180', '-frames:v', '1'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...still, join(disk, 'Sessions/Harbour/Talk.png')]);
+  device = await startTricaster();
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  operator = await registerAccount(url, 'operator@example.com');
+  const connections = container.resolve('tricasterConnectionService');
+  const { id } = connections.addConnection(operator.id, null, 'Desk', device.url, { sourceType: 'tricaster' });
+  source = `${url}/api/tricaster-connections/${id}`;
+});
+after(async () => {
+  device.close();
+  io.close();
+  await closeServer();
+  rmSync(home, { recursive: true });
+});
+
+const get = (address: string, init: RequestInit = {}) =>
+  fetch(source + address, { headers: operator.headers, ...init });
+const list = async (query = '') =>
+  (await (await get(`/media${query}`)).json()) as MediaListingAnswer & { error?: string };
+const stream = (path: string) => get(`/stream?path=${encodeURIComponent(path)}`);
+
+test('a TriCaster lists the files that are there, and what its players hold', async () => {
+  const { clips } = await list('?includeDurations=1');
+  assert.deepEqual(
+    clips.map(({ path, size, duration, virtualFolder }) => [path, size, duration, virtualFolder]),
+    [
+      ['D:\\Media\\Clips\\regatta.mov', 10, 72.5, 'Media/Clips'],
+      ['D:\\Sessions\\Harbour\\Talk.png', clips[1]!.size, null, 'Sessions/Harbour'],
+      ['D:\\Users\\Public\\horn.wav', 4, 3.5, undefined],
+    ],
+  );
+  const playlists = await list('?source=DDR_Playlist');
+  assert.deepEqual(
+    playlists.clips.map(({ name, ddr, current }) => [name, ddr, current]),
+    [['Regatta', 'ddr1', true]],
+  );
+});
+
+test('its files are read through its shares, however they are written, and no others', async () => {
+  for (const path of [
+    'D:\\Media\\Clips\\regatta.mov',
+    'd:/media//Clips/regatta.mov',
+    '\\\\tc\\Media\\Clips\\regatta.mov',
+  ]) {
+    assert.equal(await (await stream(path)).text(), '0123456789', path);
+  }
+  const outside = [
+    'D:\\Media\\..\\secret.mov',
+    '\\\\tc\\..\\127.0.0.2\\secret.mov',
+    join(disk, 'secret.mov'),
+    'C:\\secret.mov',
+  ];
+  for (const path of outside) assert.equal((await stream(path)).status, 404, path);
+});
+
+test('pictures come from the device, a composition’s from its session', async () => {
+  const type = async (answer: Response) => [answer.status, answer.headers.get('content-type')];
+  const clip = encodeURIComponent('D:\\Media\\Clips\\regatta.mov');
+  assert.deepEqual(await type(await get(`/icon?path=${clip}`)), [200, 'image/png']);
+  const pip = (path: string) => get(`/pip-state-thumbnail?output=v2&preset=3&path=${encodeURIComponent(path)}`);
+  assert.deepEqual(await type(await pip('D:\\Sessions\\Harbour\\Talk.png')), [200, 'image/jpeg']);
+  assert.deepEqual(await type(await pip('D:\\Sessions\\Harbour\\Gone.png')), [200, 'image/png']);
+});
+
+test('files are put into its pool, moved and deleted there', async () => {
+  const form = new FormData();
+  form.append('folder', 'News\\2024');
+  form.append('files', new Blob(['clip']), 'a?b.mp4');
+  const uploaded = await get('/media-library/upload', { method: 'POST', body: form });
+  const { items } = (await uploaded.json()) as MediaUploadAnswer;
+  const pool = 'D:\\Media\\Torva Media Pool';
+  assert.deepEqual([uploaded.status, items[0]?.path], [201, `${pool}\\News\\2024\\a_b.mp4`]);
+  assert.equal(readFileSync(join(disk, 'Media/Torva Media Pool/News/2024/a_b.mp4'), 'utf8'), 'clip');
+
+  const change = (method: string, body: object) =>
+    get('/media-library', {
+      method,
+      body: JSON.stringify(body),
+      headers: { ...operator.headers, 'Content-Type': 'application/json' },
+    });
+  const moved = await change('PATCH', { path: items[0]!.path, virtualFolder: 'Old' });
+  const { item } = (await moved.json()) as { item: { path: string } };
+  assert.equal(item.path, `${pool}\\Old\\a_b.mp4`);
+  const { clips } = await list();
+  assert.equal(clips.find(({ path }) => path === item.path)?.virtualFolder, 'Old');
+  assert.equal((await change('DELETE', { path: item.path })).status, 200);
+  assert.deepEqual(readdirSync(join(disk, 'Media/Torva Media Pool/Old')), []);
+  assert.equal((await change('DELETE', { path: 'D:\\Media\\..\\secret.mov' })).status, 502);
+  assert.ok(existsSync(join(disk, 'secret.mov')));
+});
+
+test('without its shares nothing is shown that may be gone, and nothing is brought in', async () => {
+  rmSync(disk, { recursive: true });
+  const { error } = await list();
+  assert.match(error!, /could not be scanned/);
+  const made = await postJson(`${source}/media-library/collections`, { folder: 'News' }, operator.headers);
+  assert.deepEqual([made.status, existsSync(disk)], [502, false]);
+});

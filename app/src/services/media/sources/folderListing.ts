@@ -1,0 +1,71 @@
+import type { Dirent, Stats } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { callFiles } from '../fileCalls.ts';
+import { inferMediaType } from '../mediaPaths.ts';
+import type { SourceFolder } from './folderFiles.ts';
+import { MEDIA_RESULT_LIMIT } from './MediaSource.ts';
+
+const MOST_FOLDERS = 1200;
+/** So many files are examined before other work has its turn. */
+const SLICE = 100;
+
+const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+export interface FoundFile {
+  path: string;
+  /** Its place in the list. */
+  index: number;
+  found: Stats;
+}
+
+/** The media files of a folder, those on top first, as clips; and its folders, with `/`. */
+export async function listFolder(
+  source: SourceFolder,
+  clipOf: (file: FoundFile) => MediaClip | Promise<MediaClip>,
+  most = MEDIA_RESULT_LIMIT,
+): Promise<{ clips: MediaClip[]; folders: string[] }> {
+  const { files, folders } = await walk(source, most);
+  const clips: MediaClip[] = [];
+  const examine = async (path: string, index: number) => {
+    const found = await callFiles(source.connectionId, () => stat(path).catch(() => null));
+    return found?.isFile() ? clipOf({ path, index, found }) : null;
+  };
+  for (let first = 0; first < files.length; first += SLICE) {
+    const slice = files.slice(first, first + SLICE).map((path, index) => examine(path, first + index));
+    clips.push(...(await Promise.all(slice)).filter((clip) => clip !== null));
+    await setImmediate();
+  }
+  return { clips, folders };
+}
+
+/** Level by level, so that a list that is cut short has what lies on top. */
+async function walk(
+  { connectionId, root }: SourceFolder,
+  most: number,
+): Promise<{ files: string[]; folders: string[] }> {
+  const files: string[] = [];
+  const open = [root];
+  for (const folder of open) {
+    if (files.length >= most && open.length > MOST_FOLDERS) break;
+    for (const entry of await entriesOf(connectionId, folder)) {
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) open.push(path);
+      else if (isMedia(entry) && files.length < most) files.push(path);
+    }
+  }
+  const folders = open.slice(1, 1 + MOST_FOLDERS).map((folder) => nameBelow(root, folder));
+  return { files, folders: folders.sort(compare) };
+}
+
+const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
+
+/** Hidden ones and links are left out; a folder that can't be read is empty. */
+async function entriesOf(connectionId: number, folder: string): Promise<Dirent[]> {
+  const entries = await callFiles(connectionId, () => readdir(folder, { withFileTypes: true }).catch(() => []));
+  return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
+}
+
+export const nameBelow = (root: string, path: string): string => relative(root, path).split(sep).join('/');

@@ -1,0 +1,118 @@
+import { dirname } from 'node:path';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { parse } from '../../../parser/parse.ts';
+import { messageOf, refusal } from '../../../utils/errors.ts';
+import { statIfThere } from '../../../utils/files.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { callFiles } from '../fileCalls.ts';
+import { basename, inferMediaType, normalizeMediaPath, stableClipId } from '../mediaPaths.ts';
+import { type FoundFile, listFolder, nameBelow } from '../sources/folderListing.ts';
+import { MEDIA_RESULT_LIMIT } from '../sources/MediaSource.ts';
+import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';
+import { playerOf } from './filebrowser.ts';
+import { resolveMediaShare } from './mediaShares.ts';
+import { POOL, placeOf, shareOf } from './shareFiles.ts';
+
+const SCANNED = ['Media', 'Sessions'];
+
+/** The files of a TriCaster: only those that are there, whatever it tells of deleted ones. */
+export async function listFiles(connection: TricasterConnection): Promise<MediaClip[]> {
+  const [{ shares, clips }, document] = await Promise.all([
+    scanShares(connection),
+    fetchDictionary(connection, 'filebrowser'),
+  ]);
+  const { id, name, target_ddr } = connection;
+  const others = await parse('filebrowser', document, { id, name, target_ddr }, shares);
+  return [...clips, ...(await existing(connection, others))].slice(0, MEDIA_RESULT_LIMIT);
+}
+
+async function scanShares(connection: TricasterConnection): Promise<{ shares: string[]; clips: MediaClip[] }> {
+  const shares: string[] = [];
+  const clips: MediaClip[] = [];
+  for (const name of SCANNED) {
+    const share = await shareOf(connection, name).catch((error) => {
+      console.warn(`[TricasterConnectionController] Could not scan ${name} share:`, messageOf(error));
+      return null;
+    });
+    if (!share) continue;
+    const before = clips.length;
+    const clipOf = (file: FoundFile) =>
+      sharedClip(connection, name, share.root, { ...file, index: before + file.index });
+    const found = await listFolder(share, clipOf, MEDIA_RESULT_LIMIT - before);
+    shares.push(name);
+    clips.push(...found.clips);
+  }
+  if (shares.length > 0) return { shares, clips };
+  throw refusal('TriCaster SMB Media and Sessions storage could not be scanned. No unverified files were shown.', 502);
+}
+
+function sharedClip(
+  connection: TricasterConnection,
+  share: string,
+  root: string,
+  { path: local, index, found }: FoundFile,
+): MediaClip {
+  const path = `D:\\${share}\\${nameBelow(root, local).replaceAll('/', '\\')}`;
+  const name = basename(path);
+  return {
+    id: stableClipId(connection.id, path, index),
+    connectionId: connection.id,
+    connectionName: connection.name,
+    sourceType: 'tricaster',
+    source: 'filebrowser',
+    name,
+    alias: name,
+    path,
+    filename: path,
+    ...playerOf(connection),
+    index,
+    duration: null,
+    frameRate: '',
+    type: inferMediaType(path),
+    size: found.size,
+    createdAt: found.birthtimeMs || found.ctimeMs,
+    changedAt: found.mtimeMs,
+    virtualFolder: collectionOf(share, nameBelow(root, dirname(local))),
+  };
+}
+
+/** What lies in the pool is in a collection; everything else is found where the TriCaster has it. */
+function collectionOf(share: string, folder: string): string {
+  const [top, ...collection] = folder.split('/');
+  return share === 'Media' && top === POOL ? collection.join('/') : [share, folder].filter(Boolean).join('/');
+}
+
+async function existing(connection: TricasterConnection, clips: MediaClip[]): Promise<MediaClip[]> {
+  const there: MediaClip[] = [];
+  for (const clip of clips) {
+    const size = await sizeOf(connection, clip.path).catch(() => {
+      const { share = 'media' } = resolveMediaShare(clip.path) ?? {};
+      const unverified = `TriCaster SMB ${share} storage could not be verified. No unverified files were shown.`;
+      throw refusal(unverified, 502);
+    });
+    if (size !== null) there.push({ ...clip, size });
+  }
+  return there;
+}
+
+async function sizeOf(connection: TricasterConnection, mediaPath: string): Promise<number | null> {
+  const place = await placeOf(connection, mediaPath);
+  const found = place && (await callFiles(connection.id, () => statIfThere(place.path)));
+  return found?.isFile() ? found.size : null;
+}
+
+/** Lengths as far as the media players know the files. */
+export async function withDurations(connection: TricasterConnection, clips: MediaClip[]): Promise<MediaClip[]> {
+  try {
+    const played = (await fetchDdrPlaylistClips(connection)).filter(({ duration }) => duration);
+    const known = new Map(played.map((clip) => [normalizeMediaPath(clip.path), clip]));
+    return clips.map((clip) => {
+      const { duration, frameRate, index, presetIndex } = known.get(normalizeMediaPath(clip.path)) ?? {};
+      if (!duration) return clip;
+      return { ...clip, duration, frameRate: frameRate!, ddrPlaylistIndex: index, ddrPresetIndex: presetIndex };
+    });
+  } catch (error) {
+    console.warn('[TricasterConnectionController] Duration enrichment failed:', messageOf(error));
+    return clips;
+  }
+}
