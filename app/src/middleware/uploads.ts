@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { RequestHandler } from 'express';
 import multer from 'multer';
+import { messageOf } from '../utils/errors.ts';
 import { FairQueue } from '../utils/FairQueue.ts';
+import { removeAbandoned } from '../utils/files.ts';
 
 const MIB = 1024 * 1024;
 const STAGING_FOLDER = join(tmpdir(), 'torva-media-uploads');
@@ -38,6 +40,9 @@ export function upload(field: string): RequestHandler {
 }
 
 mkdirSync(STAGING_FOLDER, { recursive: true });
+removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/).catch((error) => {
+  console.warn('[Uploads] Could not remove what an earlier upload left:', messageOf(error));
+});
 
 /** Media files, staged on disk; the routes that take them remove them. */
 export const mediaUpload = multer({

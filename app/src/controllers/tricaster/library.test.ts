@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
 import type {
   MediaChangeAnswer,
   MediaLibraryAnswer,
@@ -147,6 +148,27 @@ test('a rundown brings each of its media to a target once, and never a file that
   const nowhere = 'No reachable TriCaster, Media Server or media folder is configured';
   assert.equal((await publish({ targetConnectionIds: [] })).missing[0]!.reason, nowhere);
   assert.equal((await publish({ mediaIds: ['x'] })).status, 200);
+});
+
+test('a rundown reaches other computers, and takes from them what this one lacks', async (t) => {
+  const [pool, desk] = [join(home, 'Pool'), join(home, 'Desk')];
+  for (const path of [pool, desk]) mkdirSync(path);
+  const peer = await startMediaServer(pool);
+  t.after(() => peer.close());
+  const connections = container.resolve('tricasterConnectionService');
+  const add = (sourceType: string, url: string) =>
+    connections.addConnection(operator.id, null, sourceType, url, { sourceType, auth: peer.token }).id;
+  const [there, here] = [add('media_server', peer.url), add('local_folder', desk)];
+  const [clip] = (await upload([{ name: 'tour.mp4', text: 'tour' }], { folder: 'News' })).items;
+  const publish = async (target: number) => {
+    const body = { mediaIds: [clip!.mediaId], targetConnectionIds: [target] };
+    const answer = await postJson(`${sources}/media-library/publish-playlist`, body, operator.headers);
+    return (await answer.json()) as PublishAnswer;
+  };
+  assert.equal((await publish(there)).published[0]?.path, 'News/tour.mp4');
+  await change('DELETE', { path: clip!.path });
+  const [taken] = (await publish(here)).published;
+  assert.deepEqual([taken?.mediaId, readFileSync(join(desk, 'News/tour.mp4'), 'utf8')], [clip!.mediaId, 'tour']);
 });
 
 test('what can not be is refused, and nothing outside the source is touched', async () => {

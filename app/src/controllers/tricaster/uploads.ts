@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises';
 import type { Request, Response } from 'express';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { normalizeTagsInput } from '../../services/media/library/values.ts';
-import { mediaDurationOf } from '../../services/media/mediaDuration.ts';
+import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { buildStableMediaId } from '../../services/media/mediaId.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
@@ -30,7 +30,8 @@ export function uploadRoutes(sources: TricasterConnectionController) {
 
   async function take(connection: TricasterConnection, file: StagedFile, wish: UploadWish): Promise<MediaLibraryItem> {
     const { originalname: name, size, path: staged } = file;
-    const duration = await mediaDurationOf(staged, { waits: true });
+    // while others ask for lengths, pages ask for this one later
+    const duration = await probeMediaDuration(staged).catch(() => null);
     const placed = await mediaSourceOf(connection).place(connection, {
       ...wish,
       name,

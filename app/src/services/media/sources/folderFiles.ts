@@ -3,12 +3,15 @@ import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { codeOf, refusal } from '../../../utils/errors.ts';
-import { placeNumbered, statIfThere } from '../../../utils/files.ts';
+import { placeNumbered, removeAbandoned, statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
 import { askFiles, callFiles, readMedia, writeMedia } from '../fileCalls.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import type { MediaFile, NewMedia } from './MediaSource.ts';
+
+/** A file that isn't whole yet. */
+const HIDDEN = /^\.torva-[\da-f-]{36}$/;
 
 /** Where this computer finds the files of a source: a folder, or a share. */
 export interface SourceFolder {
@@ -33,6 +36,7 @@ export async function openFile(
 export async function placeFile(source: SourceFolder, media: NewMedia): Promise<string> {
   const { connectionId } = source;
   const folder = await makeCollection(source, media.collection);
+  await callFiles(connectionId, () => removeAbandoned(folder, HIDDEN));
   const hidden = join(folder, `.torva-${randomUUID()}`);
   try {
     await pipeline(media.read(), writeMedia(connectionId, hidden), { signal: media.signal });

@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -44,6 +54,10 @@ test('files of one name that come at once are all kept, under names of their own
 });
 
 test('of a file that breaks off or is cancelled nothing stays', async () => {
+  mkdirSync(join(root, 'Broken'));
+  const abandoned = join(root, 'Broken', `.torva-${randomUUID()}`);
+  writeFileSync(abandoned, 'an earlier system was ended here');
+  utimesSync(abandoned, 0, 0);
   const cancelled = AbortSignal.abort(new Error('Upload cancelled'));
   await assert.rejects(place('b.mp4', 'half', { collection: 'Broken', size: 8 }), /expected 8 bytes, found 4/);
   await assert.rejects(place('b.mp4', 'whole', { collection: 'Broken', signal: cancelled }));
