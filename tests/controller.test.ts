@@ -64,10 +64,14 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.keyboard.press('Enter');
   await page.keyboard.type('Ada Example');
   await page.getByText('1 not sent').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('Keeper of maps');
+  await page.getByText('2 not sent').waitFor();
   const corrected = nextCommand();
   await page.keyboard.press('F4');
-  assert.equal((await corrected).f0, 'Ada Example');
-  await page.getByText('1 not sent').waitFor({ state: 'detached' });
+  const { f0, f1 } = await corrected;
+  assert.deepEqual([f0, f1], ['Ada Example', 'Keeper of maps']);
+  await page.getByText('2 not sent').waitFor({ state: 'detached' });
   await picture.getByText('Ada Example').waitFor();
 
   const gone = nextCommand();
