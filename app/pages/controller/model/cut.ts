@@ -69,6 +69,8 @@ export function outputsFor(capabilities: SwitcherCapabilities, { choice }: Compo
 }
 
 interface Cutting {
+  /** The server answers. */
+  contact: boolean;
   capabilities: SwitcherCapabilities | null;
   choice: Choice | null;
   /** The layout that is being built. */
@@ -76,7 +78,8 @@ interface Cutting {
 }
 
 /** The key that changes what the switcher has on Program. */
-export function cutKeyOf({ capabilities, choice, building }: Cutting): KeyCap {
+export function cutKeyOf({ contact, capabilities, choice, building }: Cutting): KeyCap {
+  if (!contact) return { state: 'off', says: 'No contact' };
   if (building) return { state: 'off', says: `${building} is being built` };
   if (!capabilities) return { state: 'off', says: 'The switcher does not answer' };
   if (!choice) return { state: 'off', says: 'No input chosen' };

@@ -46,8 +46,9 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
 }
 
 function CutCap() {
+  const contact = desk.use((state) => state.contact);
   const state = switcher.use((all) => all);
-  return <Cap cap="F8" title="Cut" hold={500} does={cutKeyOf(state)} act={cut} />;
+  return <Cap cap="F8" title="Cut" hold={500} does={cutKeyOf({ ...state, contact })} act={cut} />;
 }
 
 interface CapProps extends Key {

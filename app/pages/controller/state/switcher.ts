@@ -3,7 +3,7 @@ import { get, post, request, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Choice, compositionsOf, cutKeyOf, sourcesFor } from '../model/cut.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
-import { note } from './desk.ts';
+import { desk, note } from './desk.ts';
 
 export interface Switcher {
   /** The one that keys and tiles work on. */
@@ -84,7 +84,7 @@ export const toPreview = () => send('preview');
 
 /** The key of the bottom row: it changes what is on Program. */
 export function cut(): void {
-  if (cutKeyOf(switcher.get()).state !== 'off') void send('program');
+  if (cutKeyOf({ ...switcher.get(), contact: desk.get().contact }).state !== 'off') void send('program');
 }
 
 async function send(destination: Destination): Promise<void> {
