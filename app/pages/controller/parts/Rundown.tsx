@@ -29,9 +29,10 @@ export function Rundown() {
 
   // The selected row, and the last one that was marked, are always in sight; the list moves for nothing else.
   const edge = (state.marked[0] === state.selected ? state.marked.at(-1) : state.marked[0]) ?? state.selected ?? '';
+  const isThere = lines.some(({ key }) => key === edge);
   useEffect(() => {
-    list.current?.querySelector(`[data-key="${CSS.escape(edge)}"]`)?.scrollIntoView({ block: 'nearest' });
-  }, [edge]);
+    if (isThere) list.current?.querySelector(`[data-key="${CSS.escape(edge)}"]`)?.scrollIntoView({ block: 'nearest' });
+  }, [edge, isThere]);
 
   const click = (event: MouseEvent) => {
     const key = lineUnder(event)?.dataset.key;
