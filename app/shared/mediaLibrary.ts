@@ -117,6 +117,21 @@ export interface PublishAnswer {
   missing: { mediaId: string; name: string; reason: string }[];
 }
 
+/** `POST :id/media-library/transfer`: copies a file of that source to another one. */
+export interface TransferRequest {
+  destinationId: number;
+  path: string;
+  mediaId: string;
+  name?: string;
+}
+
+export interface TransferAnswer {
+  success: true;
+  /** It was there before. */
+  alreadyAvailable?: true;
+  confirmation: MediaLibraryItem;
+}
+
 /** The event `libraryChanged`: open lists of media load again. */
 export type LibraryChange = { connectionId: number } & (
   | { action: 'upload'; paths: string[] }

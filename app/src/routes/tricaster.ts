@@ -10,6 +10,7 @@ import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
 import { TricasterConnectionController } from '../controllers/tricaster/TricasterConnectionController.ts';
+import { transferRoutes } from '../controllers/tricaster/transfers.ts';
 import { uploadRoutes } from '../controllers/tricaster/uploads.ts';
 import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
 import { mediaUpload } from '../middleware/uploads.ts';
@@ -33,6 +34,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   const previews = previewRoutes(sources);
   const library = libraryRoutes(sources);
   const { publishPlaylistMedia } = publishingRoutes(sources);
+  const { transferRecordMedia } = transferRoutes(sources);
   const { uploadMedia } = uploadRoutes(sources);
   const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
@@ -59,6 +61,8 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.delete(`${ROOT}/:id/media-library`, library.deleteMedia);
   app.post(`${ROOT}/:id/media-library/collections`, library.createMediaCollection);
   app.post(`${ROOT}/:id/media-library/upload`, mediaUpload.array('files'), uploadMedia);
+  app.post(`${ROOT}/:id/media-library/transfer`, transferRecordMedia);
+  app.post(`${ROOT}/:id/record-library/transfer`, transferRecordMedia);
   app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);

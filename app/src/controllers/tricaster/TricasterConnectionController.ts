@@ -29,9 +29,9 @@ export class TricasterConnectionController {
     private readonly hub: SocketHandler,
   ) {}
 
-  /** The caller's own source that the path names; its credentials are in it. */
-  getOwnedConnection(request: Request): TricasterConnection {
-    const connection = this.service.getConnection(leadingInteger(request.params.id));
+  /** The caller's own source, the one that the path names unless another is meant; its credentials are in it. */
+  getOwnedConnection(request: Request, id: unknown = request.params.id): TricasterConnection {
+    const connection = this.service.getConnection(leadingInteger(id));
     if (connection?.user_id !== request.user!.id) throw refusal('Media source not found', 404);
     return connection;
   }

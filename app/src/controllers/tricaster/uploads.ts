@@ -11,6 +11,7 @@ import type { TricasterConnection } from '../../services/switchers/TricasterConn
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
+import { cancelledBy } from './cancelledBy.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
@@ -59,7 +60,7 @@ export function uploadRoutes(sources: TricasterConnectionController) {
     const wish = {
       collection: normalizeCollectionPath(asText(folder || virtualFolder)),
       tags: normalizeTagsInput(tags),
-      signal: cancelledBy(response),
+      signal: cancelledBy(response, 'Upload cancelled'),
     };
     const items: MediaLibraryItem[] = [];
     for (const file of files) items.push(await take(connection, file, wish));
@@ -78,14 +79,4 @@ export function uploadRoutes(sources: TricasterConnectionController) {
       response.status(201).json({ success: true, items });
     }),
   };
-}
-
-function cancelledBy(response: Response): AbortSignal {
-  const cancelling = new AbortController();
-  const cancel = () => {
-    if (!response.writableEnded) cancelling.abort(new Error('Upload cancelled'));
-  };
-  if (response.closed) cancel();
-  else response.once('close', cancel);
-  return cancelling.signal;
 }

@@ -99,6 +99,8 @@ export interface MediaFile {
   /** What ffmpeg opens: the path itself, or an address of this computer behind which the file is fetched. */
   input: string;
   read(range?: Partial<ByteRange>): Readable;
+  /** Another one once the content has changed; `sha256-` and its digest where the source tells it in no other way. */
+  version(): Promise<string>;
 }
 
 export const MEDIA_RESULT_LIMIT = 10_000;

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
@@ -29,7 +29,20 @@ export async function openFile(
   if (!found?.isFile()) return null;
   if (!(await askFiles(connectionId, () => staysInside(root, path)))) throw refusal(outside, 403);
   const { size, mtime: changedAt } = found;
-  return { path, size, changedAt, input: path, read: (range) => readMedia(connectionId, path, range) };
+  return {
+    path,
+    size,
+    changedAt,
+    input: path,
+    read: (range) => readMedia(connectionId, path, range),
+    version: () => versionOf(connectionId, path),
+  };
+}
+
+async function versionOf(connectionId: number, path: string): Promise<string> {
+  const { dev, ino, size, mtimeNs, ctimeNs } = await askFiles(connectionId, () => stat(path, { bigint: true }));
+  const identity = [dev, ino, size, mtimeNs, ctimeNs].join(':');
+  return `file-${createHash('sha256').update(identity).digest('hex')}`;
 }
 
 /** Copies a file into a collection and gives the path it got. Until it is whole it has a hidden name. */

@@ -6,6 +6,7 @@ import { asText, isRecord } from '../../../utils/looseValues.ts';
 import { multipart } from '../../../utils/multipart.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
+import { contentOf } from '../contentOf.ts';
 import { runMediaTask } from '../deviceTasks.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
@@ -41,6 +42,7 @@ export const mediaServer: MediaSource = {
       changedAt: new Date(headers.get('last-modified') ?? 0),
       input: await addressOf(connection, mediaPath),
       read: (range) => readPool(connection, mediaPath, range),
+      version: async () => `sha256-${(await contentOf(readPool(connection, mediaPath))).sha256}`,
     };
   },
 
