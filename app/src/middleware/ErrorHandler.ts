@@ -4,10 +4,11 @@ import { isRefusal, toldOf } from '../utils/errors.ts';
 /** The answers of last resort, the same for every route. */
 export const ErrorHandler = {
   handle(): ErrorRequestHandler {
-    return (error, _request, response, _next) => {
+    return (error, request, response, _next) => {
       // What may be exposed is the caller's fault: he hung up, or sent too much. Of others the stack alone: a member may
       // be the body, with a password in it.
-      if (!isRefusal(error) && !error?.expose) console.error('[Error]', error?.stack ?? error);
+      const hasHungUp = request.destroyed && !request.complete;
+      if (!hasHungUp && !isRefusal(error) && !error?.expose) console.error('[Error]', error?.stack ?? error);
       if (response.headersSent) {
         response.destroy();
         return;

@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { RequestHandler } from 'express';
 import multer from 'multer';
-import { messageOf } from '../utils/errors.ts';
 import { FairQueue } from '../utils/FairQueue.ts';
 import { removeAbandoned } from '../utils/files.ts';
 
@@ -40,9 +39,7 @@ export function upload(field: string): RequestHandler {
 }
 
 mkdirSync(STAGING_FOLDER, { recursive: true });
-removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/).catch((error) => {
-  console.warn('[Uploads] Could not remove what an earlier upload left:', messageOf(error));
-});
+void removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/);
 
 /** Media files, staged on disk; the routes that take them remove them. */
 export const mediaUpload = multer({

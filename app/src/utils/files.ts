@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
 import { copyFile, link, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
-import { codeOf } from './errors.ts';
+import { codeOf, messageOf } from './errors.ts';
 import { parseForeignJson } from './looseValues.ts';
 
 type Content = string | NodeJS.ArrayBufferView;
@@ -76,11 +76,15 @@ const DAY_MS = 24 * 60 * 60_000;
 
 /** Removes half files that a system left when it was ended in the middle. What somebody still writes is never so old. */
 export async function removeAbandoned(folder: string, named: RegExp): Promise<void> {
-  for (const name of await readdir(folder)) {
-    if (!named.test(name)) continue;
-    const path = join(folder, name);
-    const found = await statIfThere(path);
-    if (found && Date.now() - found.mtimeMs > DAY_MS) await rm(path, { force: true });
+  try {
+    for (const name of await readdir(folder)) {
+      if (!named.test(name)) continue;
+      const path = join(folder, name);
+      const found = await statIfThere(path);
+      if (found && Date.now() - found.mtimeMs > DAY_MS) await rm(path, { force: true });
+    }
+  } catch (error) {
+    console.warn(`[Files] Could not remove half files in ${folder}: ${messageOf(error)}`);
   }
 }
 

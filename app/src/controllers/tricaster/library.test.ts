@@ -93,7 +93,8 @@ test('twenty uploads of one name at once are twenty files, each known with its t
   assert.deepEqual([staged(), new Set(changes)], [[], new Set(['upload'])]);
 });
 
-test('a cancelled upload leaves nothing behind', async () => {
+test('a cancelled upload leaves nothing behind', async (t) => {
+  const logged = t.mock.method(console, 'error', () => {});
   const headers = { ...operator.headers, 'Content-Type': 'multipart/form-data; boundary=x' };
   const sending = httpRequest(`${source}/media-library/upload`, { method: 'POST', headers });
   sending.on('error', () => {});
@@ -102,6 +103,7 @@ test('a cancelled upload leaves nothing behind', async () => {
   while (staged().length === 0) await setTimeout(5);
   sending.destroy();
   while (staged().length > 0) await setTimeout(5);
+  assert.equal(logged.mock.callCount(), 0, 'nothing went wrong');
   assert.ok(!readdirSync(folder).includes('half.mp4'));
 });
 

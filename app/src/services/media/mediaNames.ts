@@ -1,4 +1,4 @@
-import { basename, extname, parse } from 'node:path';
+import { basename, extname } from 'node:path';
 import { refusal } from '../../utils/errors.ts';
 import { inferMediaType } from './mediaPaths.ts';
 
@@ -15,10 +15,10 @@ export function sanitizeMediaFileName(name = 'media'): string {
 
 /** File systems take 255 bytes, and a number may have to fit in as well. */
 function shortened(name: string): string {
-  const { name: stem, ext } = parse(name);
-  const letters = [...stem];
-  while (letters.length > 1 && Buffer.byteLength(letters.join('') + ext) > LONGEST) letters.pop();
-  return letters.join('') + ext;
+  const [, stem = '', extension = ''] = /^(.+?)(\.[^.]{1,16})?$/.exec(name) ?? [];
+  const letters = [...stem].slice(0, LONGEST);
+  while (Buffer.byteLength(letters.join('') + extension) > LONGEST) letters.pop();
+  return letters.join('') + extension;
 }
 
 interface NamedMedia {

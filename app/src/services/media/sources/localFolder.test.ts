@@ -53,6 +53,19 @@ test('files of one name that come at once are all kept, under names of their own
   assert.deepEqual([moved!.path, readFileSync(moved!.path, 'utf8')], [join(root, 'a.tar.mp4'), contents[0]]);
 });
 
+test('a name is changed no more than a file system needs', async () => {
+  const long = '青'.repeat(400);
+  const names: [string, string | RegExp][] = [
+    ['..hidden.mov', 'hidden.mov'],
+    ['a?b  c.mov', 'a_b c.mov'],
+    [`${long}.mov`, `${'青'.repeat(78)}.mov`],
+    [`a. ${long}`, /^a\. 青{79}$/],
+    ['...', /^media-\d+$/],
+  ];
+  for (const [given, got] of names)
+    assert.match((await place(given, 'x', { collection: 'Names' })).path.split('/').at(-1)!, new RegExp(got));
+});
+
 test('of a file that breaks off or is cancelled nothing stays', async () => {
   mkdirSync(join(root, 'Broken'));
   const abandoned = join(root, 'Broken', `.torva-${randomUUID()}`);
