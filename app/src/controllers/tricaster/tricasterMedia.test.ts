@@ -9,7 +9,7 @@ import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
-import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 
 // The folders are decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
@@ -123,6 +123,21 @@ test('files are put into its pool, moved and deleted there', async () => {
   assert.deepEqual(readdirSync(join(disk, 'Media/Torva Media Pool/Old')), []);
   assert.equal((await change('DELETE', { path: 'D:\\Media\\..\\secret.mov' })).status, 502);
   assert.ok(existsSync(join(disk, 'secret.mov')));
+});
+
+test('what another desktop has put into its pool is not put there again', async () => {
+  const clips = join(home, 'Clips');
+  const pool = join(disk, 'Media/Torva Media Pool');
+  mkdirSync(clips);
+  for (const folder of [clips, pool]) writeFileSync(join(folder, 'tour.mp4'), 'tour');
+  const connections = container.resolve('tricasterConnectionService');
+  const { id } = connections.addConnection(operator.id, null, 'Clips', clips, { sourceType: 'local_folder' });
+  const known = connections.upsertMediaLibraryItem(operator.id, null, id, join(clips, 'tour.mp4'), { size: 4 });
+  const body = { mediaIds: [known.mediaId], targetConnectionIds: [Number(source.split('/').at(-1))] };
+  const answer = await postJson(`${source}/../media-library/publish-playlist`, body, operator.headers);
+  const { published } = (await answer.json()) as PublishAnswer;
+  assert.equal(published[0]?.path, 'D:\\Media\\Torva Media Pool\\tour.mp4');
+  assert.ok(!existsSync(join(pool, 'tour-2.mp4')));
 });
 
 test('without its shares nothing is shown that may be gone, and nothing is brought in', async () => {

@@ -5,7 +5,7 @@ import type { TricasterConnection, TricasterConnectionService } from '../switche
 import { listOf, normalizeMediaId } from './library/values.ts';
 import { normalizeCollectionPath, resolveMediaUploadFileName } from './mediaNames.ts';
 import { hasMedia, mediaSourceOf } from './sources/index.ts';
-import type { MediaFile, PlacedMedia } from './sources/MediaSource.ts';
+import type { MediaFile, NewMedia, PlacedMedia } from './sources/MediaSource.ts';
 
 interface SourceFile {
   copy: MediaLibraryItem;
@@ -111,14 +111,16 @@ export class Publication {
 
   private async copy({ copy, file }: SourceFile, target: TricasterConnection): Promise<void> {
     const { mediaId, tags, virtualFolder, mimeType, duration } = copy;
-    const placed = await mediaSourceOf(target).place(target, {
+    const media: NewMedia = {
       name: resolveMediaUploadFileName(copy, file.path),
       collection: normalizeCollectionPath(virtualFolder),
       size: file.size,
       read: () => file.read(),
       mediaId,
       tags,
-    });
+    };
+    const destination = mediaSourceOf(target);
+    const placed = (await destination.alike?.(target, media)) ?? (await destination.place(target, media));
     const { path, name, size } = placed;
     const known = { mediaId, name, size, virtualFolder, tags, mimeType, duration, source: 'uploaded' };
     const item = this.service.upsertMediaLibraryItem(this.userId, null, target.id, path, known);

@@ -15,6 +15,8 @@ export interface MediaSource {
   picture?(connection: TricasterConnection, mediaPath: string, wish: PictureWish): Promise<Picture>;
   /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
   place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
+  /** The same file where another desktop may have put it, in a pool that several fill. */
+  alike?(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia | null>;
   /**
    * Gives a file to another collection; null when it lies there already. Sources that can't have no such method: only
    * the library knows of their collections.

@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { lstat, mkdir, realpath, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { setTimeout } from 'node:timers/promises';
 import { codeOf, refusal } from '../../../utils/errors.ts';
 import { placeNumbered, removeAbandoned, statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
@@ -12,6 +13,8 @@ import type { MediaFile, NewMedia } from './MediaSource.ts';
 
 /** A file that isn't whole yet. */
 const HIDDEN = /^\.torva-[\da-f-]{36}$/;
+const MOST_LOOKS = 20;
+const LOOK_MS = 250;
 
 /** Where this computer finds the files of a source: a folder, or a share. */
 export interface SourceFolder {
@@ -52,8 +55,9 @@ export async function placeFile(source: SourceFolder, media: NewMedia): Promise<
   await callFiles(connectionId, () => removeAbandoned(folder, HIDDEN));
   const hidden = join(folder, `.torva-${randomUUID()}`);
   try {
-    await pipeline(media.read(), writeMedia(connectionId, hidden), { signal: media.signal });
-    const { size } = await askFiles(connectionId, () => stat(hidden));
+    const copy = writeMedia(connectionId, hidden);
+    await pipeline(media.read(), copy, { signal: media.signal });
+    const size = copy.bytesWritten === media.size ? await sizeAt(source, hidden, media.size) : copy.bytesWritten;
     if (size !== media.size) {
       throw new Error(`Filesystem verification failed for ${folder}: expected ${media.size} bytes, found ${size}`);
     }
@@ -62,6 +66,15 @@ export async function placeFile(source: SourceFolder, media: NewMedia): Promise<
     // a source that is silent does it when it answers again
     await askFiles(connectionId, () => rm(hidden, { force: true })).catch(() => {});
     throw codeOf(error) === 'ENOSPC' ? refusal('The media source is full', 507) : error;
+  }
+}
+
+/** The size of a new file. Some shares tell it only after a while. */
+async function sizeAt({ connectionId }: SourceFolder, path: string, expected: number): Promise<number> {
+  for (let attempt = 1; ; attempt += 1) {
+    const { size } = await askFiles(connectionId, () => stat(path));
+    if (size === expected || attempt === MOST_LOOKS) return size;
+    await setTimeout(LOOK_MS);
   }
 }
 

@@ -1,8 +1,9 @@
-import { win32 } from 'node:path';
+import { join, win32 } from 'node:path';
 import { refusal, ServiceError } from '../../../utils/errors.ts';
 import { inside } from '../../../utils/paths.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../switchers/transport.ts';
+import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { basename } from '../mediaPaths.ts';
 import { Remembered } from '../previews/Remembered.ts';
 import { fetchDdrPlaylistClips } from '../tricaster/dictionaries.ts';
@@ -52,6 +53,13 @@ export const tricaster: MediaSource = {
   async place(connection, media) {
     const pool = await poolOf(connection);
     return placedIn(pool, await placeFile(pool, media), media.size);
+  },
+
+  async alike(connection, { name, collection, size }) {
+    const pool = await poolOf(connection);
+    const path = join(pool.root, collection, sanitizeMediaFileName(name));
+    const file = await openFile(pool, path, OUTSIDE);
+    return file?.size === size ? placedIn(pool, path, size) : null;
   },
 
   async move(connection, mediaPath, collection) {
