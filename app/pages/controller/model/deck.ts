@@ -132,7 +132,8 @@ function nextOf(scene: Scene): string | null {
   const group = selectedGroup(scene);
   // A graphic on air that is merely looked at says nothing about what comes next.
   const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
-  const last = isLast ? current : selected;
+  const isAtNote = picked && selectedRow?.template === NOTE;
+  const last = isLast && !isAtNote ? current : selected;
   const from = group ? order.indexOf(group.rows[0]!) : order.findIndex((row) => keyOf(row) === last) + 1;
   const next = order.slice(from).find((row) => ready(row) && !isPast(row));
   return next ? keyOf(next) : null;

@@ -7,7 +7,7 @@ import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { judge, type Knowledge, type Verdict } from './report.ts';
-import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
+import { groupOf, linesOf, NOTE, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { initialValues, type Template } from './templates.ts';
 import { clock, readClock } from './time.ts';
@@ -210,6 +210,16 @@ describe('the bottom row', () => {
         'another one was picked meanwhile',
         scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
         ['go 4 in, 1 out', 'on Guest 1', 'on 4 in, 1 out'],
+      ],
+      [
+        'a note was picked meanwhile',
+        scene([row(1), row(2, { template: NOTE }), row(3), row(4)], {
+          selected: '2',
+          picked: true,
+          current: '4',
+          onAir: [4],
+        }),
+        ['off A note has no graphic', 'on Guest 4', 'go 3 in, 4 out'],
       ],
       [
         'a timeline went on while the selection stood',
