@@ -53,6 +53,8 @@ export interface AirQuestion {
 export interface AirReport {
   itemId: typeof AIR;
   output: 1 | 2;
+  /** The page goes out to receivers, and speaks for every other page of the output. */
+  isPainted?: boolean;
   /** The page's own clock as it tells this; all its times are read on that. No two computers agree on the time. */
   now: number;
   /** When the page was loaded. */

@@ -85,9 +85,9 @@ function informControllers(channel: Socket): void {
     channel.connected && channel.emit('template:size', withoutPictures(news));
   const tellPicture = watchPicture(address, tell);
   const tellAll = () => {
-    const { output } = address;
+    const { output, ndi: isPainted } = address;
     const { timeOrigin: loadedAt } = performance;
-    tell({ itemId: AIR, output, now: steady(), loadedAt, graphics: [...clips.onAir(), ...stage.onAir()] });
+    tell({ itemId: AIR, output, isPainted, now: steady(), loadedAt, graphics: [...clips.onAir(), ...stage.onAir()] });
     tellPicture();
   };
   tellAir = tellAll;

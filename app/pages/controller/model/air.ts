@@ -91,12 +91,17 @@ function takeFrom(air: Map<string, OnAir>, itemId: string, outputs: readonly Out
 export const goingOut = ({ itemId, template, ndiVideo }: GraphicCommand): GraphicCommand =>
   ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' };
 
-/** What shows a graphic again where it isn't any more: as it was, behind all that came later. */
-export const again = ({ command, since }: OnAir, now: number): GraphicCommand => ({
-  ...command,
-  animation: 'animate-in',
-  airedFor: now - since,
-});
+/** What shows a graphic again where it isn't any more: as it was, behind all that came later. A clip goes on. */
+export const again = ({ command, since }: OnAir, now: number): GraphicCommand =>
+  command.ndiVideo
+    ? goingOn(command, command.ndiVideo, (now - since) / 1000)
+    : { ...command, animation: 'animate-in', airedFor: now - since };
+
+function goingOn(command: GraphicCommand, clip: NdiVideoCommand, passed: number): GraphicCommand {
+  const { trimStart = 0, playbackDuration = 0 } = clip;
+  const left = playbackDuration && playbackDuration - passed;
+  return { ...command, hold: left, ndiVideo: { ...clip, trimStart: trimStart + passed, playbackDuration: left } };
+}
 
 export function without(air: Air, itemId: string): Air {
   const next = new Map(air);

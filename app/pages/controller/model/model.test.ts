@@ -166,7 +166,15 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
   const shows = (...items: string[]) => items.map((itemId) => ({ command: command(itemId), since: 1000 }));
   const holding = (...items: string[]) =>
     items.reduce((air: Air, itemId) => afterCommand(air, command(itemId), 1, 1000), new Map());
-  const known = { air: holding('a'), played: {}, connectedAt: 500, heard: new Set<string>(), seen: new Set<string>() };
+  const known = {
+    air: holding('a'),
+    played: {},
+    connectedAt: 500,
+    heard: new Set<string>(),
+    seen: new Set<string>(),
+  };
+  const clip = { itemId: 'c', template: 't', ndiVideo: { action: 'play' as const } };
+  const withClip = afterCommand(new Map(), clip, 1, 1000);
   const cases: [string, Partial<AirReport>, Partial<Knowledge>, Partial<Verdict>][] = [
     ['all is well', { graphics: shows('a') }, {}, {}],
     ['a page shows what nobody here played', { graphics: shows('a', 'b') }, {}, { found: shows('b') }],
@@ -182,6 +190,14 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     ['only a page that slept still shows it', { loadedAt: 100 }, { seen: new Set('a') }, {}],
     ['nobody shows it any more', {}, {}, { gone: ['a'] }],
     ['the other pages are not back yet', {}, { connectedAt: 18_000 }, { unsettled: true }],
+    [
+      'a clip goes on where its page was restarted',
+      { isPainted: true, loadedAt: 9000 },
+      { air: withClip },
+      { resend: ['c'] },
+    ],
+    ['a page that only watches has no clip', { loadedAt: 9000 }, { air: withClip }, {}],
+    ['a clip did not start', { isPainted: true, loadedAt: 100 }, { air: withClip }, { gone: ['c'] }],
     ['it went on air just now', {}, { air: afterCommand(new Map(), command('a'), 1, 19_500) }, { unsettled: true }],
   ];
   for (const [name, report, knowledge, verdict] of cases) {

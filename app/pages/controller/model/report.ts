@@ -1,5 +1,5 @@
 import type { AirReport } from '../../../shared/protocol.ts';
-import type { Air } from './air.ts';
+import { type Air, endOf, type OnAir } from './air.ts';
 
 /** How far the controller can trust what it holds for the air. */
 export interface Knowledge {
@@ -44,7 +44,11 @@ export function onOwnClock(report: AirReport, now: number): AirReport {
  * What a render page's report means. Nothing comes back on air by it unless this controller knows that it belongs there:
  * a page that slept through an "out" must not bring its graphic back to the others.
  */
-export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Knowledge, now: number): Verdict {
+export function judge(
+  { output, isPainted, graphics, loadedAt }: AirReport,
+  knowledge: Knowledge,
+  now: number,
+): Verdict {
   const { air, played, connectedAt, heard, seen } = knowledge;
   const moving = (at = 0) => at > now - SETTLED_MS;
   const unknown = graphics.filter(({ command: { itemId } }) => !air.get(itemId)?.outputs.includes(output));
@@ -54,17 +58,21 @@ export function judge({ output, graphics, loadedAt }: AirReport, knowledge: Know
   const shown = new Set(graphics.map(({ command }) => command.itemId));
   const lacking = [...air].filter(([key, { outputs }]) => outputs.includes(output) && !shown.has(key));
   const settled = lacking.filter(([, { since }]) => !moving(since));
-  // A clip would begin anew, also where it is on air.
-  const graphicsOnly = settled.filter(([, { command }]) => !command.ndiVideo);
-  const resend = graphicsOnly.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
-  const unsure = settled.filter(([key]) => !heard.has(key) && !seen.has(key));
+  const isClip = ([, { command }]: [string, OnAir]) => command.ndiVideo !== undefined;
+  const graphicsOnly = settled.filter((item) => !isClip(item));
+  const missed = graphicsOnly.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
+  const unsure = graphicsOnly.filter(([key]) => !heard.has(key) && !seen.has(key));
+  // A clip begins anew on all pages of its output, so only the one that counts is asked.
+  const clips = isPainted ? settled.filter(isClip) : [];
+  const cutOff = clips.filter(([, item]) => loadedAt > item.since && (endOf(item) ?? now + 1) > now);
+  const over = clips.filter((item) => !cutOff.includes(item));
   // Every page has had the time to come back and tell.
   const late = connectedAt < now - 3 * SETTLED_MS;
   return {
     found: certain.filter((graphic) => !isOverdue(graphic)),
     overdue: certain.filter(isOverdue),
-    resend: resend.map(([key]) => key),
-    gone: late ? unsure.map(([key]) => key) : [],
+    resend: [...missed, ...cutOff].map(([key]) => key),
+    gone: [...(late ? unsure : []), ...over].map(([key]) => key),
     unsettled: unknown.length > certain.length || lacking.length > settled.length || (!late && unsure.length > 0),
   };
 }

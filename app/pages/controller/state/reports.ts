@@ -1,6 +1,6 @@
 import type { AirReport, PictureReport } from '../../../shared/protocol.ts';
 import { steady } from '../../shared/steady.ts';
-import { afterCommand, again } from '../model/air.ts';
+import { afterCommand, again, goingOut } from '../model/air.ts';
 import { judge, onOwnClock, SETTLED_MS } from '../model/report.ts';
 import { titleIn } from '../model/scene.ts';
 import { changeAir, heard } from './air.ts';
@@ -34,11 +34,13 @@ export function onReport(told: AirReport): void {
   }
   for (const { command } of overdue) tellOut(command, [output]);
   for (const key of resend) {
-    tell(again(air.get(key)!, steady()), output, `${titleIn(desk.get(), key)} is not on output ${output}`);
+    const item = air.get(key)!;
+    // A graphic may come twice. A clip would begin twice.
+    if (item.command.ndiVideo && !desk.get().inHand) continue;
+    tell(again(item, steady()), output, `${titleIn(desk.get(), key)} is not on output ${output}`);
   }
   for (const key of gone) {
-    const { command } = air.get(key)!;
-    changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-out' }, output, steady()));
+    changeAir(afterCommand(desk.get().air, goingOut(air.get(key)!.command), output, steady()));
   }
   if (!unsettled) return;
   clearTimeout(asking);
