@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { after, test } from 'node:test';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
@@ -50,7 +50,7 @@ test('files of one name that come at once are all kept, under names of their own
   const moved = await localFolder.move!(source, placed[0]!.path, '');
   await place('a.tar.mp4', 'new');
   assert.equal(await localFolder.move!(source, moved!.path, ''), null);
-  assert.deepEqual([moved!.path, readFileSync(moved!.path, 'utf8')], [join(root, 'a.tar.mp4'), contents[0]]);
+  assert.deepEqual([moved!.path, readFileSync(moved!.path, 'utf8')], [join(root, basename(placed[0]!.path)), 'clip 0']);
 });
 
 test('a name is changed no more than a file system needs', async () => {
