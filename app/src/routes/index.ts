@@ -1,6 +1,7 @@
 import * as browserFrames from '../browser/frames.ts';
 import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
+import { strangersInLine } from '../middleware/strangersInLine.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
 import { registerAssets } from './assets.ts';
@@ -43,6 +44,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerSchedulerRoutes,
   registerRundownRoutes,
   ({ app }) => registerExportFiles(app),
+  ({ app }) => app.use(['/api/templates', '/api/ograf', '/api/v1/ograf', '/ograf/v1'], strangersInLine),
   registerTemplateList,
   registerBuckets,
   registerSavedRundownRoutes,
