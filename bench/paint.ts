@@ -1,11 +1,11 @@
-import { type ChildProcess, fork } from 'node:child_process';
-import { once } from 'node:events';
+import { fork } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { samples } from '../tests/graphics/samples.ts';
 import { postJson } from '../tests/support/accounts.ts';
+import { freePort, startDesktop, type WholeDesktop } from '../tests/support/wholeDesktop.ts';
 import { percentile, type Row } from './report.ts';
 import { measureGraphics } from './support/onAir.ts';
 
@@ -38,31 +38,24 @@ interface BusyLoop {
 
 async function measureDesktop(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), 'torva-bench-'));
-  const env = { ...process.env, HOME: home, TORVA_NDI_LOOPBACK_DIR: join(home, 'ndi') };
-  const desktop = fork('dist/app/main.js', {
-    execArgv: ['--import', join(import.meta.dirname, 'support/loopMeter.mjs')],
-    env: {
-      ...env,
-      PORT: String(20_000 + (process.pid % 20_000)),
-      DISPLAY: '',
-      WAYLAND_DISPLAY: '',
-      TORVA_ACCOUNT_HOST: '',
-    },
-    silent: true,
+  const registry = { TORVA_NDI_LOOPBACK_DIR: join(home, 'ndi') };
+  const meter = `--import=${join(import.meta.dirname, 'support/loopMeter.mjs')}`;
+  const desktop = startDesktop(home, { ...registry, PORT: await freePort(), NODE_OPTIONS: meter });
+  await desktop.says(/Native output streams started/);
+  const [, port] = await desktop.says(/Server: http:\/\/localhost:(\d+)/);
+  const viewer = fork(join(import.meta.dirname, 'support/viewer.ts'), OUTPUTS, {
+    env: { ...process.env, ...registry },
   });
-  const url = await untilItRuns(desktop);
-  const viewer = fork(join(import.meta.dirname, 'support/viewer.ts'), OUTPUTS, { env });
   const seen = new Map<string, number[]>(OUTPUTS.map((output) => [output, []]));
   viewer.on('message', (output: string) => seen.get(output)!.push(performance.now()));
   await pause(WARM_UP_MS);
   const empty = await watch(desktop, seen);
-  for (const graphic of GRAPHICS) await play(url, graphic);
+  for (const graphic of GRAPHICS) await play(`http://127.0.0.1:${port}`, graphic);
   await pause(WARM_UP_MS);
   const onAir = await watch(desktop, seen);
 
   viewer.kill();
-  desktop.kill('SIGINT');
-  await once(desktop, 'exit');
+  await desktop.stop();
   rmSync(home, { recursive: true, force: true });
   return rows(onAir, empty);
 }
@@ -102,16 +95,6 @@ function rows({ gaps, loop }: Watched, empty: Watched): Row[] {
   ];
 }
 
-async function untilItRuns(desktop: ChildProcess): Promise<string> {
-  let text = '';
-  for (const stream of [desktop.stdout!, desktop.stderr!]) stream.on('data', (bytes) => (text += bytes));
-  while (!text.includes('Native output streams started')) {
-    if (desktop.exitCode !== null) throw new Error(`The desktop ended:\n${text}`);
-    await pause(100);
-  }
-  return `http://127.0.0.1:${/Server: http:\/\/localhost:(\d+)/.exec(text)![1]}`;
-}
-
 async function play(url: string, graphic: string): Promise<void> {
   const { page: template, data } = samples[graphic]!;
   const command = { ...data, itemId: graphic, template, animation: 'animate-in', renderTarget: 'both' };
@@ -119,7 +102,7 @@ async function play(url: string, graphic: string): Promise<void> {
   if (!answer.ok) throw new Error(`${graphic} did not come on air: ${await answer.text()}`);
 }
 
-async function watch(desktop: ChildProcess, seen: Map<string, number[]>): Promise<Watched> {
+async function watch(desktop: WholeDesktop, seen: Map<string, number[]>): Promise<Watched> {
   for (const output of OUTPUTS) seen.set(output, []);
   const before = await howBusy(desktop);
   await pause(SECONDS * 1000);
@@ -134,7 +117,11 @@ async function watch(desktop: ChildProcess, seen: Map<string, number[]>): Promis
   };
 }
 
-async function howBusy(desktop: ChildProcess): Promise<BusyLoop> {
-  desktop.send('busy?');
-  return (await once(desktop, 'message'))[0];
+let asked = 0;
+
+async function howBusy(desktop: WholeDesktop): Promise<BusyLoop> {
+  asked += 1;
+  desktop.process.kill('SIGUSR2');
+  const [, busy, collecting] = await desktop.says(new RegExp(`busy ${asked}: (\\S+) (\\S+)\n`));
+  return { busy: Number(busy), collecting: Number(collecting) };
 }
