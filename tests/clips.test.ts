@@ -6,7 +6,7 @@ import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import type { GraphicCommand } from '../app/shared/protocol.ts';
-import { connectPage, postJson } from './support/accounts.ts';
+import { connectPage } from './support/accounts.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -29,7 +29,6 @@ before(async () => {
   mkdirSync(join(folder, 'Regatta'), { recursive: true });
   makeClip('Regatta/boats_夜_take_1.mp4', 'red');
   makeClip('Regatta/boats_夜_take_2.mp4', 'blue');
-  await postJson(`${server.url}/api/tricaster-connections`, { name: 'Disk', url: folder, sourceType: 'local_folder' });
 });
 after(async () => {
   await browser?.close();
@@ -57,13 +56,22 @@ const COUNT_GAPS = `{
   look();
 }`;
 
-test('somebody new finds two clips, plays one after the other without a gap, and takes the last one out', async () => {
+test('somebody new adds a folder, finds two clips, plays one after the other without a gap, and takes the last one out', async () => {
   const shown = await browser.newPage();
   await shown.goto(`${server.url}/1/${renderToken}`);
   await shown.evaluate(COUNT_GAPS);
   const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
   await page.goto(`${server.url}/controller`);
   await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: 'Add one under Set up, Connections' }).last().click();
+  await page.getByRole('button', { name: 'Connections', exact: true }).click();
+  await page.getByRole('button', { name: 'Add a source' }).click();
+  await page.getByRole('button', { name: /^Local Media Folder/ }).click();
+  await page.getByLabel('Name', { exact: true }).fill('Disk');
+  await page.getByLabel('Folder', { exact: true }).fill(folder);
+  await page.getByRole('button', { name: 'Add', exact: true }).click();
+  await page.getByText('2 clips').waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: /^Regatta/ }).waitFor();
   await page.keyboard.press('/');
   await page.keyboard.type('夜 take_1');

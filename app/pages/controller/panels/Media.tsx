@@ -10,6 +10,7 @@ import { Film } from '../parts/Film.tsx';
 import { MEDIA } from '../parts/Rundown.tsx';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
+import { socket } from '../state/events.ts';
 import { hasFiles, lengthIn, loadMedia, measure, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { useInSight } from '../state/useInSight.ts';
@@ -31,7 +32,16 @@ export function MediaPanel() {
   const [at, setAt] = useState(0);
   const panel = useRef<HTMLDivElement>(null);
   // Files come and go while nobody looks.
-  useInSight(panel, '', loadMedia);
+  useInSight(panel, sources.map(({ id }) => id).join(), loadMedia);
+  useEffect(() => {
+    const lookAgain = () => panel.current?.checkVisibility() && loadMedia();
+    window.addEventListener('focus', lookAgain);
+    socket.on('libraryChanged', lookAgain);
+    return () => {
+      window.removeEventListener('focus', lookAgain);
+      socket.off('libraryChanged', lookAgain);
+    };
+  }, []);
 
   const chosen = source === null ? sources : sources.filter(({ id }) => id === source);
   const shelf = shelfOf(
@@ -117,10 +127,10 @@ export function MediaPanel() {
       ) : (
         <p className="none">
           <b>No media yet</b>
-          Add the folder where your clips are.
+          Clips come from folders, media servers and TriCasters.
           <br />
           <button type="button" className="button" onClick={() => desk.set({ sheet: 'setup' })}>
-            Add a source
+            Add one under Set up, Connections
           </button>
         </p>
       )}
