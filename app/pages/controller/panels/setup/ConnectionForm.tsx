@@ -54,6 +54,8 @@ export function ConnectionForm({ entered, change, back }: Props) {
         className="input"
         type={secret ? 'password' : 'text'}
         autoComplete="off"
+        // Both are stored as one, and the stored password is known to nobody: a user alone would get lost.
+        required={secret && user !== ''}
         placeholder={secret && id ? 'Unchanged' : ''}
         value={value}
         onChange={(event) => set(event.target.value)}
