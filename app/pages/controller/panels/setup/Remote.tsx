@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { copyText, desktop, type LocalNetwork } from '../../../shared/desktop.ts';
 import { attempt, desk, note } from '../../state/desk.ts';
-import { StageAddresses } from './StageAddresses.tsx';
+import { opensHereOnly, StageAddresses } from './StageAddresses.tsx';
 
 /** Ways to reach this desk from elsewhere. */
 export function Remote() {
@@ -28,21 +28,23 @@ export function Remote() {
       </div>
       <h3>Team outputs</h3>
       {team.on ? (
-        <div className="line">
-          {[1, 2].map((output) => (
-            <button
-              type="button"
-              className="button"
-              key={output}
-              onClick={() => copy(team.renderUrl.replace('render1', `render${output}`))}
-            >
-              Copy address of output {output}
-            </button>
-          ))}
+        <>
+          <div className="line">
+            {[1, 2].map((output) => (
+              <button
+                type="button"
+                className="button"
+                key={output}
+                onClick={() => copy(team.renderUrl.replace('render1', `render${output}`))}
+              >
+                Copy address of output {output}
+              </button>
+            ))}
+          </div>
           {opensHereOnly(team.renderUrl) && (
-            <small>They open on this computer only, as the Torva service that it signs in to runs here.</small>
+            <p>They open on this computer only, as the Torva service that it signs in to runs here.</p>
           )}
-        </div>
+        </>
       ) : (
         <p>Switch on the team broadcast to get addresses that show the outputs in any browser.</p>
       )}
@@ -62,8 +64,6 @@ export function Remote() {
     </>
   );
 }
-
-const opensHereOnly = (address: string) => URL.parse(address)?.hostname === 'localhost';
 
 /** How other computers reach this desktop. */
 function useNetwork(): LocalNetwork | undefined {

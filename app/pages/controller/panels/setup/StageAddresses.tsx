@@ -26,6 +26,9 @@ export function StageAddresses() {
           </button>
         ))}
       </div>
+      {!desktop && opensHereOnly(location.href) && (
+        <p>They open on this computer only. Open this page by its address in the network to copy others.</p>
+      )}
       {team.on && (
         <div className="line">
           {PAGES.map(({ path, name }) => (
@@ -43,5 +46,8 @@ export function StageAddresses() {
     </>
   );
 }
+
+export const opensHereOnly = (address: string) =>
+  /^(localhost|127\.[\d.]+|\[::1\])$/.test(URL.parse(address)?.hostname ?? '');
 
 const studioOrigin = async () => (desktop ? (await desktop.getLocalNetworkInfo()).origin : location.origin);

@@ -36,7 +36,7 @@ export function Subtitles() {
         />
         <small>pixels, 70 to 300</small>
       </div>
-      <p>Graphics at the lower edge move up by this. Those on air move with “Send change”.</p>
+      <p>Graphics at the lower edge move up by this. Those on air move with F4.</p>
     </>
   );
 }
