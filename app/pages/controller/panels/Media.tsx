@@ -2,18 +2,14 @@ import './media.css';
 import { AudioLines, ChevronLeft, Film as FilmIcon, Image as ImageIcon } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
-import { fileName } from '../model/clip.ts';
-import { type Shelf, shelfOf } from '../model/shelf.ts';
-import { clock } from '../model/time.ts';
-import { FileName } from '../parts/FileName.tsx';
-import { Film } from '../parts/Film.tsx';
-import { MEDIA } from '../parts/Rundown.tsx';
+import { shelfOf } from '../model/shelf.ts';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
 import { socket } from '../state/events.ts';
-import { hasFiles, lengthIn, loadMedia, measure, media } from '../state/media.ts';
+import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { useInSight } from '../state/useInSight.ts';
+import { Tiles } from './MediaTiles.tsx';
 
 const TYPES: { type: MediaType; label: string; Icon: typeof FilmIcon }[] = [
   { type: 'video', label: 'Video', Icon: FilmIcon },
@@ -23,7 +19,8 @@ const TYPES: { type: MediaType; label: string; Icon: typeof FilmIcon }[] = [
 
 /** The media browser: a click, or Enter on a found file, puts it below the selected row. */
 export function MediaPanel() {
-  const { files, away } = media.use((state) => state);
+  const files = media.use((state) => state.files);
+  const away = media.use((state) => state.away);
   const sources = connections.use((state) => state.list).filter(hasFiles);
   const [source, setSource] = useState<number | null>(null);
   const [text, setText] = useState('');
@@ -145,70 +142,5 @@ function Nothing({ isFinding, isLoading }: { isFinding: boolean; isLoading: bool
       <b>{isFinding ? 'No file has these words' : 'No files here'}</b>
       {isFinding && 'Names and folders were searched in all sources.'}
     </p>
-  );
-}
-
-interface TilesProps {
-  shelf: Shelf;
-  at: number;
-  open: (folder: string) => void;
-  add: (file: MediaClip) => void;
-}
-
-/** So many tiles are added whenever the last one is in sight. */
-const PAGE = 60;
-
-function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) {
-  const [count, setCount] = useState(PAGE);
-  const end = useRef<HTMLLIElement>(null);
-  const list = useRef<HTMLUListElement>(null);
-  useInSight(end, String(count), () => count < files.length && setCount(count + PAGE));
-  useEffect(() => {
-    if (at >= 0) list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' });
-  }, [at]);
-  return (
-    <ul className="tiles" ref={list}>
-      {folders.map(({ name, path, files: inside }) => (
-        <li key={path} className="tile folder">
-          <button type="button" onClick={() => open(path)}>
-            <span className="mon">
-              {inside.slice(0, 4).map((file) => (
-                <Film key={file.id} file={file} />
-              ))}
-            </span>
-            <b dir="auto">{name}</b> {inside.length}
-          </button>
-        </li>
-      ))}
-      {files.slice(0, count).map((file, place) => (
-        <Tile key={file.id} file={file} isAt={place === at} add={add} />
-      ))}
-      <li ref={end} className="more" />
-    </ul>
-  );
-}
-
-function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file: MediaClip) => void }) {
-  const seconds = media.use((state) => lengthIn(state, file));
-  const tile = useRef<HTMLLIElement>(null);
-  const name = fileName(file.path);
-  const isTimed = file.type !== 'image';
-  useInSight(tile, file.id, (isThere) => isTimed && seconds === undefined && measure(file, isThere));
-  return (
-    <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''}`}>
-      <button
-        type="button"
-        aria-label={name}
-        title={`Add ${name} below the selected row`}
-        onClick={() => add(file)}
-        draggable
-        onDragStart={({ dataTransfer }) => dataTransfer.setData(MEDIA, JSON.stringify(file))}
-      >
-        <Film file={file} className="mon">
-          {seconds ? <em>{clock(seconds)}</em> : null}
-        </Film>
-        <FileName name={name} />
-      </button>
-    </li>
   );
 }
