@@ -21,8 +21,9 @@ export function OutputHealth({ output }: { output: Output }) {
       </div>
     );
   }
+  if (!state.status) return <div className="stats" />;
   const health = healthOf(state, output);
-  if (!state.status?.available || !health) {
+  if (!state.status.available || !health) {
     return <Trouble says={health?.lastError?.message ?? 'NDI is off'} label="Try again" act={startOutputs} />;
   }
   if (health.lastError) return <Trouble says={health.lastError.message} />;

@@ -92,6 +92,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private async show(url: string): Promise<void> {
     if (!this.content) {
       this.content = await this.open(new URL(url).origin);
+      if (this.destroyed) return this.content.end();
       this.watch = setInterval(() => this.askForPicture(), ASK_MS).unref();
     }
     await this.content.load(url);
