@@ -5,14 +5,17 @@ export interface OutgoingRequest {
   headers: Record<string, string>;
   /** Headers that only the first address may see. */
   secrets?: Record<string, string>;
-  /** What is long is made anew for each address that it is sent to. */
-  body?: string | Buffer | (() => AsyncIterable<Uint8Array>);
+  /** What comes piece by piece can't be sent again: a redirect ends it. */
+  body?: string | Buffer | AsyncIterable<Uint8Array>;
   signal: AbortSignal;
   dispatcher?: Dispatcher;
 }
 
 const MOST_REDIRECTS = 20;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+
+export const isStream = (body: OutgoingRequest['body']): body is AsyncIterable<Uint8Array> =>
+  typeof body === 'object' && Symbol.asyncIterator in body;
 
 /** Sends a request and goes where it is sent on to; `check` judges every address before anything reaches it. */
 export async function followRedirects(
@@ -23,12 +26,11 @@ export async function followRedirects(
   let url = start;
   let request = { method, headers: { ...headers, ...secrets }, ...(body !== undefined && { body }) };
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects += 1) {
-    const { body: content, ...rest } = request;
     const response = await fetch(url, {
-      ...rest,
-      ...(content !== undefined && { body: typeof content === 'function' ? content() : content, duplex: 'half' }),
+      ...request,
       signal,
-      redirect: 'manual',
+      // to be able to repeat a body, fetch keeps all of it in memory
+      ...(isStream(body) ? { redirect: 'error', duplex: 'half' } : { redirect: 'manual' }),
       ...(dispatcher && { dispatcher }),
     });
     const location = REDIRECTS.has(response.status) && response.headers.get('location');

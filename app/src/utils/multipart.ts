@@ -24,10 +24,12 @@ export function multipart(fields: Record<string, string>, { field, name, size, r
       'Content-Type': `multipart/form-data; boundary=${boundary}`,
       'Content-Length': String(begin.length + size + end.length),
     },
-    async *body(): AsyncGenerator<Uint8Array> {
-      yield begin;
-      yield* read();
-      yield end;
-    },
+    body: joined(begin, read, end),
   };
+}
+
+async function* joined(begin: Buffer, read: () => Readable, end: Buffer): AsyncGenerator<Uint8Array> {
+  yield begin;
+  yield* read();
+  yield end;
 }

@@ -119,6 +119,26 @@ test('its files are read in part, and what it can’t make for an output is made
   assert.equal(((await measured.json()) as { duration: number }).duration, 2);
 });
 
+test('the other computer sends nothing on to somebody who has left', async () => {
+  for (const isLate of [false, true]) {
+    const leaving = new AbortController();
+    const left = new Promise((resolve) => {
+      peer.instead.set('/stream', (_request, response) => {
+        response.once('close', resolve);
+        const send = () => response.write(Buffer.alloc(1_000_000), () => response.destroyed || setImmediate(send));
+        if (isLate) leaving.abort();
+        send();
+      });
+    });
+    const answer = stream('b.mp4', '', { signal: leaving.signal });
+    if (isLate) await assert.rejects(answer);
+    else await answer;
+    leaving.abort();
+    await left;
+  }
+  peer.instead.clear();
+});
+
 async function upload(text: string, signal: AbortSignal | null = null) {
   const form = new FormData();
   form.append('folder', 'Été');

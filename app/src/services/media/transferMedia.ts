@@ -26,8 +26,6 @@ interface Staged extends Content {
   path: string;
 }
 
-const READING = { highWaterMark: 1024 * 1024 };
-
 /** Copies a file from one source to another. Only what was read back there, and is the same, counts as a copy. */
 export async function transferMedia(
   service: TricasterConnectionService,
@@ -124,7 +122,7 @@ async function placeVerified(transfer: Transfer, staged: Staged): Promise<Placed
       size: staged.size,
       read: () => {
         hasBegun = true;
-        return createReadStream(staged.path, READING);
+        return createReadStream(staged.path);
       },
       mediaId,
       tags: [],

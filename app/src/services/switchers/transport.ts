@@ -78,7 +78,7 @@ export async function askDevice(
   const type = sourceTypeOf(device);
   const url = buildTricasterUrl(device.url, path, type);
   validateTricasterTarget(url);
-  const { followRedirects } = await import('../../utils/followRedirects.ts');
+  const { followRedirects, isStream } = await import('../../utils/followRedirects.ts');
   const silence = new AbortController();
   const timer = setTimeout(
     () => silence.abort(new DOMException('The device is silent', 'TimeoutError')),
@@ -92,7 +92,7 @@ export async function askDevice(
       url,
       {
         ...request,
-        ...(body !== undefined && { body: typeof body === 'function' ? () => reported(body(), heard) : body }),
+        ...(body !== undefined && { body: isStream(body) ? reported(body, heard) : body }),
         // This very server is among what a redirect can lead to: it must not take the call for its operator's.
         headers: { ...own, 'Sec-Fetch-Site': 'cross-site' },
         secrets: Authorization ? { Authorization } : {},

@@ -1,4 +1,5 @@
 import { messageOf, refusal } from '../../../utils/errors.ts';
+import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from '../sources/index.ts';
 import type { MediaFile, Picture } from '../sources/MediaSource.ts';
@@ -6,7 +7,6 @@ import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
 import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
 import type { PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
-import { Remembered } from './Remembered.ts';
 import { readFfmpegWaveform, type WaveformWish } from './waveforms.ts';
 
 const DEVICE_PACE = { concurrency: 2, gapMs: 120 };

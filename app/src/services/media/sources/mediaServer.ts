@@ -4,6 +4,7 @@ import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal, ServiceError } from '../../../utils/errors.ts';
 import { asText, isRecord } from '../../../utils/looseValues.ts';
 import { multipart } from '../../../utils/multipart.ts';
+import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
 import { contentOf } from '../contentOf.ts';
@@ -12,7 +13,6 @@ import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { addressOf } from '../mediaServers/addresses.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
-import { Remembered } from '../previews/Remembered.ts';
 import type { KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
 
 const DELETING_MS = 15_000;
@@ -23,6 +23,9 @@ const COPIED_BYTES_PER_MS = 20_000;
 const MAKING_MS = 30 * 60_000;
 
 const listings = new Remembered<MediaListing>({ ageMs: 2 * 60_000, items: 100 });
+
+/** Who looks for many files in a row has the pool listed once. */
+const looks = new Remembered<MediaListing>({ ageMs: 2000, items: 100 });
 
 /** The pool that another desktop shares on the network. */
 export const mediaServer: MediaSource = {
@@ -74,7 +77,7 @@ export const mediaServer: MediaSource = {
   },
 
   async confirm(connection, known) {
-    const { clips } = await listPool(connection);
+    const { clips } = await looks.get(keyOf(connection), () => listPool(connection));
     const listed = clips.find(({ path }) => normalizeMediaPath(path) === normalizeMediaPath(known.path));
     if (!listed) return unlisted(connection, known);
     const { path, name, size = 0, mediaId = '' } = listed;
@@ -96,7 +99,10 @@ async function unlisted(connection: TricasterConnection, { path, size, mediaId }
 const json = (body: object) => ({ headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) });
 
 const keyOf = ({ id, url, updated_at }: TricasterConnection) => `${id}|${updated_at}|${url}`;
-const forget = ({ id }: TricasterConnection) => listings.forget(`${id}|`);
+
+function forget({ id }: TricasterConnection): void {
+  for (const remembered of [listings, looks]) remembered.forget(`${id}|`);
+}
 
 async function listPool(connection: TricasterConnection): Promise<MediaListing> {
   const { id, name } = connection;

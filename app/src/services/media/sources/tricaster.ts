@@ -1,11 +1,11 @@
 import { join, win32 } from 'node:path';
 import { refusal, ServiceError } from '../../../utils/errors.ts';
 import { inside } from '../../../utils/paths.ts';
+import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../switchers/transport.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { basename } from '../mediaPaths.ts';
-import { Remembered } from '../previews/Remembered.ts';
 import { fetchDdrPlaylistClips } from '../tricaster/dictionaries.ts';
 import { listFiles, withDurations } from '../tricaster/listFiles.ts';
 import { OUTSIDE, POOL, placeOf, poolOf } from '../tricaster/shareFiles.ts';

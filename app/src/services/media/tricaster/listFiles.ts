@@ -84,8 +84,14 @@ function collectionOf(share: string, folder: string): string {
 
 async function existing(connection: TricasterConnection, clips: MediaClip[]): Promise<MediaClip[]> {
   const there: MediaClip[] = [];
+  const shares = new Map<string, ReturnType<typeof shareOf>>();
+  const reachOnce: typeof shareOf = (_connection, name) => {
+    const share = shares.get(name) ?? shareOf(connection, name);
+    shares.set(name, share);
+    return share;
+  };
   for (const clip of clips) {
-    const size = await sizeOf(connection, clip.path).catch(() => {
+    const size = await sizeOf(connection, clip.path, reachOnce).catch(() => {
       const { share = 'media' } = resolveMediaShare(clip.path) ?? {};
       const unverified = `TriCaster SMB ${share} storage could not be verified. No unverified files were shown.`;
       throw refusal(unverified, 502);
@@ -95,8 +101,12 @@ async function existing(connection: TricasterConnection, clips: MediaClip[]): Pr
   return there;
 }
 
-async function sizeOf(connection: TricasterConnection, mediaPath: string): Promise<number | null> {
-  const place = await placeOf(connection, mediaPath);
+async function sizeOf(
+  connection: TricasterConnection,
+  mediaPath: string,
+  reach: typeof shareOf,
+): Promise<number | null> {
+  const place = await placeOf(connection, mediaPath, reach);
   const found = place && (await callFiles(connection.id, () => statIfThere(place.path)));
   return found?.isFile() ? found.size : null;
 }

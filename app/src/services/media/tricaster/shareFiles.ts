@@ -21,9 +21,10 @@ export async function shareOf({ id, url }: TricasterConnection, share: string): 
 export async function placeOf(
   connection: TricasterConnection,
   mediaPath: string,
+  reach = shareOf,
 ): Promise<{ share: SourceFolder; path: string } | null> {
   const named = resolveMediaShare(mediaPath);
-  const share = named && (await shareOf(connection, named.share));
+  const share = named && (await reach(connection, named.share));
   if (!share) return null;
   const path = inside(share.root, named.inner);
   if (path) return { share, path };
