@@ -74,7 +74,10 @@ async function answerPage(event) {
     return response;
   } catch {
     const stored = await caches.match(request);
-    return stored ?? new Response('Offline - resource not cached', { status: 503, statusText: 'Service Unavailable' });
+    // A page that was loaded again in a moment without its server tries once more by itself.
+    const headers = { 'Content-Type': 'text/plain', Refresh: '2' };
+    const unavailable = { status: 503, statusText: 'Service Unavailable', headers };
+    return stored ?? new Response('Offline - resource not cached', unavailable);
   }
 }
 

@@ -58,10 +58,13 @@ test('a new worker clears away older generations and nothing else', async () => 
   assert.deepEqual(await page.evaluate('caches.keys()'), ['torva-v17', 'somebody-else']);
 });
 
-test('a page that lost its server gets the copies, and a clear answer for the rest', async () => {
+test('a page that lost its server gets the copies and a clear answer for the rest, and comes back with it', async () => {
   await server.kill();
   assert.equal((await ask('/controller-design.css'))[0], 200);
   assert.deepEqual(await ask('/api/playlist'), [503, '{"error":"offline","message":"You are offline"}']);
   const controller = await page.goto(`${server.url}/controller`);
   assert.deepEqual([controller?.status(), await controller?.text()], [503, 'Offline - resource not cached']);
+
+  server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+  await page.getByLabel('Find a template').waitFor();
 });
