@@ -10,7 +10,7 @@ import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type MediaServerStandIn, startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
-import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
+import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
 // The folders are decided when the settings load: they come after this.
@@ -170,6 +170,32 @@ test('files are brought in under their names and deleted again', async () => {
   const { status, error } = await upload('third');
   assert.deepEqual([status, error], [500, 'The disk is full']);
   peer.instead.clear();
+});
+
+test('a rundown’s clip is published there once', async () => {
+  const folder = join(home, 'Clips');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'Regatta.mp4'), 'regatta');
+  const connections = container.resolve('tricasterConnectionService');
+  const { id } = connections.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
+  const local = { name: 'Regatta', virtualFolder: 'Sport', tags: ['sea'], size: 7 };
+  const { mediaId } = connections.upsertMediaLibraryItem(operator.id, null, id, join(folder, 'Regatta.mp4'), local);
+  const publish = async () => {
+    const wish = { mediaIds: [mediaId], targetConnectionIds: [Number(source.split('/').at(-1))] };
+    const address = `${source}/../media-library/publish-playlist`;
+    const { published, available, missing } = (await (
+      await postJson(address, wish, operator.headers)
+    ).json()) as PublishAnswer;
+    return [published, available, missing].map((list) => list.length);
+  };
+  assert.deepEqual(
+    [await publish(), await publish()],
+    [
+      [1, 0, 0],
+      [0, 1, 0],
+    ],
+  );
+  assert.equal(readFileSync(join(pool, 'Sport/Regatta.mp4'), 'utf8'), 'regatta');
 });
 
 test('of a file that is cancelled at the last moment nothing stays', async () => {
