@@ -13,10 +13,10 @@ import { percentile, type Row } from './report.ts';
 export const name = 'Two outputs at 50 pictures a second, from the engine to the native call';
 
 const SECONDS = 10;
-const FPS = 50;
+export const FPS = 50;
 const EXPECTED = 2 * FPS * SECONDS;
 
-interface Road {
+export interface Road {
   delays: number[];
   sent: number;
   dropped: number;
@@ -44,7 +44,7 @@ export async function run(): Promise<Row[]> {
 }
 
 /** The whole engine: synthetic pages painted at full rate, its loops and sound, the real sender process. */
-async function throughEngine(): Promise<Road> {
+export async function throughEngine(seconds = SECONDS, settled = () => {}): Promise<Road> {
   const platform = syntheticPlatform();
   const handedOver = new Map<string, number>();
   const delays: number[] = [];
@@ -67,8 +67,9 @@ async function throughEngine(): Promise<Road> {
   }
   await pause(2000);
   measuring = true;
+  settled();
   const before = performance.eventLoopUtilization();
-  await pause(SECONDS * 1000);
+  await pause(seconds * 1000);
   measuring = false;
   const { active } = performance.eventLoopUtilization(before);
   await engine.stop();

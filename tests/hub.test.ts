@@ -194,6 +194,10 @@ test('a page that sends more than any page has to say is cut off', async () => {
   const left = next(page, 'disconnect');
   page.io.engine.write(`2["template:size",{"itemId":1,"values":${values}}]`);
   await left;
+  const stranger = await connectPage(server.url);
+  const gone = next(stranger, 'disconnect');
+  stranger.emit('colors:change', 'x'.repeat(300_000));
+  await gone;
 
   const road = `${server.url}/socket.io/?EIO=4&transport=polling`;
   const { sid } = JSON.parse((await (await fetch(road)).text()).slice(1)) as { sid: string };
@@ -204,7 +208,8 @@ test('a page that sends more than any page has to say is cut off', async () => {
 });
 
 test('a page that takes nothing any more is let go, and the others hear everything', async () => {
-  const [talker, hearing, deaf] = await Promise.all(Array.from({ length: 3 }, () => connectPage(server.url)));
+  const pages = [{ token: ann.token }, {}, {}].map((auth) => connectPage(server.url, auth));
+  const [talker, hearing, deaf] = await Promise.all(pages);
   const { _socket: connection } = (deaf!.io.engine.transport as unknown as { ws: { _socket: Duplex } }).ws;
   const outcome = Promise.race([next(deaf!, 'disconnect').then(() => 'let go'), next(deaf!, 'clear:all')]);
   connection.pause();

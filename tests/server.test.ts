@@ -46,6 +46,26 @@ test('what can not be answered gets its fixed answer, and the server goes on', a
   assert.ok(!server.output().includes('secret'), 'no log holds a body');
 });
 
+test('thousands of requests in one piece of the network are not begun', async () => {
+  const answersTo = async (count: number) => {
+    const { hostname, port } = new URL(server.url);
+    const connection = connect(Number(port), hostname);
+    const requests = Array.from({ length: count }, (_, turn) => {
+      const last = turn === count - 1 ? 'Connection: close\r\n' : '';
+      return `GET /api/version HTTP/1.1\r\nHost: x\r\n${last}\r\n`;
+    });
+    connection.on('error', () => {}).write(requests.join(''));
+    let text = '';
+    connection.on('data', (piece) => {
+      text += piece;
+    });
+    await once(connection, 'close');
+    return text.split('HTTP/1.1 200').length - 1;
+  };
+  assert.equal(await answersTo(10), 10);
+  assert.equal(await answersTo(1000), 0);
+});
+
 test('only pages and assets leave the application folder', async () => {
   const hidden = ['database.sqlite', 'config.json', 'package.json', 'server.js', 'swagger.yaml', 'src/register.js'];
   const ways = [

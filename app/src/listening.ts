@@ -1,5 +1,5 @@
 import type { Server as HttpServer } from 'node:http';
-import { createServer, type Server as NetServer } from 'node:net';
+import { createServer, type Server as NetServer, type Socket } from 'node:net';
 import { isDesktopRuntime } from './config/index.ts';
 
 const LOOPBACK = '127.0.0.1';
@@ -40,5 +40,33 @@ const LATE_MODULES = ['undici', 'ajv/dist/2020.js', 'atem-connection'];
 export function loadTheRestAfterTheFirstAnswer(server: HttpServer): void {
   server.once('request', (_request, response) => {
     response.once('close', () => void Promise.allSettled(LATE_MODULES.map((name) => import(name))));
+  });
+}
+
+/** Nobody needs more. Thousands fit into one piece of the network, and all of them would begin in the same turn. */
+const MOST_REQUESTS_AT_ONCE = 20;
+
+/** What reads a connection's requests; the platform gives no other way to end in the middle of a piece. */
+interface RequestParser {
+  onIncoming(...request: unknown[]): number;
+}
+const STOP = 2;
+
+export function limitRequestsAtOnce(server: HttpServer): void {
+  server.on('connection', (connection: Socket & { parser: RequestParser }) => {
+    const { parser } = connection;
+    const begin = parser.onIncoming;
+    let begun = 0;
+    parser.onIncoming = (...request) => {
+      if (begun === 0) {
+        setImmediate(() => {
+          begun = 0;
+        });
+      }
+      begun += 1;
+      if (begun <= MOST_REQUESTS_AT_ONCE) return begin(...request);
+      connection.destroy();
+      return STOP;
+    };
   });
 }

@@ -1,9 +1,11 @@
-import express, { type RequestHandler } from 'express';
+import express, { type Request, type RequestHandler } from 'express';
 import { messageOf, refusal } from '../utils/errors.ts';
+import { FairQueue } from '../utils/FairQueue.ts';
 import { inTurn } from '../utils/inTurn.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
 import { parseLongJson } from '../utils/parseLongJson.ts';
 import { SerialQueue } from '../utils/SerialQueue.ts';
+import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
 
@@ -14,9 +16,24 @@ const allowing = (bytes: number, values: number) => ({
 const FOR_ACCOUNTS = allowing(35 * MIB, 1_000_000);
 const FOR_STRANGERS = allowing(MIB, 20_000);
 
-export const readJson: RequestHandler = (request, response, next) => {
-  const { read } = request.isKnown ? FOR_ACCOUNTS : FOR_STRANGERS;
-  read(request, response, next);
+/** Every sign-in is smaller. */
+const SMALL = 16 * 1024;
+const isSmall = ({ headers }: Request) =>
+  !headers['transfer-encoding'] && Number(headers['content-length'] ?? 0) < SMALL;
+const largeOnes = new FairQueue({ atOnce: 4, ofOne: 10, ofAll: 100 });
+
+export const readJson: RequestHandler = (...passing) => {
+  const [request, response, next] = passing;
+  if (request.isKnown) FOR_ACCOUNTS.read(...passing);
+  else if (isSmall(request)) FOR_STRANGERS.read(...passing);
+  else {
+    readInLine(largeOnes, passing, (done) =>
+      FOR_STRANGERS.read(request, response, (error) => {
+        done();
+        next(error);
+      }),
+    );
+  }
 };
 
 /** Everything that a stranger's request costs comes after this, in small portions. */

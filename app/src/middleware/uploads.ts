@@ -6,6 +6,7 @@ import type { RequestHandler } from 'express';
 import multer from 'multer';
 import { FairQueue } from '../utils/FairQueue.ts';
 import { removeAbandoned } from '../utils/files.ts';
+import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
 const STAGING_FOLDER = join(tmpdir(), 'torva-media-uploads');
@@ -16,25 +17,14 @@ const smallFile = (fileSize: number) =>
 const ofAccounts = smallFile(50 * MIB);
 const ofGuests = smallFile(5 * MIB);
 
-const GUEST_UPLOAD_MS = 30_000;
 const guests = new FairQueue({ atOnce: 1, ofOne: 5, ofAll: 50 });
 
 /** Takes a font, a logo or a template package. Guests bring theirs one after the other: together they could fill the memory. */
 export function upload(field: string): RequestHandler {
   const [fromAccount, fromGuest] = [ofAccounts.single(field), ofGuests.single(field)];
-  return (request, response, next) => {
-    if (request.user) return fromAccount(request, response, next);
-    const untilAnswered = () =>
-      new Promise<void>((done) => {
-        if (response.closed) return done();
-        const impatience = setTimeout(() => request.destroy(), GUEST_UPLOAD_MS);
-        response.once('close', () => {
-          clearTimeout(impatience);
-          done();
-        });
-        fromGuest(request, response, next);
-      });
-    guests.run(request.ip ?? '', untilAnswered).catch(next);
+  return (...passing) => {
+    if (passing[0].user) fromAccount(...passing);
+    else readInLine(guests, passing, () => fromGuest(...passing));
   };
 }
 

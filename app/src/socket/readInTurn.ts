@@ -1,3 +1,4 @@
+import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Server } from 'socket.io';
 import { inTurn } from '../utils/inTurn.ts';
 import { hasMoreValues } from '../utils/looseValues.ts';
@@ -13,6 +14,8 @@ const MOST_WAITING = 2_000_000;
 const LEAST_SIZE = 1000;
 /** How many messages one request of a page without WebSocket may bring. */
 const MOST_AT_ONCE = 1000;
+/** What a page that nobody knows has to say at a time, in characters. */
+const MOST_OF_STRANGERS = 250_000;
 const SEPARATOR = '\x1e';
 
 const sizeOf = (message: Message) => Math.max(LEAST_SIZE, message.length);
@@ -34,12 +37,19 @@ export const readAtOnce = (connection: Connection) => known.add(connection);
 export function readInTurn(io: Server): void {
   // Else thousands of short messages that came in one piece are read without a pause.
   (io.engine as unknown as WebSocketEngine).ws.options.allowSynchronousEvents = false;
+  // Who is cut off may come back at once, and again.
+  io.engine.use(({ url = '' }: IncomingMessage, _response: ServerResponse, next: () => void) => {
+    if (url.includes('sid=')) next();
+    else inTurn(next);
+  });
   io.engine.on('connection', (connection: Connection) => {
     if (connection.transport.name === 'polling') limitRequests(connection);
     const readers = connection.listeners('data');
     connection.removeAllListeners('data');
     const read = (message: Message) => {
-      if (connection.readyState === 'open') for (const reader of readers) reader(message);
+      if (connection.readyState !== 'open') return;
+      if (typeof message === 'string' && hasMoreValues(message, MOST_VALUES)) connection.close(true);
+      else for (const reader of readers) reader(message);
     };
     const waiting: Message[] = [];
     let size = 0;
@@ -56,9 +66,10 @@ export function readInTurn(io: Server): void {
       waiting.length = 0;
     });
     connection.on('data', (message: Message) => {
-      const isTooMuch = typeof message === 'string' && hasMoreValues(message, MOST_VALUES);
-      if (isTooMuch || size + sizeOf(message) > MOST_WAITING) connection.close(true);
-      else if (known.has(connection) && waiting.length === 0) read(message);
+      const isKnown = known.has(connection);
+      const isTooLong = !isKnown && message.length > MOST_OF_STRANGERS;
+      if (isTooLong || size + sizeOf(message) > MOST_WAITING) connection.close(true);
+      else if (isKnown && waiting.length === 0) read(message);
       else {
         size += sizeOf(message);
         if (waiting.push(message) === 1) readNext();

@@ -1,4 +1,7 @@
+import { isDesktopRuntime } from '../config/runtime.ts';
+
 const waiting = new Set<() => void>();
+let isBusy = false;
 
 /**
  * Does work for callers that nobody knows, first come first served and one piece in each turn of the loop: the loop
@@ -6,15 +9,26 @@ const waiting = new Set<() => void>();
  */
 export function inTurn(work: () => void): void {
   waiting.add(work);
-  if (waiting.size === 1) setImmediate(workOn);
+  if (isBusy) return;
+  isBusy = true;
+  setImmediate(workOn);
 }
 
 function workOn(): void {
   const [work] = waiting;
-  try {
-    work?.();
-  } finally {
-    waiting.delete(work!);
-    if (waiting.size > 0) setImmediate(workOn);
+  if (!work) {
+    isBusy = false;
+    return;
   }
+  waiting.delete(work);
+  const start = performance.now();
+  // In the next turn, what the work promised is done as well.
+  setImmediate(() => restFor(performance.now() - start));
+  work();
+}
+
+/** On a desktop they get half of the loop at most. */
+function restFor(milliseconds: number): void {
+  if (isDesktopRuntime()) setTimeout(workOn, milliseconds);
+  else workOn();
 }

@@ -1,0 +1,30 @@
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+import { throughEngine } from '../outputs.ts';
+import { percentile } from '../report.ts';
+
+/** A desktop in one process: the server, and the engine with two outputs. Measures them whenever it is asked to. */
+const [script = '', seconds] = process.argv.slice(2);
+const { startServer } = await import(script);
+const { port } = (await startServer()).address();
+const url = `http://127.0.0.1:${port}`;
+// As the controller does before anything is on air.
+for (const path of ['/controller', '/api/templates']) await (await fetch(url + path)).text();
+process.send?.(url);
+
+process.on('message', async () => {
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  const settled = () => {
+    delay.enable();
+    process.send?.('settled');
+  };
+  const { sent, dropped, delays } = await throughEngine(Number(seconds), settled);
+  delay.disable();
+  process.send?.({
+    sent,
+    dropped,
+    p95: percentile(delays, 0.95),
+    longest: delay.max / 1e6,
+    p99: delay.percentile(99) / 1e6,
+  });
+});
+process.on('disconnect', () => process.exit());
