@@ -289,6 +289,19 @@ describe('the bottom row', () => {
     assert.equal(deckOf(over).in.says, '3 in over 1 and 2');
   });
 
+  it('lets a tall graphic make room for those that would stand on it', () => {
+    const schema = { properties: { placement: { v_height: 300 } } };
+    const position = { mode: 'graphic-data', property: 'placement' };
+    const tall = { ...lowerThird, filename: 'Tall', templateDescriptor: { schema, position } } as unknown as Template;
+    const says = (placement: string) => {
+      const rows = [row(1, { template: 'Tall', placement: '70,50,bottom-left' }), row(2, { placement })];
+      const state = scene(rows, { onAir: [1], selected: '2' });
+      return deckOf({ ...state, templates: new Map(state.templates).set('Tall', tall) }).in.says;
+    };
+    assert.equal(says('70,240,bottom-left'), '2 in, 1 out');
+    assert.equal(says('70,360,bottom-left'), 'Guest 2 on 1');
+  });
+
   it('lets what fills the frame make room for its like alone', () => {
     const full = (filename: string, bucket_name: string) =>
       ({ ...lowerThird, filename, isLivinghold: true, bucket: { bucket_name } }) as Template;

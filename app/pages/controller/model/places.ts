@@ -18,10 +18,13 @@ type Around = Pick<Scene, 'air' | 'templates' | 'look'>;
 export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[] {
   if (row.template === CLIP) return coveredBy(row, air);
   const template = templates.get(row.template);
-  const place = isPlaced(template) ? placementOf(row, template, look) : frameOf(template, lengthOf(row));
+  const place = isPlaced(template)
+    ? { ...placementOf(row, template, look), height: heightOf(template) }
+    : frameOf(template, lengthOf(row));
   const placeOf = ({ command }: OnAir) => {
     const shown = templates.get(command.template);
-    return isPlaced(shown) ? command.placement : frameOf(shown, command.hold);
+    if (!isPlaced(shown)) return frameOf(shown, command.hold);
+    return command.placement && { ...command.placement, height: heightOf(shown) };
   };
   return neighboursOf(row, air).filter(({ item }) => !item.command.ndiVideo && isSame(place, placeOf(item)));
 }
@@ -78,7 +81,16 @@ export function neighboursOf(row: Row, air: Air) {
 /** The height of the lowest plate: graphics that stand closer to each other touch. */
 const APART = 56;
 
-function isSame(one: Placement | string | undefined, other: Placement | string | undefined): boolean {
+/** How far a graphic reaches from where it stands, where its manifest says so. */
+function heightOf(template: Template | undefined): number {
+  const { schema, position } = template?.templateDescriptor ?? {};
+  return schema?.properties?.[position?.property ?? '']?.v_height ?? APART;
+}
+
+type Place = (Placement & { height: number }) | string | undefined;
+
+function isSame(one: Place, other: Place): boolean {
   if (typeof one !== 'object' || typeof other !== 'object') return one !== undefined && one === other;
-  return one.origin === other.origin && Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y)) < APART;
+  const [near, far] = one.y <= other.y ? [one, other] : [other, one];
+  return one.origin === other.origin && Math.abs(one.x - other.x) < APART && far.y - near.y < near.height;
 }

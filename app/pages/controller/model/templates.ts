@@ -42,6 +42,8 @@ export interface FieldSchema {
   minimum?: number;
   maximum?: number;
   gddType?: string;
+  /** Of a placement: how many pixels high the graphic is, when others that stand above it have to make room. */
+  v_height?: number;
   gddOptions?: { labels?: Record<string, string> };
 }
 
