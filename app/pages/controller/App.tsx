@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { AboutFile } from './panels/media/AboutFile.tsx';
 import { Deck } from './parts/Deck.tsx';
 import { Dock } from './parts/Dock.tsx';
 import { Files } from './parts/Files.tsx';
@@ -32,6 +33,7 @@ export function App() {
       {sheet === 'keys' && <Keys />}
       {sheet === 'setup' && <Setup />}
       {sheet === 'fill' && <FillFromSource />}
+      {sheet === 'file' && <AboutFile />}
     </>
   );
 }
@@ -42,6 +44,8 @@ function useCloseOutside(open: boolean) {
     if (!open) return;
     const close = ({ target }: PointerEvent) => {
       if (target instanceof Element && target.closest('.sheet, [aria-expanded=true], .foot')) return;
+      // What was typed in it is stored once its field is left.
+      (document.activeElement as HTMLElement | null)?.blur();
       desk.set({ sheet: null });
     };
     window.addEventListener('pointerdown', close);

@@ -3,13 +3,15 @@ export class ApiError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    /** The whole answer, when there was one. */
+    readonly answer: unknown = null,
   ) {
     super(message);
   }
 }
 
 interface Request {
-  method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   body?: unknown;
   headers?: Record<string, string>;
   timeout?: number;
@@ -34,7 +36,8 @@ export async function request<T>(
   });
   const answer = await response.json().catch(() => null);
   if (!response.ok) {
-    throw new ApiError(answer?.error ?? answer?.message ?? `The server answered ${response.status}`, response.status);
+    const words = answer?.error ?? answer?.message ?? `The server answered ${response.status}`;
+    throw new ApiError(words, response.status, answer);
   }
   return answer as T;
 }

@@ -2,13 +2,23 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import type { MediaClip } from '../../../shared/media.ts';
 import { type Air, afterCommand } from './air.ts';
-import { clipIn, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf, stopCommand } from './clip.ts';
+import {
+  clipIn,
+  fileKey,
+  lasting,
+  muteCommand,
+  ofLength,
+  playCommand,
+  playingPart,
+  rowOf,
+  stopCommand,
+} from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
 import { takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { shelfOf } from './shelf.ts';
+import { type Known, nameOfFile, shelfOf } from './shelf.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 
@@ -124,4 +134,19 @@ it('the media browser shows folders of all sources as one, and finds words in al
   assert.deepEqual(names('', 'Regatta'), ['Regatta/Heats 1', 'b.wav']);
   assert.deepEqual(names('', '', 'audio'), ['Regatta 1']);
   assert.deepEqual(names('regatta a', 'Regatta old'), ['a.mp4', 'b.wav', 'c.mp4']);
+});
+
+it('the media browser goes by what people said of a file', () => {
+  const files = [file('boats.mp4'), file('fog.mp4')];
+  const [boats, fog] = files.map(fileKey);
+  const known = {
+    [boats!]: { name: 'boats', tags: ['night'], source: 'discovered' },
+    [fog!]: { name: 'Forecast', tags: [], source: 'hidden' },
+  } as unknown as Known;
+  const found = (text: string, isHidden = false) =>
+    shelfOf(files, { text, folder: '', type: null, isHidden }, known).files.map((each) => nameOfFile(each, known));
+  assert.deepEqual([found(''), found('#night'), found('forecast')], [['boats.mp4'], ['boats.mp4'], []]);
+  assert.deepEqual([found('', true), found('forecast', true)], [['Forecast'], ['Forecast']]);
+  const { folders } = shelfOf(files, { text: '', folder: 'News', type: null }, known, ['News', 'News/2024/May']);
+  assert.deepEqual(folders, [{ name: '2024', path: 'News/2024', files: [] }], 'empty ones can be opened too');
 });

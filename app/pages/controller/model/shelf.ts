@@ -1,5 +1,6 @@
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
-import { fileName } from './clip.ts';
+import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
+import { fileKey, fileName } from './clip.ts';
 
 export interface Wanted {
   /** Typed words; they are looked for in all folders. */
@@ -7,6 +8,8 @@ export interface Wanted {
   type: MediaType | null;
   /** The folder that is open, with `/`; empty at the top. */
   folder: string;
+  /** Only what was hidden, else only what wasn't. */
+  isHidden?: boolean;
 }
 
 export interface Shelf {
@@ -14,27 +17,53 @@ export interface Shelf {
   files: MediaClip[];
 }
 
-/** What lies open in the media browser. Folders of the same name are one, from whatever source. */
-export function shelfOf(all: readonly MediaClip[], { text, type, folder }: Wanted): Shelf {
-  const ofType = type ? all.filter((file) => file.type === type) : all;
+/** What people have said of files, by `fileKey`. */
+export type Known = Readonly<Record<string, MediaLibraryItem>>;
+
+/**
+ * What lies open in the media browser. Folders of the same name are one, from whatever source; `empty` are such that may
+ * have no files.
+ */
+export function shelfOf(
+  all: readonly MediaClip[],
+  { text, type, folder, isHidden = false }: Wanted,
+  known: Known = {},
+  empty: readonly string[] = [],
+): Shelf {
+  const ofType = all.filter(
+    (file) => (!type || file.type === type) && (known[fileKey(file)]?.source === 'hidden') === isHidden,
+  );
   const words = text.toLowerCase().split(/\s+/).filter(Boolean);
-  if (words.length) return { folders: [], files: ofType.filter((file) => hasWords(file, words)) };
+  if (words.length) return { folders: [], files: ofType.filter((file) => hasWords(file, known, words)) };
+  if (isHidden) return { folders: [], files: ofType };
   const folders = new Map<string, MediaClip[]>();
   const files: MediaClip[] = [];
   const top = folder ? `${folder}/` : '';
+  const folderIn = (place: string) => {
+    const name = place.slice(top.length).split('/')[0]!;
+    if (!folders.has(name)) folders.set(name, []);
+    return folders.get(name)!;
+  };
   for (const file of ofType) {
     const place = file.virtualFolder ?? '';
     if (place === folder) files.push(file);
-    else if (place.startsWith(top)) {
-      const name = place.slice(top.length).split('/')[0]!;
-      if (folders.has(name)) folders.get(name)!.push(file);
-      else folders.set(name, [file]);
-    }
+    else if (place.startsWith(top)) folderIn(place).push(file);
   }
+  if (!type) for (const place of empty) if (place !== folder && place.startsWith(top)) folderIn(place);
   return { folders: [...folders].map(([name, list]) => ({ name, path: top + name, files: list })), files };
 }
 
-function hasWords({ path, virtualFolder = '', connectionName }: MediaClip, words: readonly string[]): boolean {
-  const about = `${fileName(path)} ${virtualFolder} ${connectionName}`.toLowerCase();
+/** What people call a file: the name that it was given, else the file's own. */
+export function nameOfFile(file: MediaClip, known: Known): string {
+  const own = fileName(file.path);
+  const given = known[fileKey(file)]?.name;
+  return given && given !== own.replace(/\.[^.]*$/, '') ? given : own;
+}
+
+function hasWords(file: MediaClip, known: Known, words: readonly string[]): boolean {
+  const { path, virtualFolder = '', connectionName } = file;
+  const item = known[fileKey(file)];
+  const tags = item?.tags.map((tag) => `#${tag}`).join(' ') ?? '';
+  const about = `${fileName(path)} ${item?.name ?? ''} ${virtualFolder} ${connectionName} ${tags}`.toLowerCase();
   return words.every((word) => about.includes(word));
 }

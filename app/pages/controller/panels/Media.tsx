@@ -1,15 +1,18 @@
 import './media.css';
-import { AudioLines, ChevronLeft, Film as FilmIcon, Image as ImageIcon } from 'lucide-react';
+import { AudioLines, ChevronLeft, Film as FilmIcon, Image as ImageIcon, Upload } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
+import type { LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import { shelfOf } from '../model/shelf.ts';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
 import { socket } from '../state/events.ts';
-import { hasFiles, loadMedia, media } from '../state/media.ts';
+import { library } from '../state/library.ts';
+import { hasFiles, loadMedia, media, reloadSource } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { useInSight } from '../state/useInSight.ts';
 import { Tiles } from './MediaTiles.tsx';
+import { BringIn } from './media/BringIn.tsx';
 
 const TYPES: { type: MediaType; label: string; Icon: typeof FilmIcon }[] = [
   { type: 'video', label: 'Video', Icon: FilmIcon },
@@ -17,12 +20,18 @@ const TYPES: { type: MediaType; label: string; Icon: typeof FilmIcon }[] = [
   { type: 'image', label: 'Pictures', Icon: ImageIcon },
 ];
 
+const HIDDEN = 'hidden';
+
 /** The media browser: a click, or Enter on a found file, puts it below the selected row. */
 export function MediaPanel() {
   const files = media.use((state) => state.files);
+  const folders = media.use((state) => state.folders);
   const away = media.use((state) => state.away);
+  const known = library.use((state) => state.known);
   const sources = connections.use((state) => state.list).filter(hasFiles);
   const [source, setSource] = useState<number | null>(null);
+  const [isHidden, setHidden] = useState(false);
+  const [isBringing, setBringing] = useState(false);
   const [text, setText] = useState('');
   const [type, setType] = useState<MediaType | null>(null);
   const [folder, setFolder] = useState('');
@@ -31,20 +40,25 @@ export function MediaPanel() {
   // Files come and go while nobody looks.
   useInSight(panel, sources.map(({ id }) => id).join(), loadMedia);
   useEffect(() => {
-    const lookAgain = () => panel.current?.checkVisibility() && loadMedia();
+    const isSeen = () => panel.current?.checkVisibility();
+    const lookAgain = () => isSeen() && loadMedia();
+    const onChange = ({ connectionId }: LibraryChangedEvent) => isSeen() && reloadSource(connectionId);
     window.addEventListener('focus', lookAgain);
-    socket.on('libraryChanged', lookAgain);
+    socket.on('libraryChanged', onChange);
     return () => {
       window.removeEventListener('focus', lookAgain);
-      socket.off('libraryChanged', lookAgain);
+      socket.off('libraryChanged', onChange);
     };
   }, []);
 
   const chosen = source === null ? sources : sources.filter(({ id }) => id === source);
   const shelf = shelfOf(
     chosen.flatMap(({ id }) => files[id] ?? []),
-    { text, type, folder },
+    { text, type, folder, isHidden },
+    known,
+    chosen.flatMap(({ id }) => folders[id] ?? []),
   );
+  const hasHidden = isHidden || Object.values(known).some((item) => item.source === 'hidden');
   const add = (file: MediaClip | undefined) => file && void addClip(file);
   const typed = ({ key }: KeyboardEvent) => {
     if (key === 'ArrowDown') setAt(Math.min(at + 1, shelf.files.length - 1));
@@ -82,8 +96,11 @@ export function MediaPanel() {
               <select
                 className="pick"
                 aria-label="Source"
-                value={source ?? ''}
-                onChange={({ target }) => setSource(target.value ? Number(target.value) : null)}
+                value={isHidden ? HIDDEN : (source ?? '')}
+                onChange={({ target }) => {
+                  setHidden(target.value === HIDDEN);
+                  setSource(Number(target.value) || null);
+                }}
               >
                 <option value="">All sources</option>
                 {sources.map(({ id, name }) => (
@@ -91,6 +108,7 @@ export function MediaPanel() {
                     {name}
                   </option>
                 ))}
+                {hasHidden && <option value={HIDDEN}>Hidden files</option>}
               </select>
             )}
             <span className="icons">
@@ -106,8 +124,19 @@ export function MediaPanel() {
                   <Icon size="1.2em" strokeWidth={1.75} />
                 </button>
               ))}
+              <button
+                type="button"
+                className="apart"
+                title="Upload files or make a folder"
+                aria-label="Upload files or make a folder"
+                aria-pressed={isBringing}
+                onClick={() => setBringing(!isBringing)}
+              >
+                <Upload size="1.2em" strokeWidth={1.75} />
+              </button>
             </span>
           </div>
+          {isBringing && <BringIn sources={chosen} folder={folder} open={open} close={() => setBringing(false)} />}
           {chosen.map(
             ({ id, name }) =>
               away[id] && (
@@ -140,7 +169,7 @@ function Nothing({ isFinding, isLoading }: { isFinding: boolean; isLoading: bool
   return (
     <p className="none">
       <b>{isFinding ? 'No file has these words' : 'No files here'}</b>
-      {isFinding && 'Names and folders were searched in all sources.'}
+      {isFinding && 'Names, folders and tags were searched in all sources.'}
     </p>
   );
 }

@@ -1,13 +1,17 @@
+import './media/bring.css';
+import { Ellipsis } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
-import { fileName } from '../model/clip.ts';
-import type { Shelf } from '../model/shelf.ts';
+import { nameOfFile, type Shelf } from '../model/shelf.ts';
 import { clock } from '../model/time.ts';
 import { FileName } from '../parts/FileName.tsx';
 import { Film } from '../parts/Film.tsx';
 import { MEDIA } from '../parts/Rundown.tsx';
+import { openAbout } from '../state/fileWork.ts';
+import { library } from '../state/library.ts';
 import { lengthIn, measure, media } from '../state/media.ts';
 import { useInSight } from '../state/useInSight.ts';
+import { Coming } from './media/Coming.tsx';
 
 interface TilesProps {
   shelf: Shelf;
@@ -30,6 +34,7 @@ export function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) 
   }, [at]);
   return (
     <ul className="tiles" ref={list}>
+      <Coming />
       {folders.map(({ name, path, files: inside }) => (
         <li key={path} className="tile folder">
           <button type="button" onClick={() => open(path)}>
@@ -53,7 +58,7 @@ export function Tiles({ shelf: { folders, files }, at, open, add }: TilesProps) 
 function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file: MediaClip) => void }) {
   const seconds = media.use((state) => lengthIn(state, file));
   const tile = useRef<HTMLLIElement>(null);
-  const name = fileName(file.path);
+  const name = library.use(({ known }) => nameOfFile(file, known));
   const isTimed = file.type !== 'image';
   useInSight(tile, file.id, (isThere) => isTimed && seconds === undefined && measure(file, isThere));
   return (
@@ -70,6 +75,15 @@ function Tile({ file, isAt, add }: { file: MediaClip; isAt: boolean; add: (file:
           {seconds ? <em>{clock(seconds)}</em> : null}
         </Film>
         <FileName name={name} />
+      </button>
+      <button
+        type="button"
+        className="about-key"
+        title="About this file"
+        aria-label={`About ${name}`}
+        onClick={() => openAbout(file)}
+      >
+        <Ellipsis size={16} />
       </button>
     </li>
   );

@@ -10,7 +10,7 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
-export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | null;
+export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;
 
 export interface Desk extends Scene {
   /** The rundown has been read once. */

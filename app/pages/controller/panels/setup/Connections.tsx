@@ -8,6 +8,7 @@ import {
   testConnection,
 } from '../../state/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';
+import { PublishMedia } from './PublishMedia.tsx';
 import { KINDS } from './sourceKinds.ts';
 
 type Open = 'list' | 'add' | Entered;
@@ -52,6 +53,7 @@ function List({ open, add }: { open: (connection: Connection) => void; add: () =
         })}
       </ul>
       {!list.length && <p>None yet. Add a switcher to cut its inputs from here, or a folder with clips.</p>}
+      <PublishMedia />
     </>
   );
 }

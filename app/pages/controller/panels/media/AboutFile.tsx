@@ -1,0 +1,125 @@
+import './about.css';
+import { useEffect } from 'react';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { clipIn, fileKey } from '../../model/clip.ts';
+import { CLIP, keyOf } from '../../model/rundown.ts';
+import { numberIn } from '../../model/scene.ts';
+import { nameOfFile } from '../../model/shelf.ts';
+import { clock } from '../../model/time.ts';
+import { Delete } from '../../parts/Delete.tsx';
+import { Film } from '../../parts/Film.tsx';
+import { TextField } from '../../parts/TextField.tsx';
+import { connections } from '../../state/connections.ts';
+import { desk } from '../../state/desk.ts';
+import { changeFile, deleteFile } from '../../state/fileWork.ts';
+import { library } from '../../state/library.ts';
+import { lengthIn, measure, media } from '../../state/media.ts';
+import { addClip } from '../../state/rundown.ts';
+import { Copies } from './Copies.tsx';
+
+const close = () => desk.set({ sheet: null });
+
+/** Everything about one file: over the form, so that the list stays in sight. */
+export function AboutFile() {
+  const { about, known } = library.use((state) => state);
+  if (!about) return null;
+  const item = known[fileKey(about)];
+  const isHidden = item?.source === 'hidden';
+  const finish = (run: () => unknown) => {
+    close();
+    void run();
+  };
+  return (
+    <section className="sheet about" aria-label="About this file">
+      <header>
+        <TextField
+          className="title"
+          label="Name"
+          value={nameOfFile(about, known)}
+          save={(name) => changeFile(about, { name })}
+        />
+        <Film file={about} className="mon" />
+        <Facts file={about} />
+      </header>
+      <Folder file={about} />
+      <div className="line">
+        <span className="label">Tags</span>
+        <TextField
+          label="Tags"
+          placeholder="Words to find it by"
+          value={item?.tags.join(', ') ?? ''}
+          save={(text) => changeFile(about, { tags: text.split(',') })}
+        />
+      </div>
+      <Copies file={about} />
+      <div className="line ends">
+        <button type="button" className="button go" onClick={() => finish(() => addClip(about))}>
+          Add to the rundown
+        </button>
+        <button
+          type="button"
+          className="link"
+          onClick={() => changeFile(about, { source: isHidden ? 'discovered' : 'hidden' })}
+        >
+          {isHidden ? 'Show again' : 'Hide'}
+        </button>
+        <Delete remove={() => finish(() => deleteFile(about))}>Delete the file</Delete>
+      </div>
+    </section>
+  );
+}
+
+const TYPES = { video: 'Video', audio: 'Sound', image: 'Picture', media: 'File' };
+
+function Facts({ file }: { file: MediaClip }) {
+  const seconds = media.use((state) => lengthIn(state, file));
+  const state = desk.use((all) => all);
+  useEffect(() => void (file.type !== 'image' && measure(file)), [file]);
+  const rows = state.rows.filter((row) => row.template === CLIP && fileKey(clipIn(row)) === fileKey(file));
+  const since = file.createdAt ?? file.changedAt;
+  const facts = [TYPES[file.type], seconds ? clock(seconds) : '', file.size ? sizeOf(file.size) : ''];
+  return (
+    <div>
+      <small>{facts.filter(Boolean).join(', ')}</small>
+      <small>
+        {file.connectionName}
+        {since ? `, since ${new Date(since).toLocaleDateString('en-GB', { day: 'numeric', month: 'long' })}` : ''}
+      </small>
+      {rows.length > 0 && (
+        <small>In this rundown: row {rows.map((row) => numberIn(state, keyOf(row))).join(', ')}</small>
+      )}
+    </div>
+  );
+}
+
+function sizeOf(bytes: number): string {
+  const megabytes = bytes / 1e6;
+  if (megabytes >= 1000) return `${(megabytes / 1000).toFixed(1)} GB`;
+  return megabytes >= 1 ? `${Math.round(megabytes)} MB` : `${Math.ceil(bytes / 1000)} kB`;
+}
+
+/** Choosing another folder moves the file itself; media servers move none. */
+function Folder({ file }: { file: MediaClip }) {
+  const folders = media.use((state) => state.folders[file.connectionId]) ?? [];
+  const source = connections.use((state) => state.list).find(({ id }) => id === file.connectionId);
+  const current = file.virtualFolder ?? '';
+  const choices = [...new Set(['', current, ...folders])].sort();
+  return (
+    <div className="line">
+      <span className="label">Folder</span>
+      <select
+        className="input"
+        aria-label="Folder"
+        value={current}
+        disabled={source?.sourceType === 'media_server'}
+        onChange={({ target }) => changeFile(file, { virtualFolder: target.value })}
+      >
+        {choices.map((folder) => (
+          <option key={folder} value={folder}>
+            {folder.replaceAll('/', ' / ') || 'No folder'}
+          </option>
+        ))}
+      </select>
+    </div>
+  );
+}

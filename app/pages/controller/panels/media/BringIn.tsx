@@ -1,0 +1,92 @@
+import { type FormEvent, useRef, useState } from 'react';
+import type { Connection } from '../../state/connections.ts';
+import { makeFolder } from '../../state/fileWork.ts';
+import { media } from '../../state/media.ts';
+import { uploadFiles } from '../../state/uploads.ts';
+
+interface Props {
+  sources: readonly Connection[];
+  /** The folder that is open, with `/`. */
+  folder: string;
+  open: (folder: string) => void;
+  close: () => void;
+}
+
+/** Puts files of this computer, or a new folder, into the folder that is open. */
+export function BringIn({ sources, folder, open, close }: Props) {
+  const [chosen, setChosen] = useState<number | null>(null);
+  const [isNaming, setNaming] = useState(false);
+  const input = useRef<HTMLInputElement>(null);
+  const folders = media.use((state) => state.folders);
+  const hasFolder = ({ id }: Connection) => folders[id]?.includes(folder);
+  const source = sources.find(({ id }) => id === chosen) ?? sources.find(hasFolder) ?? sources[0]!;
+  const make = async (name: string) => {
+    setNaming(false);
+    setChosen(source.id);
+    const made = await makeFolder(source.id, folder ? `${folder}/${name}` : name);
+    if (made) open(made);
+  };
+  return (
+    <div className="bring">
+      <select
+        className="input"
+        aria-label="Put into"
+        value={source.id}
+        onChange={({ target }) => setChosen(Number(target.value))}
+      >
+        {sources.map(({ id, name }) => (
+          <option key={id} value={id}>
+            {folder ? `${name} / ${folder.replaceAll('/', ' / ')}` : name}
+          </option>
+        ))}
+      </select>
+      {isNaming ? (
+        <Naming make={make} />
+      ) : (
+        <>
+          <button type="button" className="button go" onClick={() => input.current?.click()}>
+            Upload
+          </button>
+          <button type="button" className="button" onClick={() => setNaming(true)}>
+            New folder
+          </button>
+        </>
+      )}
+      <input
+        ref={input}
+        type="file"
+        accept="video/*,audio/*,image/*,.mxf"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          uploadFiles(source.id, folder, [...(target.files ?? [])]);
+          close();
+        }}
+      />
+    </div>
+  );
+}
+
+function Naming({ make }: { make: (name: string) => void }) {
+  const [text, setText] = useState('');
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (text.trim()) make(text.trim());
+  };
+  return (
+    <form onSubmit={submit}>
+      <input
+        className="input"
+        // biome-ignore lint/a11y/noAutofocus: the operator asked to type a name
+        autoFocus
+        dir="auto"
+        aria-label="Name of the folder"
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <button type="submit" className="button go" disabled={!text.trim()}>
+        Make
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,63 @@
+import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
+import type {
+  ListedMedia,
+  MediaLibraryAnswer,
+  MediaLibraryItem,
+  MediaLibrarySync,
+} from '../../../shared/mediaLibrary.ts';
+import { request } from '../../shared/api.ts';
+import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
+import { fileKey } from '../model/clip.ts';
+
+interface Library {
+  /** What people have said of files, by `fileKey`. */
+  known: Readonly<Record<string, MediaLibraryItem>>;
+  /** The file whose sheet is open. */
+  about: MediaClip | null;
+}
+
+export const library = createStore<Library>({ known: {}, about: null });
+
+const ROOT = '/api/tricaster-connections/media-library';
+const PATIENCE_MS = 120_000;
+/** A listing of so many files was cut short. */
+const MOST_FILES = 10_000;
+
+const keep = ({ items }: MediaLibraryAnswer) =>
+  library.set({ known: Object.fromEntries(items.map((item) => [fileKey(item), item])) });
+
+export const keepItem = (item: MediaLibraryItem) =>
+  library.set({ known: { ...library.get().known, [fileKey(item)]: item } });
+
+/** Without it, files still have the names and folders of their source. */
+export const readLibrary = () =>
+  slowly(() => request<MediaLibraryAnswer>(ROOT, { timeout: PATIENCE_MS })).then(keep, () => {});
+
+const synced = new Map<number, string>();
+
+/** Tells the library what a source has, when that is something new. */
+export async function syncLibrary({ connection, clips, folders, unverifiedPaths }: MediaListingAnswer): Promise<void> {
+  const { id } = connection;
+  const body: MediaLibrarySync = {
+    items: clips.map(listed),
+    folders,
+    connectionIds: [id],
+    markMissing: clips.length < MOST_FILES && !unverifiedPaths.length,
+  };
+  const content = JSON.stringify(body);
+  if (synced.get(id) === content) return;
+  synced.set(id, content);
+  const sending = slowly(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
+  await sending.then(keep, () => synced.delete(id)); // the next listing tells it again
+}
+
+const listed = ({ connectionId, path, name, mediaId, virtualFolder, size, duration }: MediaClip): ListedMedia => ({
+  connectionId,
+  path,
+  name,
+  duration,
+  ...(mediaId && { mediaId }),
+  ...(virtualFolder !== undefined && { virtualFolder }),
+  ...(size !== undefined && { size }),
+});

@@ -1,0 +1,68 @@
+import { ApiError } from '../../shared/api.ts';
+import { inOrder } from '../../shared/inOrder.ts';
+import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
+import { addressOf } from './connections.ts';
+import { attempt } from './desk.ts';
+
+export interface Upload {
+  id: number;
+  name: string;
+  /** From 0 to 1; null while it waits. */
+  part: number | null;
+  cancel: () => void;
+}
+
+/** Files that are on their way from this computer into a source. */
+export const uploads = createStore<{ list: readonly Upload[] }>({ list: [] });
+
+/** One file after the other: pictures and lengths need the other roads. */
+const road = inOrder();
+let last = 0;
+
+export function uploadFiles(connectionId: number, folder: string, files: readonly File[]): void {
+  for (const file of files) void upload(connectionId, folder, file);
+}
+
+async function upload(connectionId: number, folder: string, file: File): Promise<void> {
+  const id = ++last;
+  const { name } = file;
+  const sending = new XMLHttpRequest();
+  let isCancelled = false;
+  const cancel = () => {
+    isCancelled = true;
+    sending.abort();
+    remove(id);
+  };
+  uploads.set({ list: [...uploads.get().list, { id, name, part: null, cancel }] });
+  sending.upload.onprogress = ({ loaded, total }) => tell(id, loaded / total);
+  await road(async () => {
+    if (isCancelled) return;
+    const form = new FormData();
+    form.append('folder', folder);
+    form.append('files', file);
+    await attempt(`${name} was not uploaded`, () =>
+      slowly(async () => isCancelled || send(sending, `${addressOf(connectionId)}/media-library/upload`, form)),
+    );
+  });
+  remove(id);
+}
+
+const remove = (id: number) => uploads.set({ list: uploads.get().list.filter((each) => each.id !== id) });
+const tell = (id: number, part: number) =>
+  uploads.set({ list: uploads.get().list.map((each) => (each.id === id ? { ...each, part } : each)) });
+
+/** Only this kind of request tells how far it is. */
+function send(request: XMLHttpRequest, address: string, form: FormData): Promise<void> {
+  return new Promise((resolve, reject) => {
+    request.onload = () => {
+      if (request.status < 300) return resolve();
+      reject(new ApiError(request.response?.error ?? `The server answered ${request.status}`, request.status));
+    };
+    request.onerror = () => reject(new ApiError('The server is away', 0));
+    request.onabort = () => resolve();
+    request.open('POST', address);
+    request.responseType = 'json';
+    request.send(form);
+  });
+}
