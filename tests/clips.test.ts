@@ -77,7 +77,7 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await page.keyboard.type('夜 take_1');
   await page.keyboard.press('Enter');
   await page.getByLabel('Find media').fill('take_2');
-  await page.getByRole('button', { name: /take_2/ }).click();
+  await page.getByRole('button', { name: /^boats.*take_2/ }).click();
   const rows = page.locator('.run .row');
   await rows.nth(1).getByText('0:30').waitFor();
 
