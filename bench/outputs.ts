@@ -37,7 +37,7 @@ export async function run(): Promise<Row[]> {
   };
   return [
     row('pictures sent', ({ sent }) => `${sent} of ${EXPECTED}`, 'all', engine.sent >= EXPECTED * 0.99),
-    row('pictures dropped by the sender', ({ dropped }) => String(dropped), '0', engine.dropped === 0),
+    row('pictures dropped on the way', ({ dropped }) => String(dropped), '0', engine.dropped === 0),
     row('95th percentile', (road) => `${late(road).toFixed(1)} ms`, 'under 20 ms', late(engine) < 20),
     row('main loop for one picture', ({ loopMs }) => `${loopMs.toFixed(2)} ms`, 'under 2 ms', engine.loopMs < 2),
   ];
@@ -67,17 +67,20 @@ export async function throughEngine(seconds = SECONDS, settled = () => {}): Prom
   }
   await pause(2000);
   measuring = true;
+  const droppedBefore = dropped(engine);
   settled();
   const before = performance.eventLoopUtilization();
   await pause(seconds * 1000);
   measuring = false;
   const { active } = performance.eventLoopUtilization(before);
+  const lost = dropped(engine) - droppedBefore;
   await engine.stop();
-  return { delays, sent: delays.length, dropped: dropped(platform.helpers), loopMs: active / delays.length };
+  return { delays, sent: delays.length, dropped: lost, loopMs: active / delays.length };
 }
 
-const drops = new WeakMap<ChildProcess, number>();
-const dropped = (helpers: ChildProcess[]) => helpers.reduce((sum, helper) => sum + (drops.get(helper) ?? 0), 0);
+/** On the way to the sender process as well as in it. */
+const dropped = (engine: NdiService) =>
+  Object.values(engine.getStatus().outputs).reduce((sum, { droppedFrames }) => sum + droppedFrames, 0);
 
 /** Tells when each picture's native call began, as far as this side can know: its report less the call itself. */
 function timePictures(child: ChildProcess, tell: (picture: string, end: number) => void): void {
@@ -90,7 +93,6 @@ function timePictures(child: ChildProcess, tell: (picture: string, end: number) 
     return send(message, ...rest);
   }) as ChildProcess['send'];
   child.on('message', (report: SenderReport) => {
-    if (report.type === 'video-dropped') drops.set(child, (drops.get(child) ?? 0) + 1);
     if (report.type !== 'video-sent') return;
     const picture = timecodes.get(`${report.outputId} ${report.id}`);
     if (picture) tell(picture, performance.now() - report.nativeSendMs);
