@@ -136,7 +136,9 @@ export function MediaPanel() {
               </button>
             </span>
           </div>
-          {isBringing && <BringIn sources={chosen} folder={folder} open={open} close={() => setBringing(false)} />}
+          {isBringing && chosen.length > 0 && (
+            <BringIn sources={chosen} folder={folder} open={open} close={() => setBringing(false)} />
+          )}
           {chosen.map(
             ({ id, name }) =>
               away[id] && (
