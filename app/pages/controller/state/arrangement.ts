@@ -3,13 +3,16 @@ import { rowIn } from '../model/scene.ts';
 import { idNow } from './deletion.ts';
 import { desk } from './desk.ts';
 import { change } from './rows.ts';
-import { remember } from './undo.ts';
+import { remember, stepping } from './undo.ts';
 
 /** How rows follow each other, and which of them share a timeline. */
 const arrangementOf = (rows: readonly Row[]) => rows.map(({ id, bucketId }) => `${id} ${bucketId}`).join();
 
 /** Does something that moves or groups rows, so that it can be taken back. */
-export async function arrange(work: (turn: number | null) => Promise<unknown>): Promise<void> {
+export const arrange = (work: (turn: number | null) => Promise<unknown>): Promise<void> =>
+  stepping(() => rememberBefore(work));
+
+async function rememberBefore(work: (turn: number | null) => Promise<unknown>): Promise<void> {
   const { rows: before, turn } = desk.get();
   await work(turn);
   const { rows, turn: now } = desk.get();

@@ -3,10 +3,12 @@ import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
 import { desk, note } from './desk.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
-import { remember } from './undo.ts';
+import { remember, stepping } from './undo.ts';
 
 /** Rows on air stay: a graphic must not lose its row while it is on the screen. */
-export async function removeSelected(): Promise<void> {
+export const removeSelected = (): Promise<void> => stepping(deleteSelected);
+
+async function deleteSelected(): Promise<void> {
   const { air, turn, rows: before } = desk.get();
   const rows = selectedRows();
   const leaving = rows.filter((row) => !air.has(keyOf(row)));

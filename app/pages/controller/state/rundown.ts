@@ -9,7 +9,7 @@ import { edit } from './edits.ts';
 import { lengthIn, measure, media } from './media.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
-import { remember } from './undo.ts';
+import { remember, stepping } from './undo.ts';
 
 export async function addGraphic(template: Template): Promise<void> {
   const { filename, defaultPlacement, defaultDuration } = template;
@@ -54,7 +54,9 @@ async function add(row: Record<string, unknown>, isToFill: boolean): Promise<num
   return id;
 }
 
-export async function duplicate(): Promise<void> {
+export const duplicate = (): Promise<void> => stepping(copySelected);
+
+async function copySelected(): Promise<void> {
   const source = rowIn(desk.get(), desk.get().selected);
   if (!source) return;
   const { turn } = desk.get();

@@ -20,10 +20,24 @@ function offer(steps: readonly Step[]): void {
   if (text) note(text, { label: 'Undo', run: undo });
 }
 
+const underWay = new Set<Promise<unknown>>();
+
+/** Does what ends in a step. Whoever takes back meanwhile waits for it, or he would take back the one before. */
+export async function stepping<Result>(work: () => Promise<Result>): Promise<Result> {
+  const step = work();
+  underWay.add(step);
+  try {
+    return await step;
+  } finally {
+    underWay.delete(step);
+  }
+}
+
 const road = inOrder();
 export const undo = () => road(takeBack);
 
 async function takeBack(): Promise<void> {
+  await Promise.allSettled(underWay);
   const { steps, turn } = desk.get();
   const last = steps.findLast((step) => !step.isPast?.());
   if (!last || !(await last.takeBack()) || desk.get().turn !== turn) return;
