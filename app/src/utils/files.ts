@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync, renameSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
-import { copyFile, link, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, link, readdir, rename, rm, stat, unlink, writeFile } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { codeOf, messageOf } from './errors.ts';
 import { parseForeignJson } from './looseValues.ts';
@@ -55,12 +55,14 @@ export function isFile(path: string): boolean {
   }
 }
 
-/** Nothing for what isn't there. */
+const NOT_THERE = ['ENOENT', 'ENOTDIR', 'ENAMETOOLONG', 'ELOOP'];
+
+/** Nothing for what isn't there, or can't be. */
 export async function statIfThere(path: string, look: (path: string) => Promise<Stats> = stat): Promise<Stats | null> {
   try {
     return await look(path);
   } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes(codeOf(error) ?? '')) return null;
+    if (NOT_THERE.includes(codeOf(error) ?? '')) return null;
     throw error;
   }
 }
@@ -112,8 +114,13 @@ async function movedExclusively(source: string, target: string): Promise<boolean
     if (codeOf(error) === 'EEXIST') return false;
     return movedOntoPlaceholder(source, target);
   }
-  await rm(source);
-  return true;
+  try {
+    await unlink(source);
+    return true;
+  } catch (error) {
+    await rm(target, { force: true }); // somebody else has moved it meanwhile, or keeps it open
+    throw error;
+  }
 }
 
 /** Where a file can't have two names (shares, memory cards) or comes from another disk, an empty one holds its place. */

@@ -174,8 +174,11 @@ test('a rundown reaches other computers, and takes from them what this one lacks
 });
 
 test('what can not be is refused, and nothing outside the source is touched', async () => {
+  writeFileSync(join(folder, 'a.mp4'), 'a');
   const refused: [string, object, number, string][] = [
     ['PATCH', { path: 'x.mp4', virtualFolder: '../x' }, 400, 'Collection path is invalid'],
+    ['PATCH', { path: 'a.mp4', virtualFolder: 'long'.repeat(99) }, 400, 'Collection path is invalid'],
+    ['PATCH', { path: 'a.mp4', virtualFolder: 'a.mp4/x' }, 400, 'Collection path is invalid'],
     ['PATCH', { path: 'gone.mp4', virtualFolder: 'x' }, 404, 'Media file no longer exists in the Media Library'],
     ['PATCH', { path: ' ' }, 400, 'Media path required'],
     ['DELETE', { path: join(folder, 'gone.mp4') }, 404, 'Media file no longer exists'],

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
+import { pathToFileURL } from 'node:url';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
@@ -25,7 +26,8 @@ let stranger: TestAccount;
 before(async () => {
   for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
   mkdirSync(join(folder, 'News/2024'), { recursive: true });
-  for (const name of ['b.MP4', 'a.png', 'notes.txt', '.hidden.mov']) writeFileSync(join(folder, name), '0123456789');
+  for (const name of ['b.MP4', 'a1.2#3.png', 'notes.txt', '.hidden.mov'])
+    writeFileSync(join(folder, name), '0123456789');
   writeFileSync(join(home, 'outside.mp4'), 'secret');
   symlinkSync(join(home, 'outside.mp4'), join(folder, 'link.mp4'));
   const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=2', '-ac', '2', sound];
@@ -55,7 +57,7 @@ test('a folder lists its media from the top, and a test of the source counts the
   assert.deepEqual(
     clips.map(({ name, type, virtualFolder, duration }) => [name, type, virtualFolder, duration]),
     [
-      ['a', 'image', '', null],
+      ['a1.2#3', 'image', '', null],
       ['b', 'video', '', null],
       ['été', 'audio', 'News/2024', 2],
     ],
@@ -100,11 +102,25 @@ test('a file is read whole or in part, as often as a player asks', async () => {
 
 test('nothing outside the folder is ever read, and nobody else reads in it', async () => {
   const outside = ['../outside.mp4', join(home, 'outside.mp4'), 'link.mp4', 'b\0.mp4', 'missing.mp4', 'News/x.mp4'];
+  outside.push(`${'long'.repeat(99)}.mp4`);
   for (const path of outside) assert.equal((await stream(path)).status, 404, path);
   assert.equal((await stream('notes.txt')).status, 415);
   assert.equal((await fetch(`${source}/stream?path=b.MP4`)).status, 401);
   assert.equal((await fetch(`${source}/stream?path=b.MP4`, { headers: stranger.headers })).status, 404);
   assert.equal((await fetch(`${source}/media?renderToken=${operator.render_token}`)).status, 401);
+});
+
+test('a playlist that is called like a clip shows nothing of the file it names', async () => {
+  const secret = join(home, 'secret.mp4');
+  const picture = ['-f', 'lavfi', '-i', 'testsrc=size=320x180:duration=1', '-pix_fmt', 'yuv420p', secret];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture]);
+  const manifest = `<?xml version="1.0"?>
+    <MPD xmlns="urn:mpeg:dash:schema:mpd:2011" profiles="urn:mpeg:dash:profile:isoff-on-demand:2011" type="static"
+      mediaPresentationDuration="PT1S"><Period><AdaptationSet contentType="video"><Representation id="0" bandwidth="1"
+      mimeType="video/mp4"><BaseURL>${pathToFileURL(secret)}</BaseURL></Representation></AdaptationSet></Period></MPD>`;
+  writeFileSync(join(folder, 'News/list.mov'), manifest);
+  assert.equal((await fetch(`${source}/icon?path=News/list.mov`, { headers: operator.headers })).status, 404);
+  assert.equal((await (await stream('News/list.mov', '&ndi=1')).arrayBuffer()).byteLength, 0);
 });
 
 test('the sound of a file comes alone, from where it is asked for', async () => {

@@ -1,3 +1,4 @@
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import {
@@ -130,7 +131,7 @@ export class MediaSound implements NdiMediaAudioSource {
     const rest = length - (this.firstSecond - secondsOf(trimStart));
     return [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
-      ...['-i', `${serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`],
+      ...ffmpegInput(`${serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`),
       ...(length > 0 ? ['-t', String(Math.max(0.01, rest))] : []),
       ...['-map', '0:a:0?', '-vn', '-ac', String(CHANNELS), '-ar', String(SAMPLE_RATE)],
       ...['-c:a', 'pcm_f32le', '-f', 'f32le', 'pipe:1'],

@@ -7,6 +7,7 @@ import { alphaCodec } from '../../services/media/ndiTranscodes.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { codeOf, ServiceError } from '../../utils/errors.ts';
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { runFfmpeg } from '../../utils/runFfmpeg.ts';
 
 /** Part of every copy's name: another way to make them makes the old ones unreachable. */
@@ -95,7 +96,7 @@ async function make({ path, input }: Source, temporaryPath: string, cachePath: s
   const file = basename(path);
   console.log('[NDI Alpha Cache] Preparing smooth playback copy', { file, profile: ALPHA_CACHE_PROFILE });
   const begun = performance.now();
-  const opened = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', '-i', input];
+  const opened = ['-hide_banner', '-loglevel', 'error', '-nostdin', '-y', ...ffmpegInput(input)];
   const args = [...opened, ...alphaCodec(4), '-cluster_time_limit', '100', '-flush_packets', '1', temporaryPath];
   const run = runFfmpeg(args, { purpose: 'alpha cache', mostWords: 16_384 });
   run.output.resume();

@@ -1,13 +1,14 @@
 import type { Writable } from 'node:stream';
 import { messageOf } from '../../utils/errors.ts';
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
 /** The first sound track alone, as it is; from a later start it has to be decoded, so that it begins exactly there. */
 export function buildNdiAudioTranscodeArgs(path: string, { start = 0 } = {}): string[] {
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
-    ...(start > 0 ? ['-ss', String(start)] : []),
-    ...['-i', path, '-map', '0:a:0?', '-vn', '-c:a', start > 0 ? 'pcm_s16le' : 'copy'],
+    ...ffmpegInput(path, start),
+    ...['-map', '0:a:0?', '-vn', '-c:a', start > 0 ? 'pcm_s16le' : 'copy'],
     ...['-f', 'matroska', '-cluster_time_limit', '20', '-flush_packets', '1', 'pipe:1'],
   ];
 }

@@ -1,5 +1,6 @@
 import { ServiceError } from '../../utils/errors.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
 
@@ -31,7 +32,7 @@ export async function probeMediaDuration(path: string, timeoutMs = TIMEOUT_MS): 
   if (!ffmpegExecutable) return null;
   if (active >= MAX_ACTIVE_PROBES) throw busy();
   active += 1;
-  const args = ['-hide_banner', '-nostdin', '-i', path];
+  const args = ['-hide_banner', '-nostdin', ...ffmpegInput(path)];
   const { output, ended } = runFfmpeg(args, { purpose: 'media length', deadlineMs: timeoutMs, mostWords: WORDS });
   output.resume();
   const gone = ended.finally(() => {

@@ -11,11 +11,14 @@ const TYPES = new Map(
   ),
 );
 
-/** What a file is by its name; "media" when the name doesn't tell. */
-export function inferMediaType(path: string): MediaType {
-  const [, extension = ''] = /\.([a-z\d]+)(?:[?#].*)?$/is.exec(path) ?? [];
-  return TYPES.get(extension.toLowerCase()) ?? 'media';
+function typeAtEnd(path: string): MediaType | undefined {
+  const [, extension = ''] = /\.([a-z\d]+)$/i.exec(path) ?? [];
+  return TYPES.get(extension.toLowerCase());
 }
+
+/** What a file is by its name, or by an address with more behind it; "media" when that doesn't tell. */
+export const inferMediaType = (path: string): MediaType =>
+  typeAtEnd(path) ?? typeAtEnd(path.replace(/[?#].*/s, '')) ?? 'media';
 
 /** The same for every way to write a path: devices take either slash, and any case. */
 export const normalizeMediaPath = (path: string): string =>

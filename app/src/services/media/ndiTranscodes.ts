@@ -1,4 +1,5 @@
 import { availableParallelism } from 'node:os';
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 
 /** Small enough for a page to draw with its transparency, beside everything else. */
 export const ALPHA_PICTURE =
@@ -8,8 +9,7 @@ export const threads = (most: number): string => String(Math.min(most, Math.max(
 
 const input = (path: string, start: number) => [
   ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
-  ...(start > 0 ? ['-ss', String(start)] : []),
-  ...['-i', path],
+  ...ffmpegInput(path, start),
 ];
 
 /** Transparent VP9, as light to make and to draw as it can be. */

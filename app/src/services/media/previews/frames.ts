@@ -1,4 +1,5 @@
 import { ffmpegExecutable } from '../../../utils/ffmpegExecutable.ts';
+import { ffmpegInput } from '../../../utils/ffmpegInput.ts';
 import { collectFfmpeg } from '../../../utils/runFfmpeg.ts';
 import type { PictureWish } from '../sources/MediaSource.ts';
 
@@ -21,8 +22,8 @@ export async function readFfmpegFrameThumbnail(
   const times = time === undefined ? [1, 0.2, 0] : [time, Math.max(0, time - 0.25), 0];
   for (const at of new Set(times)) {
     const args = [
-      ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...(at > 0 ? ['-ss', String(at)] : [])],
-      ...['-i', source, '-frames:v', '1', '-an', '-vf', `scale=w='min(${width},iw)':h=-2`],
+      ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...ffmpegInput(source, at)],
+      ...['-frames:v', '1', '-an', '-vf', `scale=w='min(${width},iw)':h=-2`],
       ...['-f', 'image2pipe', '-vcodec', 'mjpeg', '-q:v', String(scale), 'pipe:1'],
     ];
     const { bytes, end } = await collectFfmpeg(args, LIMITS);

@@ -1,5 +1,6 @@
 import { refusal } from '../../../utils/errors.ts';
 import { ffmpegExecutable } from '../../../utils/ffmpegExecutable.ts';
+import { ffmpegInput } from '../../../utils/ffmpegInput.ts';
 import { collectFfmpeg } from '../../../utils/runFfmpeg.ts';
 
 const LIMITS = { purpose: 'waveform', deadlineMs: 30_000, mostBytes: 8 * 1024 * 1024 };
@@ -15,8 +16,7 @@ export interface WaveformWish {
 }
 
 const inputOf = (source: string, { start, duration }: WaveformWish) => [
-  ...(start > 0 ? ['-ss', String(start)] : []),
-  ...['-i', source],
+  ...ffmpegInput(source, start),
   ...(duration > 0 ? ['-t', String(duration)] : []),
 ];
 

@@ -85,7 +85,9 @@ export async function moveFile(source: SourceFolder, path: string, collection: s
     Promise.all([realpath(dirname(path)), realpath(folder)]),
   );
   if (from === to) return null;
-  return callFiles(source.connectionId, () => placeDashed(path, folder, basename(path)));
+  return callFiles(source.connectionId, () => placeDashed(path, folder, basename(path))).catch((error) => {
+    throw codeOf(error) === 'ENOENT' ? refusal('Media file no longer exists', 404) : error;
+  });
 }
 
 export async function deleteFile({ connectionId, root }: SourceFolder, path: string, unable: string): Promise<void> {
@@ -113,6 +115,9 @@ export function confirmedSize(path: string, file: MediaFile | null, known: numbe
   throw new Error(`Shared media size verification failed for ${path}: expected ${known} bytes, found ${file.size}`);
 }
 
+/** It is too long, or a file has it already. */
+const NO_FOLDER_NAME = ['ENAMETOOLONG', 'EEXIST', 'ENOTDIR'];
+
 /** The folder of a collection, made when it isn't there. */
 export const makeCollection = ({ connectionId, root }: SourceFolder, collection: string): Promise<string> =>
   askFiles(connectionId, async () => {
@@ -122,6 +127,8 @@ export const makeCollection = ({ connectionId, root }: SourceFolder, collection:
     }
     await mkdir(folder, { recursive: true });
     return folder;
+  }).catch((error) => {
+    throw NO_FOLDER_NAME.includes(codeOf(error) ?? '') ? refusal('Collection path is invalid') : error;
   });
 
 /** Whether no link on the way to a path leads out of the root. What isn't there yet leads nowhere. */

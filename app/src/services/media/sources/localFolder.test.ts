@@ -53,6 +53,17 @@ test('files of one name that come at once are all kept, under names of their own
   assert.deepEqual([moved!.path, readFileSync(moved!.path, 'utf8')], [join(root, basename(placed[0]!.path)), 'clip 0']);
 });
 
+test('of several who move a file at once one does, and it lies in one place', async () => {
+  for (let round = 0; round < 20; round += 1) {
+    const { path } = await place('wanted.mp4', 'x', { collection: 'Moves' });
+    const moves = ['One', 'Two', 'Three'].map((to) => localFolder.move!(source, path, `Moves/${to}`));
+    const ends = await Promise.allSettled(moves);
+    assert.equal(ends.filter(({ status }) => status === 'fulfilled').length, 1);
+    const left = readdirSync(join(root, 'Moves'), { recursive: true }).filter((name) => String(name).endsWith('.mp4'));
+    assert.equal(left.length, round + 1, left.join());
+  }
+});
+
 test('a name is changed no more than a file system needs', async () => {
   const long = '青'.repeat(400);
   const names: [string, string | RegExp][] = [
