@@ -186,10 +186,7 @@ export class MediaSound implements NdiMediaAudioSource {
       return Buffer.alloc(samples * FRAME_BYTES);
     }
     const block = this.nextBlock(samples);
-    if (this.isPaused && this.buffer.length <= LOW_WATERMARK_BYTES) {
-      this.isPaused = false;
-      this.decoder?.output.resume();
-    }
+    this.readOn();
     this.shape(block, samples);
     rememberLastSamples(this, block, CHANNELS, samples);
     if (this.ended && this.buffer.length === 0) this.finished = true;
@@ -201,6 +198,13 @@ export class MediaSound implements NdiMediaAudioSource {
     this.buffer = this.buffer.subarray(late * FRAME_BYTES);
     this.missed -= late;
     this.mediaSamplesConsumed += late;
+    this.readOn();
+  }
+
+  private readOn(): void {
+    if (!this.isPaused || this.buffer.length > LOW_WATERMARK_BYTES) return;
+    this.isPaused = false;
+    this.decoder?.output.resume();
   }
 
   private canBegin(): boolean {

@@ -117,6 +117,7 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
   checkAudioSources(core);
   const next = sound('clip')!;
   assert.notEqual(next, lost);
+  render1.ndiAudioCursorSamples += 3n * 48_000n; // more than is decoded ahead
   while (block() < 0.01) await pause(10);
   const picture = 2 + Number(render1.ndiAudioCursorSamples - entry.startedAtSample!) / 48_000;
   const heard = next.firstSecond + next.mediaSamplesConsumed / 48_000;
