@@ -101,9 +101,13 @@ function sizeOf(bytes: number): string {
 /** Choosing another folder moves the file itself; media servers move none. */
 function Folder({ file }: { file: MediaClip }) {
   const folders = media.use((state) => state.folders[file.connectionId]) ?? [];
+  // A TriCaster lists files only.
+  const files = media.use((state) => state.files[file.connectionId]) ?? [];
   const source = connections.use((state) => state.list).find(({ id }) => id === file.connectionId);
   const current = file.virtualFolder ?? '';
-  const choices = [...new Set(['', current, ...folders])].sort();
+  const choices = [
+    ...new Set(['', current, ...folders, ...files.map(({ virtualFolder = '' }) => virtualFolder)]),
+  ].sort();
   return (
     <div className="line">
       <span className="label">Folder</span>

@@ -38,7 +38,7 @@ export function PublishMedia() {
         </button>
       </div>
       {to && <small>Sending to {to}…</small>}
-      {said && (
+      {said && said.done > 0 && (
         <small>
           {said.done} {said.done === 1 ? 'file is' : 'files are'} on {said.to}
         </small>
