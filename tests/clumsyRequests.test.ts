@@ -74,6 +74,7 @@ test('what would burden everybody is refused', async () => {
 test('strangers may send little, whoever has an account as much as the system needs', async () => {
   const byToken = { 'X-Render-Token': ann.render_token };
   const [long, many] = [{ f0: 'x'.repeat(1_100_000) }, { f0: Array(30_000).fill(1) }];
+  assert.equal((await postJson(`${server.url}/api/update?token=${ann.render_token}`, many)).status, 200);
   const cases: [object, Record<string, string>, number][] = [
     [long, {}, 413],
     [many, {}, 400],

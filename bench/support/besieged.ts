@@ -23,7 +23,6 @@ process.on('message', async () => {
     sent,
     dropped,
     p95: percentile(delays, 0.95),
-    longest: delay.max / 1e6,
     p99: delay.percentile(99) / 1e6,
   });
 });

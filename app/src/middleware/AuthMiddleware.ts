@@ -4,6 +4,7 @@ import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
 import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
+import { asText } from '../utils/looseValues.ts';
 import { callerOf, findLocalOperator, isFromOtherSite, isLocalOperator, mayUseSession } from './localOperator.ts';
 
 declare global {
@@ -36,7 +37,7 @@ export class AuthMiddleware {
   authenticate(): RequestHandler {
     return (request, _response, next) => {
       request.user = this.auth.getCurrentUser(sessionTokenOf(request)) ?? this.localOperator(request);
-      request.isKnown = Boolean(request.user ?? this.holderOf(request.get('X-Render-Token')));
+      request.isKnown = Boolean(request.user ?? this.holderOf(renderTokenOf(request)));
       next();
     };
   }
@@ -99,6 +100,12 @@ export class AuthMiddleware {
 function sessionTokenOf(request: Request): string | null {
   const cookie = mayUseSession(callerOf(request)) ? request.cookies?.token : undefined;
   return cookie || (/^Bearer (.+)$/.exec(request.get('Authorization') ?? '')?.[1] ?? null);
+}
+
+/** Render pages send it in a header; keys of a Stream Deck, media elements and outside systems have it in the address. */
+function renderTokenOf(request: Request): string {
+  const { token, renderToken } = request.query;
+  return request.get('X-Render-Token') || asText(token ?? renderToken);
 }
 
 /** A plain form of any other site could sign its visitor out, or into a stranger's account. */
