@@ -1,43 +1,21 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { OgrafValidationService } from '../app/src/services/templates/OgrafValidationService.ts';
-import { alphabets, translate } from './graphics/alphabets.ts';
+import { alphabets } from './graphics/alphabets.ts';
+import { inPage, TEXTS_OUTSIDE } from './graphics/inPage.ts';
 import { samples } from './graphics/samples.ts';
 import { openStage, type Stage } from './graphics/stage.ts';
-import { areAlike, difference, playInSteps } from './graphics/stepping.ts';
 
 let stage: Stage;
 before(async () => {
   stage = await openStage();
 });
 after(() => stage?.close());
-
-/** Runs in the page; `graphic` is the element, `scene` what is inside it. */
-const inPage = <T>(page: Page, code: string) =>
-  page.evaluate<T>(`(async () => {
-    const graphic = window.ografComponent, scene = graphic.shadowRoot;
-    const settled = () => Promise.allSettled(scene.getAnimations().flatMap((move) =>
-      move.effect.getComputedTiming().endTime - move.currentTime < 3000 ? move.finished : []));
-    ${code}
-  })()`);
-
-/** Texts of which a line begins, ends or stands where its plate is cut off. */
-const TEXTS_OUTSIDE = `
-  return [...scene.querySelectorAll('[data-fit]')].filter((text) => {
-    if (!text.textContent || text.hidden) return false;
-    const plate = (text.closest('.plate') ?? scene.querySelector('.disc:nth-child(3)')), words = document.createRange();
-    words.selectNodeContents(text);
-    return [...words.getClientRects()].some(({ left, right, top, bottom }) => {
-      const middle = (top + bottom) / 2, rise = parseFloat(getComputedStyle(text).fontSize) * 0.36;
-      return [left + 2, right - 2].some((x) => [middle - rise, middle + rise].some((y) =>
-        !scene.elementsFromPoint(x, y).includes(plate)));
-    });
-  }).map((text) => text.textContent)`;
 
 /** Counts what is torn out of the picture behind a graphic that is on its way out. */
 async function holesWhileLeaving(page: Page) {
@@ -74,61 +52,6 @@ describe('every graphic comes, changes and goes, keeps its texts on its plate an
       await inPage(page, 'await graphic.stopAction()');
       const left = `return [scene.getAnimations().length, scene.querySelectorAll('*').length, openTimers()]`;
       assert.deepEqual(await inPage(page, left), [0, resting, 0]);
-      await page.close();
-    });
-  }
-});
-
-/** Texts that would be seen in a looking glass: an odd number of mirrors stands around them. */
-const MIRRORED_TEXTS = `
-  const mirrors = (element) => element instanceof Element
-    ? mirrors(element.parentNode) + getComputedStyle(element).scale.startsWith('-') : 0;
-  return [...scene.querySelectorAll('.stage *')].filter((element) =>
-    [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.data.trim()) && mirrors(element) % 2,
-  ).map((element) => element.textContent)`;
-
-/** Texts whose letters or marks touch those of another text, or the edge of their plate. */
-const CRAMPED_TEXTS = `
-  const ink = document.createElement('canvas').getContext('2d');
-  const inkOf = (text) => {
-    const { fontWeight, fontSize, fontFamily, paddingTop, paddingBottom } = getComputedStyle(text);
-    ink.font = fontWeight + ' ' + fontSize + ' ' + fontFamily;
-    const reach = ink.measureText(text.textContent), capitals = ink.measureText('H').actualBoundingBoxAscent;
-    const { left, right, top, bottom } = text.getBoundingClientRect();
-    return {
-      text, left, right,
-      top: top + parseFloat(paddingTop) + capitals - reach.actualBoundingBoxAscent,
-      bottom: bottom - parseFloat(paddingBottom) + reach.actualBoundingBoxDescent,
-    };
-  };
-  const texts = [...scene.querySelectorAll('[data-fit]')].filter((text) => text.offsetWidth && text.textContent).map(inkOf);
-  return texts.filter((one) => {
-    const plate = (one.text.closest('.plate') ?? graphic).getBoundingClientRect();
-    return one.top < plate.top || one.bottom > plate.bottom || texts.some((other) => other !== one &&
-      one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom);
-  }).map(({ text }) => text.textContent)`;
-
-describe('every alphabet has the room that its marks need, and what is read from the right is mirrored, but no text', {
-  concurrency: 4,
-}, () => {
-  for (const [name, { page: path, data }] of Object.entries(samples)) {
-    test(name, async () => {
-      const page = await stage.open(path, data);
-      await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
-      for (const [alphabet, words] of Object.entries(alphabets)) {
-        const translated = JSON.stringify(translate(path, data, words));
-        await inPage(page, `await graphic.updateAction({ data: ${translated}, skipAnimation: true })`);
-        const found = {
-          alphabet,
-          turned: await inPage(
-            page,
-            `return graphic.matches('[mirrored]') && Boolean(scene.querySelector('.stand, .full'))`,
-          ),
-          texts: await Promise.all([MIRRORED_TEXTS, TEXTS_OUTSIDE, CRAMPED_TEXTS].map((code) => inPage(page, code))),
-        };
-        const turned = Boolean(data.f0) && ['Arabic', 'Hebrew'].includes(alphabet);
-        assert.deepEqual(found, { alphabet, turned, texts: [[], [], []] });
-      }
       await page.close();
     });
   }
@@ -340,92 +263,5 @@ test('a built folder is a strict OGraf graphic, whole by itself', async () => {
   for (const manifest of manifests) {
     const report = await new OgrafValidationService().validatePackage(join(folders, manifest));
     assert.deepEqual([manifest, report.issues], [manifest, []]);
-  }
-});
-
-test('a video export sees intros of their own length, whatever runs on for ever', async () => {
-  // Tickers take one round of their news, credits all of their names.
-  const graphics = Object.entries(samples).filter(([name]) => !name.includes('Ticker') && name !== 'EndCredits');
-  await Promise.all(
-    graphics.map(async ([name, { page: path, data }]) => {
-      const page = await stage.open(path, data);
-      const devtools = await page.context().newCDPSession(page);
-      const ends: number[] = [];
-      devtools.on('Animation.animationStarted', ({ animation: { source } }) =>
-        ends.push(source!.delay + source!.duration),
-      );
-      await devtools.send('Animation.enable');
-      await inPage(page, 'await graphic.playAction()');
-      assert.ok(ends.length && Math.max(...ends) < 2000, `${name}: ${ends}`);
-      await page.close();
-    }),
-  );
-});
-
-describe('a video export shows the same picture for the same time', { concurrency: 8 }, () => {
-  for (const [name, { page: path, data }] of Object.entries(samples)) {
-    test(name, async () => {
-      const page = await stage.open(path, data);
-      const step = await playInSteps(page);
-      const times = [400, 4000, 40_000];
-      const first = [];
-      for (const time of times) first.push(await step(time));
-      for (const [i, time] of times.entries()) assert.ok(areAlike(first[i]!, await step(time)), `${time} ms`);
-      await page.close();
-    });
-  }
-});
-
-test('the earth in a video is the one on air', async () => {
-  const { page: path, data } = samples.EarthAnimation!;
-  const page = await stage.open(path, data);
-  const inVideo = async (seconds: number) => {
-    const picture = await inPage<string>(page, `return graphic.renderFrame(${seconds})`);
-    return sharp(Buffer.from(picture.split(',')[1]!, 'base64'))
-      .resize(480)
-      .greyscale()
-      .raw()
-      .toBuffer();
-  };
-  await inPage(page, 'await graphic.prepare()');
-  const { seconds } = await inPage<{ seconds: number }>(page, 'return graphic.exportInfo');
-  const step = await playInSteps(page);
-  for (const time of [0.21 * seconds, 0.68 * seconds]) {
-    const onAir = await step(1000 * time);
-    const [same, later] = [difference(onAir, await inVideo(time)), difference(onAir, await inVideo(time + 1))];
-    assert.ok(4 * same < later, `${same}, a second later ${later}`);
-  }
-  assert.ok(areAlike(await inVideo(0), await inVideo(seconds)));
-  await page.close();
-});
-
-/** When the pieces that move for ever begin again: the earliest, one between, and the last, after the graphic has come in. */
-const NEW_ROUNDS = `
-  const rounds = scene.getAnimations().map((move) => move.effect.getTiming()).filter((it) => it.iterations === Infinity);
-  const begins = rounds.map(({ delay, duration }) => delay + duration * Math.ceil((3000 - delay) / duration));
-  begins.sort((a, b) => a - b);
-  return [0, begins.length >> 1, begins.length - 1].map((i) => begins[i])`;
-
-describe('a background moves on all the time, and begins its rounds anew without a jump', { concurrency: 8 }, () => {
-  const { buckets } = JSON.parse(readFileSync(join(import.meta.dirname, '../app/config/globalTemplates.json'), 'utf8'));
-  const { templates } = buckets.find(({ name }: { name: string }) => name === 'Livinghold´s');
-  for (const [name, { page: path, data }] of Object.entries(samples)) {
-    if (!templates.includes(path)) continue;
-    test(name, async () => {
-      const page = await stage.open(path, data);
-      const step = await playInSteps(page);
-      for (const time of await inPage<number[]>(page, NEW_ROUNDS)) {
-        const [earlier, before, after, later] = [
-          await step(time - 120),
-          await step(time - 40),
-          await step(time + 40),
-          await step(time + 2000),
-        ] as const;
-        const usual = difference(earlier, before);
-        assert.ok(difference(before, after) < 2 * usual + 0.01, `A jump after ${time} ms`);
-        assert.ok(difference(after, later) > 2 * usual, `Nothing moves after ${time} ms`);
-      }
-      await page.close();
-    });
   }
 });

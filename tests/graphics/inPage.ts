@@ -1,0 +1,23 @@
+import type { Page } from 'playwright-core';
+
+/** Runs in the page; `graphic` is the element, `scene` what is inside it. */
+export const inPage = <T>(page: Page, code: string) =>
+  page.evaluate<T>(`(async () => {
+    const graphic = window.ografComponent, scene = graphic.shadowRoot;
+    const settled = () => Promise.allSettled(scene.getAnimations().flatMap((move) =>
+      move.effect.getComputedTiming().endTime - move.currentTime < 3000 ? move.finished : []));
+    ${code}
+  })()`);
+
+/** Texts of which a line begins, ends or stands where its plate is cut off. */
+export const TEXTS_OUTSIDE = `
+  return [...scene.querySelectorAll('[data-fit]')].filter((text) => {
+    if (!text.textContent || text.hidden) return false;
+    const plate = (text.closest('.plate') ?? scene.querySelector('.disc:nth-child(3)')), words = document.createRange();
+    words.selectNodeContents(text);
+    return [...words.getClientRects()].some(({ left, right, top, bottom }) => {
+      const middle = (top + bottom) / 2, rise = parseFloat(getComputedStyle(text).fontSize) * 0.36;
+      return [left + 2, right - 2].some((x) => [middle - rise, middle + rise].some((y) =>
+        !scene.elementsFromPoint(x, y).includes(plate)));
+    });
+  }).map((text) => text.textContent)`;

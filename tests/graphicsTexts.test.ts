@@ -1,0 +1,67 @@
+import assert from 'node:assert/strict';
+import { after, before, describe, test } from 'node:test';
+import { alphabets, translate } from './graphics/alphabets.ts';
+import { inPage, TEXTS_OUTSIDE } from './graphics/inPage.ts';
+import { samples } from './graphics/samples.ts';
+import { openStage, type Stage } from './graphics/stage.ts';
+
+let stage: Stage;
+before(async () => {
+  stage = await openStage();
+});
+after(() => stage?.close());
+
+/** Texts that would be seen in a looking glass: an odd number of mirrors stands around them. */
+const MIRRORED_TEXTS = `
+  const mirrors = (element) => element instanceof Element
+    ? mirrors(element.parentNode) + getComputedStyle(element).scale.startsWith('-') : 0;
+  return [...scene.querySelectorAll('.stage *')].filter((element) =>
+    [...element.childNodes].some((node) => node.nodeType === Node.TEXT_NODE && node.data.trim()) && mirrors(element) % 2,
+  ).map((element) => element.textContent)`;
+
+/** Texts whose letters or marks touch those of another text, or the edge of their plate. */
+const CRAMPED_TEXTS = `
+  const ink = document.createElement('canvas').getContext('2d');
+  const inkOf = (text) => {
+    const { fontWeight, fontSize, fontFamily, paddingTop, paddingBottom } = getComputedStyle(text);
+    ink.font = fontWeight + ' ' + fontSize + ' ' + fontFamily;
+    const reach = ink.measureText(text.textContent), capitals = ink.measureText('H').actualBoundingBoxAscent;
+    const { left, right, top, bottom } = text.getBoundingClientRect();
+    return {
+      text, left, right,
+      top: top + parseFloat(paddingTop) + capitals - reach.actualBoundingBoxAscent,
+      bottom: bottom - parseFloat(paddingBottom) + reach.actualBoundingBoxDescent,
+    };
+  };
+  const texts = [...scene.querySelectorAll('[data-fit]')].filter((text) => text.offsetWidth && text.textContent).map(inkOf);
+  return texts.filter((one) => {
+    const plate = (one.text.closest('.plate') ?? graphic).getBoundingClientRect();
+    return one.top < plate.top || one.bottom > plate.bottom || texts.some((other) => other !== one &&
+      one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom);
+  }).map(({ text }) => text.textContent)`;
+
+describe('every alphabet has the room that its marks need, and what is read from the right is mirrored, but no text', {
+  concurrency: 4,
+}, () => {
+  for (const [name, { page: path, data }] of Object.entries(samples)) {
+    test(name, async () => {
+      const page = await stage.open(path, data);
+      await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+      for (const [alphabet, words] of Object.entries(alphabets)) {
+        const translated = JSON.stringify(translate(path, data, words));
+        await inPage(page, `await graphic.updateAction({ data: ${translated}, skipAnimation: true })`);
+        const found = {
+          alphabet,
+          turned: await inPage(
+            page,
+            `return graphic.matches('[mirrored]') && Boolean(scene.querySelector('.stand, .full'))`,
+          ),
+          texts: await Promise.all([MIRRORED_TEXTS, TEXTS_OUTSIDE, CRAMPED_TEXTS].map((code) => inPage(page, code))),
+        };
+        const turned = Boolean(data.f0) && ['Arabic', 'Hebrew'].includes(alphabet);
+        assert.deepEqual(found, { alphabet, turned, texts: [[], [], []] });
+      }
+      await page.close();
+    });
+  }
+});
