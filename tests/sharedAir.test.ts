@@ -124,6 +124,60 @@ test('a show goes on after its server and its outputs died at once', async () =>
   await Promise.all([controller.context().close(), shownAgain.context().close()]);
 });
 
+/** The seconds that every clock of an output shows, as its digits stand on the screen. */
+const CLOCKS = `const shown = (cell) => {
+    const strip = cell.querySelector('i'), values = strip?.textContent.split('\\n');
+    if (!strip) return cell.textContent;
+    const [{ top }, { top: from, height }] = [cell, strip].map((part) => part.getBoundingClientRect());
+    return values[Math.round((top - from) / height * values.length)]?.trim();
+  };
+  const picture = document.querySelector('iframe[title="Picture of output 1"]')?.contentDocument ?? document;
+  const clocks = [...picture.querySelectorAll('#graphics iframe:not(.waiting)')].map((frame) => {
+    const { shadowRoot } = [...frame.contentDocument.querySelectorAll('*')].find((element) => element.shadowRoot);
+    const [minutes, seconds] = [...shadowRoot.querySelector('.digits').children].map(shown).join('').split(':');
+    return minutes * 60 + Number(seconds);
+  });`;
+const clocksOf = (page: Page) => page.evaluate<number[]>(`{ ${CLOCKS} clocks; }`);
+const clocksCome = (page: Page, to: string) => page.waitForFunction(`{ ${CLOCKS} ${to}; }`);
+
+/** A busy page may paint late, so its digits get some time to agree. */
+async function standTheSame(output: Page, later: Page): Promise<void> {
+  const until = Date.now() + PATIENCE_MS;
+  for (;;) {
+    const [first, now] = await Promise.all([output, later].map(clocksOf));
+    if (first!.every((seconds, at) => Math.abs(seconds - now![at]!) <= 1)) return;
+    assert.ok(Date.now() < until, `${first} on the first output, ${now} on a page that was loaded later`);
+  }
+}
+
+test('clocks on air stand the same on every page that is loaded later', async () => {
+  const [controller, output] = await Promise.all([openController(), openOutput()]);
+  await says(controller, 'Clear');
+  const update = (command: object) =>
+    postJson(`${server.url}/api/update`, { ...command, animation: 'animate-in', renderTarget: 1 });
+  const match = { template: 'Scoreboard/scoreboard.html', f0: 'Home', f2: 'Away', f4: '10:00', f5: 'Runs' };
+  const [stopped, setAnew] = [
+    { ...match, itemId: 'stopped' },
+    { ...match, itemId: 'set anew' },
+  ];
+  await update(stopped);
+  await update(setAnew);
+  await Promise.all([controller, output].map((page) => clocksCome(page, 'clocks.length === 2')));
+  await clocksCome(output, 'clocks[0] >= 603');
+  await update({ ...stopped, f5: 'Stopped' });
+  await update({ ...setAnew, f4: '45:00' });
+  await clocksCome(output, 'clocks[1] >= 2703');
+
+  const [, later] = await Promise.all([controller.reload(), openOutput()]);
+  for (const page of [controller, later]) {
+    await clocksCome(page, 'clocks.length === 2');
+    await standTheSame(output, page);
+  }
+  await update({ itemId: 'start', template: 'Start/Start.html', f2: '05:00', airedFor: 100_000 });
+  await clocksCome(output, 'clocks[2] > 100 && clocks[2] <= 200');
+  await Promise.all([controller, output, later].map((page) => page.context().close()));
+});
+
 test('the tally names whatever viewers see, and says so when nobody can know', async () => {
   const [controller, output] = [await openController(), await openOutput()];
   await says(controller, 'Clear');

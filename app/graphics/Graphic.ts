@@ -1,6 +1,15 @@
+import { setAt } from '../shared/formerValues.ts';
 import { readColours } from '../shared/graphicColours.ts';
-import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../shared/graphicPage.ts';
+import type {
+  ActionOptions,
+  ActionResult,
+  Aired,
+  GraphicData,
+  LoadOptions,
+  OgrafGraphic,
+} from '../shared/graphicPage.ts';
 import { paint } from './contrast.ts';
+import { startAtOnce } from './digits.ts';
 import { directionOf } from './direction.ts';
 import { empty } from './endless.ts';
 import family from './family.css?inline';
@@ -110,6 +119,16 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return { statusCode: 200 };
   }
 
+  aired(): Aired {
+    return { airedFor: 0, formerValues: {} };
+  }
+
+  /** Seconds that the field's text has been on air, also on pages that were loaded before this one. */
+  protected ageOf(field: string): number {
+    const { airedFor, formerValues } = this.aired();
+    return (airedFor - setAt(formerValues, field)) / 1000;
+  }
+
   /** The field's text as it is to be shown. */
   protected text(field: string): string {
     const value = this.data[field];
@@ -155,9 +174,15 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
       this.moves = comeBack(takeOver(this.moves));
       return;
     }
-    this.run(() => true, false);
+    this.runOnAir(() => true, false);
     this.setAttribute('on-air', '');
     this.moves = skipAnimation ? [] : this.enter();
+  }
+
+  private runOnAir(isNew: (field: string) => boolean, live: boolean) {
+    this.run(isNew, live);
+    // A video export has a time of its own.
+    if (this.aired().airedFor) this.all('.digits').forEach(startAtOnce);
   }
 
   private hide() {
@@ -203,7 +228,7 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     changed.forEach((line, i) => {
       replace(line, old[i]!);
     });
-    if (this.onAir) this.run(isNew, live);
+    if (this.onAir) this.runOnAir(isNew, live);
 
     if (before) {
       changeLayout(before);

@@ -2,24 +2,27 @@ import { rollDigits } from './digits.ts';
 import { empty } from './endless.ts';
 import { secondsOfDay } from './timeOfDay.ts';
 
-/** Counts down from minutes and seconds ("05:00"), or to a time of day ("19:30:00"); anything else shows nothing. */
-export function countDownTo(element: HTMLElement, text: string) {
-  const left = secondsLeft(text);
-  if (left === undefined) {
+/**
+ * Counts down from minutes and seconds ("05:00"), or to a time of day ("19:30:00"); anything else shows nothing. It began
+ * some seconds ago.
+ */
+export function countDownTo(element: HTMLElement, text: string, ago: number) {
+  const whole = secondsFrom(text, ago);
+  if (whole === undefined) {
     empty(element);
     return;
   }
-  const long = left >= 3600;
+  const long = whole >= 3600;
   element.classList.toggle('long', long);
-  rollDigits(element, long ? 'H:Mm:Ss' : 'Mm:Ss', left, 'down');
+  rollDigits(element, long ? 'H:Mm:Ss' : 'Mm:Ss', Math.max(0, whole - ago), 'down');
 }
 
-function secondsLeft(text: string): number | undefined {
+function secondsFrom(text: string, ago: number): number | undefined {
   const found = /^(?:(\d{1,2}):)?(\d{1,3}):(\d{2})$/.exec(text);
   if (!found) return undefined;
   const [hours, minutes, seconds] = found.slice(1).map(Number) as [number, number, number];
   if (!found[1]) return minutes * 60 + seconds;
   const until = hours * 3600 + minutes * 60 + seconds - secondsOfDay('');
   // A start that has just passed shows zeros; one long past is tomorrow's.
-  return until < -12 * 3600 ? until + 24 * 3600 : Math.max(0, until);
+  return ago + (until < -12 * 3600 ? until + 24 * 3600 : Math.max(0, until));
 }

@@ -25,6 +25,11 @@ export function rollDigits(element: HTMLElement, format: string, at: number, way
   element.append(...[...format].map((key) => (PLACES[key] ? digit(key, at, way) : mark(key))));
 }
 
+/** By itself what has just begun to roll waits for the next picture, and the clock of a busy page is late for good. */
+export function startAtOnce(digits: HTMLElement) {
+  for (const roll of digits.getAnimations({ subtree: true })) if (roll.pending) roll.startTime = performance.now();
+}
+
 function mark(text: string): HTMLElement {
   const element = document.createElement('span');
   element.className = 'colon';

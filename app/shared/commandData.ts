@@ -1,10 +1,8 @@
 import type { GraphicData } from './graphicPage.ts';
 
 /** What a command says beside the graphic's data. */
-const ENVELOPE =
-  'itemId template animation templateDescriptor instanceTransform hold sentTo airedFor ndiVideo newsSuitePlaylistId'.split(
-    ' ',
-  );
+const ENVELOPE = `itemId template animation templateDescriptor instanceTransform hold sentTo airedFor formerValues
+  ndiVideo newsSuitePlaylistId`.split(/\s+/);
 /** Settings that every graphic is given, unless it has a field of that name. */
 const LOOK = 'colors newsSuitePalette font standardLogoWhiteUrl standardLogoRgbUrl'.split(' ');
 /** What rows and the relay keep for themselves. */

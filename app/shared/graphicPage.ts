@@ -1,3 +1,4 @@
+import type { FormerValues } from './formerValues.ts';
 import type { GraphicColours } from './graphicColours.ts';
 
 /**
@@ -29,6 +30,15 @@ export interface OgrafGraphic {
   stopAction(options: ActionOptions): Promise<ActionResult | undefined>;
   updateAction(options: ActionOptions & { data: GraphicData }): Promise<ActionResult | undefined>;
   customAction(options: { id: string; payload?: unknown }): Promise<ActionResult | undefined>;
+  /** Only our own graphics have this. The render page puts its answer in its place before it plays them. */
+  aired?(): Aired;
+}
+
+/** By this a clock goes on where it is on the other pages, though this one was loaded later. */
+export interface Aired {
+  /** Milliseconds. */
+  airedFor: number;
+  formerValues: FormerValues;
 }
 
 export interface ActionOptions {

@@ -1,3 +1,4 @@
+import type { FormerValues } from './formerValues.ts';
 import type { Placement } from './graphicPage.ts';
 import type { NdiVideoCommand } from './media.ts';
 
@@ -32,6 +33,8 @@ export interface GraphicCommand {
   sentTo?: RenderTarget;
   /** Milliseconds that it is on air already, for a page that has to show it again and in its old place. */
   airedFor?: number;
+  /** What was changed since it went on air, for the clocks of such a page. Whoever keeps the air notes it. */
+  formerValues?: FormerValues;
   /** Plays, mutes or stops a clip; such a command has no graphic, and none of the keys of one. */
   ndiVideo?: NdiVideoCommand;
 }

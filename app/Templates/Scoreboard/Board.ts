@@ -65,8 +65,10 @@ export abstract class Board extends Graphic {
   /** A clock that is stopped or started goes on from where it is. */
   private setClock(anew: boolean) {
     const time = this.find('.time');
-    const clock = readClock(this.text('f4'), this.text('f5'), this.text('f6'));
-    if (clock && this.clock && !anew) clock.seconds = readOff(time, this.clock);
+    const aired = this.aired();
+    const clock = readClock((field) => this.text(field), aired);
+    // Where nobody tells what was on air before, only the digits know.
+    if (clock && this.clock && !anew && !aired.airedFor) clock.seconds = readOff(time, this.clock);
     this.clock = clock;
     startClock(time, clock);
   }

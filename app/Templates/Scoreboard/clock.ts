@@ -1,6 +1,8 @@
 import { rollDigits } from '../../graphics/digits.ts';
 import { empty } from '../../graphics/endless.ts';
 import { secondsOfDay } from '../../graphics/timeOfDay.ts';
+import { setAt } from '../../shared/formerValues.ts';
+import type { Aired } from '../../shared/graphicPage.ts';
 
 /** A match clock: where it stood when it was set last, and where it has gone from there. */
 export interface Clock {
@@ -10,12 +12,22 @@ export interface Clock {
 
 const WAYS: Record<string, Clock['way']> = { Runs: 'up', 'Runs down': 'down', Stopped: 'still' };
 
-/** The clock as the fields have it; none without a time. */
-export function readClock(time: string, choice: string, since: string): Clock | undefined {
-  const way = WAYS[choice] ?? 'up';
-  const seconds = secondsIn(time);
+const wayOf = (choice: string) => WAYS[choice] ?? 'up';
+
+/** The clock as the fields have it, after every stop and start since it was set; none without a time. */
+export function readClock(text: (field: string) => string, { airedFor, formerValues }: Aired): Clock | undefined {
+  let seconds = secondsIn(text('f4'));
   if (seconds === undefined) return undefined;
-  return { seconds: advance({ seconds, way }, secondsSince(since)), way };
+  const wasSetAt = Math.max(setAt(formerValues, 'f4'), setAt(formerValues, 'f6'));
+  const passed = secondsSince(text('f6'));
+  let from = passed === undefined ? wasSetAt : airedFor - passed * 1000;
+  for (const [choice, until] of formerValues.f5 ?? []) {
+    if (until <= wasSetAt) continue;
+    seconds = haltAfter({ seconds, way: wayOf(choice) }, (until - from) / 1000);
+    from = until;
+  }
+  const way = wayOf(text('f5'));
+  return { seconds: advance({ seconds, way }, (airedFor - from) / 1000), way };
 }
 
 /** Shows the clock and lets it run. */
@@ -24,10 +36,15 @@ export function startClock(element: HTMLElement, clock: Clock | undefined) {
   else empty(element);
 }
 
-/** Where a running clock is now; one that runs down shows the second that isn't over. */
+/** Where a running clock is now. */
 export function readOff(element: HTMLElement, clock: Clock): number {
   const [roll] = element.getAnimations({ subtree: true });
-  const seconds = advance(clock, Number(roll?.currentTime ?? 0) / 1000);
+  return haltAfter(clock, Number(roll?.currentTime ?? 0) / 1000);
+}
+
+/** One that runs down shows the second that isn't over. */
+function haltAfter(clock: Clock, passed: number): number {
+  const seconds = advance(clock, passed);
   return clock.way === 'down' ? Math.ceil(seconds) : seconds;
 }
 
@@ -42,8 +59,8 @@ function secondsIn(time: string): number | undefined {
   return time && Number.isFinite(minutes! + seconds) ? minutes! * 60 + seconds : undefined;
 }
 
-function secondsSince(timeOfDay: string): number {
+function secondsSince(timeOfDay: string): number | undefined {
   const [hours, minutes, seconds = 0] = timeOfDay.split(/[:.]/).map(Number);
   const passed = secondsOfDay('') - (hours! * 3600 + minutes! * 60 + seconds);
-  return Number.isFinite(passed) ? (passed + 24 * 3600) % (24 * 3600) : 0;
+  return Number.isFinite(passed) ? (passed + 24 * 3600) % (24 * 3600) : undefined;
 }

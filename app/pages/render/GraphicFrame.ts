@@ -1,4 +1,5 @@
 import {
+  type Aired,
   type GraphicData,
   type GraphicPage,
   type OgrafGraphic,
@@ -51,8 +52,9 @@ export class GraphicFrame {
   }
 
   /** Plays the graphic once it is ready and its place is free. */
-  async play(free: Promise<void>): Promise<void> {
+  async play(free: Promise<void>, aired: () => Aired): Promise<void> {
     const graphic = await this.loaded;
+    if (graphic.aired) graphic.aired = aired;
     await free;
     await this.ready;
     if (!this.frame.isConnected) return;

@@ -1,4 +1,5 @@
 import { dataOf } from '../../shared/commandData.ts';
+import { withFormerValues } from '../../shared/formerValues.ts';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import type { AirReport, GraphicCommand } from '../../shared/protocol.ts';
@@ -13,7 +14,7 @@ interface Entry {
   template: string;
   frame: GraphicFrame;
   /** The newest of everything that commands and settings said. */
-  told: Record<string, unknown>;
+  told: Record<string, unknown> & Pick<GraphicCommand, 'formerValues'>;
   /** What put it on air and when; nothing while it is only loaded. */
   played?: { command: GraphicCommand; since: number };
 }
@@ -39,20 +40,24 @@ export class Stage {
   constructor(private readonly options: Options) {}
 
   /** Commands may arrive twice: the second changes nothing on the picture. */
-  handle({ airedFor = 0, ...command }: GraphicCommand): void {
-    const itemId = String(command.itemId);
-    if (command.animation === 'animate-out') {
+  handle({ airedFor = 0, ...sent }: GraphicCommand): void {
+    const itemId = String(sent.itemId);
+    if (sent.animation === 'animate-out') {
       this.takeOut(itemId);
       return;
     }
-    const entry = this.entryFor(itemId, command);
+    const entry = this.entryFor(itemId, sent);
+    const { played } = entry;
+    const command = played ? withFormerValues(sent, entry.told, steady() - played.since) : sent;
     if (command.instanceTransform) entry.frame.moveTo(command.instanceTransform);
     this.tell(itemId, entry, command);
     if (command.animation !== 'animate-in') return;
-    const { played } = entry;
-    entry.played = { command, since: played?.since ?? steady() - airedFor };
-    entry.frame.lieAt(entry.played.since);
-    if (!played) entry.frame.play(this.whenFree(itemId)).catch((error) => this.fail(itemId, entry, error));
+    const since = played?.since ?? steady() - airedFor;
+    entry.played = { command, since };
+    entry.frame.lieAt(since);
+    if (played) return;
+    const aired = () => ({ airedFor: steady() - since, formerValues: entry.told.formerValues ?? {} });
+    entry.frame.play(this.whenFree(itemId), aired).catch((error) => this.fail(itemId, entry, error));
   }
 
   /** What is on air, for controllers that come later. */

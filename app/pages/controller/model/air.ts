@@ -1,3 +1,4 @@
+import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
@@ -38,7 +39,8 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   if (command.animation === 'animate-out') takeFrom(next, itemId, named);
   else if (command.animation === 'animate-in' || before) {
     const outputs = command.animation ? alsoOn(named, before) : before!.outputs;
-    next.set(itemId, { command, outputs, since: before?.since ?? now - airedFor });
+    const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
+    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - airedFor });
   }
   return next;
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
+import { steady } from '../../shared/steady.ts';
 import { type Air, goingOut, type Output } from '../model/air.ts';
 import { desk } from '../state/desk.ts';
 
@@ -67,8 +68,9 @@ function useSameAir(output: Output, frame: RefObject<HTMLIFrameElement | null>) 
       for (const [itemId, { command }] of before.current) {
         if (!air.has(itemId)) page?.__torvaHandleUpdate?.(goingOut(command));
       }
-      for (const { command, outputs } of air.values()) {
-        if (outputs.includes(output)) page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-in' });
+      for (const { command, outputs, since } of air.values()) {
+        if (!outputs.includes(output)) continue;
+        page?.__torvaHandleUpdate?.({ ...command, animation: 'animate-in', airedFor: steady() - since });
       }
       before.current = air;
     };

@@ -1,0 +1,34 @@
+import { dataOf } from './commandData.ts';
+import type { GraphicCommand } from './protocol.ts';
+
+/** By field, what stood there on air before: each text with the milliseconds on air after which it went, oldest first. */
+export type FormerValues = Readonly<Record<string, readonly (readonly [text: string, until: number])[]>>;
+
+/** A field that a data feed changes every second mustn't make the command grow all day. */
+const KEPT = 50;
+/** Enough to know a time or a choice by. */
+const KEPT_LETTERS = 40;
+
+const textOf = (value: unknown) => String(value ?? '').trim();
+
+/** The command with a note of what it changes on air. One that tells the air again brings its notes along. */
+export function withFormerValues(
+  command: GraphicCommand,
+  told: Record<string, unknown> & Pick<GraphicCommand, 'formerValues'>,
+  airedFor: number,
+): GraphicCommand {
+  if (command.formerValues) return command;
+  const before = dataOf(told);
+  const changed = Object.entries(dataOf(command)).filter(
+    ([field, value]) => typeof value !== 'object' && textOf(value) !== textOf(before[field]),
+  );
+  const formerOf = (field: string) => told.formerValues?.[field] ?? [];
+  const noted = changed.map(([field]) => {
+    const gone = [textOf(before[field]).slice(0, KEPT_LETTERS), airedFor] as const;
+    return [field, [...formerOf(field), gone].slice(-KEPT)] as const;
+  });
+  return { ...command, formerValues: { ...told.formerValues, ...Object.fromEntries(noted) } };
+}
+
+/** After how many milliseconds on air a field got the text that it has. */
+export const setAt = (formerValues: FormerValues, field: string): number => formerValues[field]?.at(-1)?.[1] ?? 0;
