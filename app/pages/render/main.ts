@@ -64,6 +64,8 @@ function connect() {
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);
   if (!address.preview) informControllers(channel);
+  // What was changed before this page heard of changes, or while the server was away.
+  channel.on('connect', readSettings);
   channel.on('render:reload', () => location.reload());
   channel.on('colors:change', ({ colors, enabled }: { colors?: GraphicColours; enabled?: boolean }) =>
     stage.wear({ colors: enabled && colors ? colors : null }),
@@ -95,7 +97,12 @@ function informControllers(channel: Socket): void {
   channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAll());
 }
 
+let background = '';
+
 function putBackground(chosen: RenderBackground): void {
+  const asked = JSON.stringify(chosen);
+  if (asked === background) return;
+  background = asked;
   showBackground(plane('background'), address.output, chosen).catch((error: Error) =>
     report({
       level: 'warning',
@@ -126,6 +133,10 @@ async function loadSettings(): Promise<void> {
   if (mode) putBackground(mode);
 }
 
+async function readSettings(): Promise<void> {
+  await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));
+}
+
 function fit(): void {
   document.body.style.setProperty('--fit', String(Math.min(innerWidth / 1920, innerHeight / 1080)));
 }
@@ -144,5 +155,5 @@ Object.assign(window, {
   __torvaRemoveNdiVideo: (itemId: string) => clips.leave(itemId),
 });
 
-await loadSettings().catch((error) => console.warn('[Render] Settings not loaded:', error));
+await readSettings();
 Object.assign(window, { __torvaReady: true });
