@@ -9,10 +9,15 @@ import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
 
-const allowing = (bytes: number, values: number) => ({
-  read: express.raw({ type: 'application/json', limit: bytes }),
-  values,
-});
+// Reading a form takes the square of its fields.
+const readForm = express.urlencoded({ extended: true, limit: '32kb', parameterLimit: 200 });
+
+function allowing(bytes: number, values: number) {
+  const readJson = express.raw({ type: 'application/json', limit: bytes });
+  const read: RequestHandler = (request, response, next) =>
+    readJson(request, response, (error) => (error ? next(error) : readForm(request, response, next)));
+  return { read, values };
+}
 const FOR_ACCOUNTS = allowing(35 * MIB, 1_000_000);
 const FOR_STRANGERS = allowing(MIB, 20_000);
 
@@ -22,7 +27,7 @@ const isSmall = ({ headers }: Request) =>
   !headers['transfer-encoding'] && Number(headers['content-length'] ?? 0) < SMALL;
 const largeOnes = new FairQueue({ atOnce: 4, ofOne: 10, ofAll: 100 });
 
-export const readJson: RequestHandler = (...passing) => {
+export const readBody: RequestHandler = (...passing) => {
   const [request, response, next] = passing;
   if (request.isKnown) FOR_ACCOUNTS.read(...passing);
   else if (isSmall(request)) FOR_STRANGERS.read(...passing);

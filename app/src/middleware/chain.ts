@@ -1,10 +1,10 @@
 import cookieParser from 'cookie-parser';
-import express, { type Express } from 'express';
+import type { Express } from 'express';
 import session from 'express-session';
 import type { AppContainer } from '../appContainer.ts';
 import { config } from '../config/index.ts';
 import { registerEarlyPages } from '../routes/operatorPages.ts';
-import { letStrangersWait, parseJsonBody, readJson } from './bodies.ts';
+import { letStrangersWait, parseJsonBody, readBody } from './bodies.ts';
 import { cachePolicy } from './cachePolicy.ts';
 
 /** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
@@ -14,9 +14,7 @@ const SIGN_INS = ['/api/auth', '/api/admin/mail'];
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
   app.use(cookieParser());
   app.use(container.resolve('authMiddleware').authenticate());
-  app.use(readJson);
-  // Reading a form takes the square of its fields.
-  app.use(express.urlencoded({ extended: true, limit: '32kb', parameterLimit: 200 }));
+  app.use(readBody);
   app.use(letStrangersWait);
   app.use(parseJsonBody);
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { FairQueue } from '../utils/FairQueue.ts';
 
@@ -6,32 +7,30 @@ type Passing = [Request, Response, NextFunction];
 const LONGEST_READING_MS = 30_000;
 /** Megabytes that come without a pause keep the memory busy, and whoever needs it. */
 const PAUSE_MS = 50;
+const REFUSAL_MS = 1000;
 
-/** Lets a stranger's request go on when it is his turn. He keeps his place until `done`, or until he is answered. */
-function takePlace(line: FairQueue, [request, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
-  return line.run(request.ip ?? '', async () => {
-    if (response.closed) return;
-    await new Promise<void>((done) => {
-      response.once('close', done);
-      goOn(done);
-    });
+/** Lets a stranger's request go on when it is his turn, until `done` or until he is answered. */
+function takeTurn([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
+  return new Promise((done) => {
+    if (response.closed) return done();
+    response.once('close', done);
+    goOn(done);
   });
 }
 
 /** The same for what he brings along. Who takes too long over it, or brings too much, is cut off. */
 export function readInLine(line: FairQueue, passing: Passing, read: (done: () => void) => void): void {
   const [request, response, next] = passing;
-  const reading = takePlace(line, passing, (done) => {
+  const reading = async () => {
     const impatience = setTimeout(() => request.destroy(), LONGEST_READING_MS);
-    response.once('close', () => clearTimeout(impatience));
-    read(() => {
-      clearTimeout(impatience);
-      setTimeout(done, PAUSE_MS);
-    });
-  });
-  reading.catch((error) => {
+    await takeTurn(passing, read);
+    clearTimeout(impatience);
+    await pause(PAUSE_MS);
+  };
+  line.run(request.ip ?? '', reading).catch((error) => {
     response.set('Connection', 'close');
-    next(error);
+    // At once he would be back at once.
+    setTimeout(next, REFUSAL_MS, error);
   });
 }
 
@@ -44,5 +43,5 @@ const line = new FairQueue({ atOnce: 1, ofOne: 20, ofAll: 200 });
 export const strangersInLine: RequestHandler = (...passing) => {
   const [request, , next] = passing;
   if (request.isKnown) next();
-  else takePlace(line, passing, () => next()).catch(next);
+  else line.run(request.ip ?? '', () => takeTurn(passing, () => next())).catch(next);
 };
