@@ -8,15 +8,7 @@
  * copy since the system started; `GET :id/record-cache` tells `complete` also of one from an earlier day.
  */
 export type CopyState =
-  | 'missing'
-  | 'queued'
-  | 'downloading'
-  | 'pausing'
-  | 'paused'
-  | 'stopping'
-  | 'stopped'
-  | 'complete'
-  | 'failed';
+  'missing' | 'queued' | 'downloading' | 'pausing' | 'paused' | 'stopping' | 'stopped' | 'complete' | 'failed';
 
 export interface CopyStatus {
   state: CopyState;
