@@ -110,11 +110,23 @@ export interface NdiVideoCommand {
   replaceAllOnReady?: boolean;
   /** Seconds into the file where it begins. */
   trimStart?: number;
+  /**
+   * A clip of a record library can be a part of its file: then `trimStart` counts from that part, and `recordStart` from
+   * the file.
+   */
+  recordSource?: boolean;
+  recordStart?: number;
   /** Seconds that it plays; 0 or missing: to its end. A still stays until it is stopped. */
   playbackDuration?: number;
   /** Seconds of the whole file. */
   duration?: number;
   sourceFrameRate?: number | string;
+}
+
+/** The same command as players read it: they count `trimStart` in the file, whatever the clip comes from. */
+export function countedInFile<Command extends Partial<NdiVideoCommand>>(command: Command): Command {
+  const { recordSource, recordStart = 0, ...rest } = command;
+  return recordSource === true ? ({ ...rest, trimStart: recordStart } as Command) : command;
 }
 
 /** The desktop's engine tells its controller that a clip is seen and heard (`onNdiMediaStarted` of the page bridge). */

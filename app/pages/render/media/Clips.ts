@@ -1,4 +1,4 @@
-import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import type { AirReport } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
@@ -48,7 +48,8 @@ export class Clips {
       });
   }
 
-  handle(command: NdiVideoCommand, itemId: string): void {
+  handle(told: NdiVideoCommand, itemId: string): void {
+    const command = this.address.preview ? told : countedInFile(told);
     const action = command.action?.toLowerCase();
     if (action === 'play') this.prepare(command, itemId || `${command.connectionId}:${command.path}`);
     else if (action === 'mute') this.mute(command, itemId);

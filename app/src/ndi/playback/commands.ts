@@ -1,4 +1,4 @@
-import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -20,7 +20,7 @@ export interface NdiVideoCommandEvent {
 /** Plays, mutes or stops media on the outputs that a command names. The pages hear of it by themselves. */
 export function handleNdiVideoCommand(core: EngineCore, event: NdiVideoCommandEvent): boolean {
   if (!core.started || !isRecord(event.command)) return false;
-  const command = event.command as Partial<NdiVideoCommand>;
+  const command = countedInFile(event.command as Partial<NdiVideoCommand>);
   const id = (asText(event.itemId) || asText(command.itemId)).trim();
   const targets = resolveNdiOutputTargets(event.renderTarget);
   for (const target of targets) {
