@@ -36,6 +36,7 @@ Object.assign(app.locals, { getAssetPath, kalvoEnabled: kalvoOrigin !== undefine
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.
 server.requestTimeout = 0;
+container.register('httpServer', () => server);
 const closeConnections = closerOf(server);
 // The hosted service's visitors all come through its proxy.
 if (isDesktopRuntime()) limitConnections(server);

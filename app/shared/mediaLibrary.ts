@@ -137,6 +137,7 @@ export type LibraryChange = { connectionId: number } & (
   | { action: 'upload'; paths: string[] }
   | { action: 'folderCreated'; folder?: string }
   | { action: 'metadata' | 'delete'; path: string }
+  | { action: 'delete'; paths: string[] }
   | { action: 'move'; from: string; to: string }
   | { action: 'playlist-media-published'; path: string; mediaId: string }
 );

@@ -1,3 +1,4 @@
+import type { Server as HttpServer } from 'node:http';
 import type { PassportConfig } from './config/PassportConfig.ts';
 import type { Container } from './container.ts';
 import type { DatabaseService } from './database/DatabaseService.ts';
@@ -15,6 +16,8 @@ import type { ApiSourceService } from './services/dataSources/ApiSourceService.t
 import type { FriendService } from './services/FriendService.ts';
 import type { MessageService } from './services/MessageService.ts';
 import type { PassportAuthService } from './services/PassportAuthService.ts';
+import type { MediaServerHostService } from './services/pool/MediaServerHostService.ts';
+import type { PoolCatalog } from './services/pool/PoolCatalog.ts';
 import type { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
@@ -53,6 +56,9 @@ export interface Services {
   apiSourceService: ApiSourceService;
   tricasterConnectionService: TricasterConnectionService;
   switcherControlService: SwitcherControlService;
+  /** The folder that this desktop shares with others. */
+  mediaServerHostService: MediaServerHostService;
+  mediaCatalogService: PoolCatalog;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
   ografCatalogService: OgrafCatalogService;
@@ -69,6 +75,8 @@ export interface Services {
   passportConfig: PassportConfig;
   /** Seals the credentials that are stored for later use. */
   credentialVault: CredentialVault;
+  /** Joins when the server has built it. */
+  httpServer: HttpServer;
   /** Joins last, when the server has built its hub. */
   socketHandler: SocketHandler;
 }

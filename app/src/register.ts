@@ -3,6 +3,7 @@ import type { AppContainer } from './appContainer.ts';
 import { config } from './config/index.ts';
 import { PassportConfig } from './config/PassportConfig.ts';
 import { openDatabase } from './database/openDatabase.ts';
+import { portOf } from './listening.ts';
 import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import { TeamMiddleware } from './middleware/TeamMiddleware.ts';
@@ -16,6 +17,7 @@ import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { FriendService } from './services/FriendService.ts';
 import { MessageService } from './services/MessageService.ts';
 import { PassportAuthService } from './services/PassportAuthService.ts';
+import { MediaServerHostService } from './services/pool/MediaServerHostService.ts';
 import { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
@@ -68,6 +70,13 @@ export function registerServices(container: AppContainer): void {
     (c) => new TricasterConnectionService(c.resolve('database').getDb(), c.resolve('credentialVault')),
   );
   container.register('switcherControlService', () => new SwitcherControlService());
+  container.register(
+    'mediaServerHostService',
+    (c) =>
+      new MediaServerHostService(config, c.resolve('tricasterConnectionService'), () =>
+        portOf(c.resolve('httpServer')),
+      ),
+  );
   registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));

@@ -1,5 +1,4 @@
 import * as browserFrames from '../browser/frames.ts';
-import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import { strangersInLine } from '../middleware/strangersInLine.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
@@ -11,6 +10,7 @@ import type { ServerContext } from './context.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerFriendRoutes } from './friends.ts';
+import { registerMediaServerRoutes } from './mediaServer.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
 import { registerNewsPaletteRoutes } from './newsPalette.ts';
 import { registerOAuthRoutes } from './oauth.ts';
@@ -40,7 +40,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerFriendRoutes,
   registerDataSourceRoutes,
   registerTricasterRoutes,
-  ({ app }) => app.use('/api/media-server', requireDesktopMediaConnections),
+  registerMediaServerRoutes,
   registerSchedulerRoutes,
   registerRundownRoutes,
   ({ app }) => registerExportFiles(app),

@@ -1,0 +1,26 @@
+import { MediaServerController } from '../controllers/mediaServer/MediaServerController.ts';
+import { sharingRoutes } from '../controllers/mediaServer/sharing.ts';
+import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import type { ServerContext } from './context.ts';
+import { registerCatalogRoutes } from './mediaCatalog.ts';
+
+const ROOT = '/api/media-server';
+
+/** The pool that this desktop shares: its operator's routes have a session, those of other desktops the pool's key. */
+export function registerMediaServerRoutes(server: ServerContext): void {
+  const { app, auth, container, hub } = server;
+  const mediaServer = new MediaServerController(
+    container.resolve('mediaServerHostService'),
+    hub,
+    container.has('mediaCatalogService') ? container.resolve('mediaCatalogService') : null,
+  );
+  const sharing = sharingRoutes(mediaServer);
+  app.use(ROOT, requireDesktopMediaConnections);
+  app.get(`${ROOT}/status`, auth.requireAuth(), sharing.status);
+  app.post(`${ROOT}/start`, auth.requireAuth(), sharing.start);
+  app.post(`${ROOT}/stop`, auth.requireAuth(), sharing.stop);
+  app.post(`${ROOT}/pool-path`, auth.requireAuth(), sharing.setPoolPath);
+  app.post(`${ROOT}/rotate-token`, auth.requireAuth(), sharing.rotateToken);
+
+  registerCatalogRoutes(server, mediaServer);
+}

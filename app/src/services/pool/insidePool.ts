@@ -1,0 +1,12 @@
+import { inside } from '../../utils/paths.ts';
+import { askFiles } from '../media/fileCalls.ts';
+import { type SourceFolder, staysInside } from '../media/sources/folderFiles.ts';
+
+/**
+ * The full path of something in the pool, named by a path below it or by a full one; null when it lies elsewhere, also
+ * behind a link. Nothing else decides what others may read, write and delete.
+ */
+export async function insidePool({ connectionId, root }: SourceFolder, named: string): Promise<string | null> {
+  const path = inside(root, named);
+  return path && (await askFiles(connectionId, () => staysInside(root, path))) ? path : null;
+}
