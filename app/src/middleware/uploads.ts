@@ -1,8 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
+import { createReadStream, mkdirSync, type ReadStream } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
 import { FairQueue } from '../utils/FairQueue.ts';
 import { removeAbandoned } from '../utils/files.ts';
@@ -40,3 +41,16 @@ export const mediaUpload = multer({
   limits: { fileSize: Number(process.env.TORVA_MEDIA_UPLOAD_LIMIT_BYTES) || 5 * 1024 * MIB, files: 20 },
   defParamCharset: 'utf8',
 });
+
+export type StagedFile = Express.Multer.File;
+
+/** Hands over the staged files of a request. Whatever comes of it, none stays. */
+export async function takeStaged<Result>(
+  request: Request,
+  take: (files: StagedFile[]) => Promise<Result>,
+): Promise<Result> {
+  const files = (request.files as StagedFile[] | undefined) ?? [];
+  return take(files).finally(() => Promise.all(files.map(({ path }) => rm(path, { force: true }))));
+}
+
+export const readStaged = ({ path }: StagedFile): ReadStream => createReadStream(path, { highWaterMark: MIB });

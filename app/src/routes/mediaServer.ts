@@ -1,6 +1,10 @@
 import { MediaServerController } from '../controllers/mediaServer/MediaServerController.ts';
+import { poolFileRoutes } from '../controllers/mediaServer/poolFiles.ts';
+import { poolStreamRoutes } from '../controllers/mediaServer/poolStream.ts';
+import { poolUploadRoutes } from '../controllers/mediaServer/poolUploads.ts';
 import { sharingRoutes } from '../controllers/mediaServer/sharing.ts';
 import { requireDesktopMediaConnections } from '../middleware/AuthMiddleware.ts';
+import { mediaUpload } from '../middleware/uploads.ts';
 import type { ServerContext } from './context.ts';
 import { registerCatalogRoutes } from './mediaCatalog.ts';
 
@@ -21,6 +25,16 @@ export function registerMediaServerRoutes(server: ServerContext): void {
   app.post(`${ROOT}/stop`, auth.requireAuth(), sharing.stop);
   app.post(`${ROOT}/pool-path`, auth.requireAuth(), sharing.setPoolPath);
   app.post(`${ROOT}/rotate-token`, auth.requireAuth(), sharing.rotateToken);
+
+  const { uploadPoolMedia } = poolUploadRoutes(mediaServer);
+  const { listPoolMedia, deletePoolMedia, createPoolFolder } = poolFileRoutes(mediaServer);
+  const { streamPoolMedia } = poolStreamRoutes(mediaServer);
+  app.use(`${ROOT}/pool`, mediaServer.requirePoolToken);
+  app.post(`${ROOT}/pool/upload`, mediaUpload.array('files'), uploadPoolMedia);
+  app.post(`${ROOT}/pool/folders`, createPoolFolder);
+  app.delete(`${ROOT}/pool/media`, deletePoolMedia);
+  app.get(`${ROOT}/pool/list`, listPoolMedia);
+  app.get(`${ROOT}/pool/stream`, streamPoolMedia);
 
   registerCatalogRoutes(server, mediaServer);
 }

@@ -2,17 +2,22 @@ import type { Request, RequestHandler } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import type { MediaServerHostService } from '../../services/pool/MediaServerHostService.ts';
 import type { PoolCatalog } from '../../services/pool/PoolCatalog.ts';
+import { PoolLibrary } from '../../services/pool/PoolLibrary.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 
 /** What everything under `/api/media-server` shares. Each concern is a module beside it that brings its routes. */
 export class MediaServerController {
+  readonly library: PoolLibrary;
+
   constructor(
     readonly mediaServerHostService: MediaServerHostService,
     private readonly socketHandler: SocketHandler | null = null,
     readonly mediaCatalogService: PoolCatalog | null = null,
-  ) {}
+  ) {
+    this.library = new PoolLibrary(mediaServerHostService.tricasterConnectionService, mediaCatalogService);
+  }
 
   /** Other desktops have no account here, only the pool's key. Nothing that they send is read before it is tested. */
   readonly requirePoolToken: RequestHandler = (request, _response, next) => {

@@ -25,16 +25,31 @@ export const startIn = ({ query }: Request): number => limited(query.start, 0, L
 
 /** A video in the form that an output's page can show: H.264, or VP9 where it keeps its transparency. */
 export async function sendForOutput(request: Request, response: Response, file: MediaFile): Promise<void> {
-  if (!ffmpegExecutable) throw refusal('ffmpeg is not installed on this computer', 503);
   const { preserveAlpha, prepare } = request.query;
-  if (!isTruthy(preserveAlpha)) await sendH264(response, file, startIn(request));
-  else if (isTruthy(prepare)) await prepareCopy(response, file);
+  if (isTruthy(preserveAlpha)) await sendTransparent(request, response, file, isTruthy(prepare));
+  else await sendH264(response, file, startIn(request));
+}
+
+/** Only makes the copy that is played later when that is all that is wanted. */
+export async function sendTransparent(
+  request: Request,
+  response: Response,
+  file: MediaFile,
+  isPreparing: boolean,
+): Promise<void> {
+  requireFfmpeg();
+  if (isPreparing) await prepareCopy(response, file);
   else if (startIn(request) > 0 || !(await sendCopy(request, response, file))) {
     sendAlphaLive(response, file, startIn(request));
   }
 }
 
+function requireFfmpeg(): void {
+  if (!ffmpegExecutable) throw refusal('ffmpeg is not installed on this computer', 503);
+}
+
 async function sendH264(response: Response, { input }: MediaFile, start: number): Promise<void> {
+  requireFfmpeg();
   const run = runFfmpeg(buildNdiTranscodeArgs(input, false, start), { purpose: 'video stream' });
   response.set({ ...LIVE, 'Content-Type': 'video/mp4', [FORM]: 'h264-fast' });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);

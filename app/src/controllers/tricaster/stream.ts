@@ -1,6 +1,5 @@
-import type { Request, Response } from 'express';
+import type { Request } from 'express';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
-import { streamNdiAudio } from '../../ndi/playback/NdiAudioTranscode.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
@@ -12,6 +11,7 @@ import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { sendForOutput, startIn } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
+import { sendSound } from './sendSound.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const PASSED_ON = [
@@ -45,7 +45,7 @@ export function streamRoutes(sources: TricasterConnectionController) {
       const file = await availableFile(connection, mediaPath);
       if (response.destroyed) return;
       if (request.method === 'HEAD') response.set('Content-Length', String(file.size)).end();
-      else if (isTruthy(audio)) await sendSound(response, file, startIn(request));
+      else if (isTruthy(audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
       else if (shouldTranscodeForNdi(file.path, request.query)) await sendForOutput(request, response, file);
       else sendFile(request, response, file, (range) => file.read(range));
     }),
@@ -79,13 +79,4 @@ async function availableFile(connection: TricasterConnection, mediaPath: string)
   if (!file) throw refusal('Media file is not available to this Torva client/server', 404);
   if (file.size === 0) throw refusal('Media file is not available', 404);
   return file;
-}
-
-async function sendSound(response: Response, file: MediaFile, start: number): Promise<void> {
-  response.set({
-    'Content-Type': 'audio/x-matroska',
-    'Cache-Control': 'private, no-store',
-    'X-Torva-NDI-Audio-Only': 'matroska-remux',
-  });
-  await streamNdiAudio(response, file.input, 'TricasterConnectionController', { start });
 }

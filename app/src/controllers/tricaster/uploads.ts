@@ -1,7 +1,6 @@
-import { createReadStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import type { Request, Response } from 'express';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
+import { readStaged, type StagedFile, takeStaged } from '../../middleware/uploads.ts';
 import { normalizeTagsInput } from '../../services/media/library/values.ts';
 import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { buildStableMediaId } from '../../services/media/mediaId.ts';
@@ -14,10 +13,6 @@ import { bodyOf } from '../answers.ts';
 import { cancelledBy } from './cancelledBy.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
-
-const CHUNK_BYTES = 1024 * 1024;
-
-type StagedFile = Express.Multer.File;
 
 interface UploadWish {
   collection: string;
@@ -37,7 +32,7 @@ export function uploadRoutes(sources: TricasterConnectionController) {
       ...wish,
       name,
       size,
-      read: () => createReadStream(staged, { highWaterMark: CHUNK_BYTES }),
+      read: () => readStaged(file),
       mediaId: buildStableMediaId({ name, size }),
     });
     return service.upsertMediaLibraryItem(connection.user_id, null, connection.id, placed.path, {
@@ -72,10 +67,7 @@ export function uploadRoutes(sources: TricasterConnectionController) {
 
   return {
     uploadMedia: proxying('Failed to upload media', async (request, response) => {
-      const files = (request.files as StagedFile[] | undefined) ?? [];
-      const items = await takeAll(request, response, files).finally(() =>
-        Promise.all(files.map(({ path }) => rm(path, { force: true }))),
-      );
+      const items = await takeStaged(request, (files) => takeAll(request, response, files));
       response.status(201).json({ success: true, items });
     }),
   };

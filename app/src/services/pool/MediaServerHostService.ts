@@ -12,7 +12,7 @@ import { askFiles } from '../media/fileCalls.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
-import { connectionTo, keepPoolConnection } from './poolConnection.ts';
+import { connectionTo, keepPoolConnection, type PoolOwner } from './poolConnection.ts';
 import {
   generateToken,
   type MediaServerSettings,
@@ -24,6 +24,11 @@ import {
 const DEFAULT_POOL_NAME = 'MediaPool';
 const NO_SOURCE = 0;
 const NO_SWITCHERS = ['media_server', 'local_folder'];
+
+/** What other desktops reach: a folder, which is a source of its owner as well. */
+export interface SharedPool extends SourceFolder {
+  owner: PoolOwner | null;
+}
 
 /** The folder that this desktop shares with others on the network: whether, which one, with what key, and whose it is. */
 export class MediaServerHostService {
@@ -105,10 +110,12 @@ export class MediaServerHostService {
   }
 
   /** The pool as others reach it, while it is on. */
-  getSharedFolder(): SourceFolder {
+  getSharedPool(): SharedPool {
     const settings = this.loadSettings();
     if (!settings.enabled) throw refusal('Media server is not running on this Torva client', 409);
-    return { connectionId: this.ownSource(settings)?.id ?? NO_SOURCE, root: resolve(settings.poolPath) };
+    const source = this.ownSource(settings);
+    const owner = source && { userId: settings.ownerUserId!, teamId: settings.ownerTeamId };
+    return { connectionId: source?.id ?? NO_SOURCE, root: resolve(settings.poolPath), owner };
   }
 
   /** An owner who can't have the source any more doesn't keep others from the pool. */

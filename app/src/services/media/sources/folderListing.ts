@@ -63,7 +63,7 @@ async function walk(
 const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
 
 /** Hidden ones and links are left out; a folder that can't be read is empty. */
-async function entriesOf(connectionId: number, folder: string): Promise<Dirent[]> {
+export async function entriesOf(connectionId: number, folder: string): Promise<Dirent[]> {
   const entries = await callFiles(connectionId, () => readdir(folder, { withFileTypes: true }).catch(() => []));
   return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
 }

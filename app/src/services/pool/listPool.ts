@@ -1,0 +1,48 @@
+import { basename, join } from 'node:path';
+import type { PoolClip } from '../../../shared/mediaServer.ts';
+import { statIfThere } from '../../utils/files.ts';
+import { callFiles } from '../media/fileCalls.ts';
+import { inferMediaType } from '../media/mediaPaths.ts';
+import type { SourceFolder } from '../media/sources/folderFiles.ts';
+import { entriesOf, nameBelow } from '../media/sources/folderListing.ts';
+
+const MOST_CLIPS = 1200;
+
+/** Every file of the pool, those on top first, up to as many as other desktops are told of; and the folders on the way. */
+export async function listPool(
+  pool: SourceFolder,
+  mediaIdOf: (path: string, size: number) => string,
+): Promise<{ clips: PoolClip[]; folders: string[] }> {
+  const { connectionId, root } = pool;
+  const { files, folders } = await walk(pool);
+  const clipOf = async (file: string): Promise<PoolClip | null> => {
+    const found = await callFiles(connectionId, () => statIfThere(file));
+    if (!found) return null;
+    const path = nameBelow(root, file);
+    return {
+      path,
+      filename: path,
+      name: basename(file),
+      size: found.size,
+      type: inferMediaType(path),
+      virtualFolder: nameBelow(root, join(file, '..')),
+      mediaId: mediaIdOf(file, found.size),
+    };
+  };
+  const clips = await Promise.all(files.map(clipOf));
+  return { clips: clips.filter((clip) => clip !== null), folders: folders.map((folder) => nameBelow(root, folder)) };
+}
+
+async function walk({ connectionId, root }: SourceFolder): Promise<{ files: string[]; folders: string[] }> {
+  const files: string[] = [];
+  const open = [root];
+  for (const folder of open) {
+    for (const entry of await entriesOf(connectionId, folder)) {
+      if (files.length === MOST_CLIPS) return { files, folders: open.slice(1) };
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) open.push(path);
+      else if (entry.isFile()) files.push(path);
+    }
+  }
+  return { files, folders: open.slice(1) };
+}
