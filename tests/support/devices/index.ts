@@ -5,12 +5,14 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
-import { startMediaServer } from './mediaServer.ts';
+import { startPoolDesktop } from './poolDesktop.ts';
+import { startPoolFront } from './poolFront.ts';
 import { makeSampleMedia } from './sampleMedia.ts';
 import { startTricaster } from './tricaster.ts';
 
 const TRICASTER_PORT = 5952;
 const MEDIA_SERVER_PORT = 5953;
+const DESKTOP_PORT = 5954;
 
 const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
 const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
@@ -18,10 +20,15 @@ process.once('exit', () => rmSync(home, { recursive: true }));
 process.once('SIGINT', () => process.exit());
 for (const folder of [pool!, join(shares!, '127.0.0.2/Media/Clips')]) makeSampleMedia(folder);
 
+async function startPool() {
+  const { token, serverPort } = await startPoolDesktop(join(home, 'desktop'), DESKTOP_PORT, pool!);
+  return startPoolFront({ url: `http://127.0.0.1:${serverPort}`, token }, undefined, MEDIA_SERVER_PORT);
+}
+
 const [tricaster, atem, mediaServer] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
-  startMediaServer(pool!, undefined, MEDIA_SERVER_PORT),
+  startPool(),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -32,7 +39,7 @@ const [tricaster, atem, mediaServer] = await Promise.all([
   process.exit(1);
 });
 
-console.log(`Two switchers and a media server run on this computer. Add them under Connections:
+console.log(`Two switchers run on this computer, and a second desktop that shares its pool. Add them under Connections:
 
   TriCaster          ${tricaster.url}
   Blackmagic ATEM    ${atem.address}

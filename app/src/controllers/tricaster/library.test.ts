@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
+import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type {
   MediaChangeAnswer,
   MediaLibraryAnswer,
@@ -155,7 +155,7 @@ test('a rundown brings each of its media to a target once, and never a file that
 test('a rundown reaches other computers, and takes from them what this one lacks', async (t) => {
   const [pool, desk] = [join(home, 'Pool'), join(home, 'Desk')];
   for (const path of [pool, desk]) mkdirSync(path);
-  const peer = await startMediaServer(pool);
+  const peer = await sharePool(container, new URL(sources).origin, pool);
   t.after(() => peer.close());
   const connections = container.resolve('tricasterConnectionService');
   const add = (sourceType: string, url: string) =>

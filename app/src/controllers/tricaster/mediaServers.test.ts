@@ -8,7 +8,8 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { type MediaServerStandIn, startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
+import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
@@ -22,7 +23,7 @@ const { mediaServer } = await import('../../services/media/sources/mediaServer.t
 
 const pool = join(home, 'Pool');
 const clip = 'News/Été 青.mov';
-let peer: MediaServerStandIn;
+let peer: PoolFront;
 let operator: TestAccount;
 let source: string;
 let locked: string;
@@ -36,10 +37,10 @@ before(async () => {
   const codecs = ['-c:v', 'prores_ks', '-profile:v', '4444', '-c:a', 'pcm_s16le'];
   const lavfi = inputs.flatMap((input) => ['-f', 'lavfi', '-i', input]);
   execFileSync('ffmpeg', ['-loglevel', 'error', ...lavfi, ...codecs, join(pool, clip)]);
-  peer = await startMediaServer(pool);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   operator = await registerAccount(url, 'operator@example.com');
+  peer = await sharePool(container, url, pool);
   const connections = container.resolve('tricasterConnectionService');
   const add = (name: string, auth: string) => {
     const { id } = connections.addConnection(operator.id, null, name, peer.url, { sourceType: 'media_server', auth });

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { type MediaServerStandIn, startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
+import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { TransferAnswer } from '../../../shared/mediaLibrary.ts';
 
 // The folders are decided when the settings load: they come after this.
@@ -19,7 +20,7 @@ const [clips, archive, pool] = ['Clips', 'Archive', 'Pool'].map((name) => join(h
 const mediaId = `media_${'a'.repeat(64)}`;
 const content = 'regatta'.repeat(300_000);
 const ids: Record<string, number> = {};
-let peer: MediaServerStandIn;
+let peer: PoolFront;
 let operator: TestAccount;
 let sources: string;
 
@@ -27,11 +28,11 @@ before(async () => {
   for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   for (const folder of [clips, archive, pool]) mkdirSync(folder);
   writeFileSync(join(clips, 'a.mp4'), content);
-  peer = await startMediaServer(pool);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
+  peer = await sharePool(container, url, pool);
   const connections = container.resolve('tricasterConnectionService');
   const add = (name: string, address: string, settings: object) => {
     ids[name] = connections.addConnection(operator.id, null, name, address, settings).id;
