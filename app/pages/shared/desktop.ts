@@ -6,8 +6,13 @@ import type { DesktopUpdateState } from '../../shared/updates.ts';
 export interface DesktopBridge {
   onNdiStatus(listener: (status: NdiStatus) => void): () => void;
   getNdiStatus(): Promise<NdiStatus>;
+  listNdiSources(): Promise<NdiSource[]>;
   /** Starts the outputs too, where they don't run. */
-  refreshNdiSources(): Promise<unknown>;
+  refreshNdiSources(): Promise<NdiSource[]>;
+  onNdiSources(listener: (sources: NdiSource[]) => void): () => void;
+  startNdiLiveInput(source: NdiSource): Promise<unknown>;
+  stopNdiLiveInput(): Promise<unknown>;
+  onNdiFrame(listener: (frame: LiveInputFrame) => void): () => void;
   onNdiMediaStarted(listener: (started: NdiMediaStartedEvent) => void): () => void;
   startRenderPreview(output: string): Promise<unknown>;
   stopRenderPreview(output: string): Promise<unknown>;
@@ -67,10 +72,33 @@ export interface PreviewFrame {
   frame: Uint8Array;
 }
 
+export interface NdiSource {
+  name: string;
+  /** host:port */
+  urlAddress?: string;
+}
+
+/** RGBA. */
+export interface LiveInputFrame {
+  xres: number;
+  yres: number;
+  data: Uint8ClampedArray<ArrayBuffer>;
+}
+
 export interface NdiStatus {
   /** Pictures and sound can leave this computer. */
   available: boolean;
   outputs: Record<string, NdiOutputStatus>;
+  receiver: NdiReceiverStatus;
+}
+
+export interface NdiReceiverStatus {
+  state: string;
+  source: NdiSource | null;
+  frames: number;
+  droppedFrames: number;
+  targetBufferMs: number;
+  lastFrameAt: string | null;
 }
 
 export interface NdiOutputStatus {

@@ -25,6 +25,11 @@ const now = () => new Date().toISOString();
 const coded = (message: string, code: string) => new ServiceError(message, { code });
 const isLocal = ({ urlAddress = '' }: NdiSource) => /^(127\.0\.0\.1|localhost):/i.test(urlAddress);
 
+export function assertRunning({ started, starting }: EngineCore): void {
+  if (started || starting) return;
+  throw coded('NDI service must be started before using discovery or receivers', 'NDI_NOT_STARTED');
+}
+
 /** Keeps the list of NDI sources on the network, through a finder process that may crash and come back. */
 export class Discovery {
   private finder: Finder | null = null;
@@ -86,9 +91,7 @@ export class Discovery {
 
   /** Asks for a fresh list. Callers at the same time share one answer. */
   async refresh(timeout: unknown): Promise<NdiSource[]> {
-    if (!this.core.started && !this.core.starting) {
-      throw coded('NDI service must be started before using discovery or receivers', 'NDI_NOT_STARTED');
-    }
+    assertRunning(this.core);
     const given = typeof timeout === 'object' && timeout ? (timeout as { timeoutMs?: unknown }).timeoutMs : timeout;
     this.refreshing ??= this.look(wholeNumber(given, 0, 30_000, REFRESH_EVERY_MS)).finally(() => {
       this.refreshing = null;

@@ -3,6 +3,7 @@ import type { DesktopPlatform } from '../platform/DesktopPlatform.ts';
 import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
 import type { NdiSource } from './binding.ts';
 import { clockNow } from './clock.ts';
+import type { NdiLiveInputFrame, NdiReceiverNotice } from './liveInput/receiverMessages.ts';
 import { OutputFeeds } from './OutputFeeds.ts';
 import { makeOutput, type NdiOutput, OUTPUT_IDS, type OutputId } from './outputs.ts';
 import type { EngineSettings, NdiLogger } from './settings.ts';
@@ -25,9 +26,9 @@ export interface NdiEvents {
   status: [NdiServiceStatus];
   'service-error': [{ scope: string; error: SerializedError }];
   diagnostic: [NdiDiagnostic];
-  'receiver-status': [NdiReceiverState];
+  'receiver-status': [NdiReceiverState | (NdiReceiverNotice & { service: NdiReceiverState })];
   sources: [NdiSource[]];
-  'receiver-frame': [{ sequence: number }];
+  'receiver-frame': [NdiLiveInputFrame];
   'media-started': [{ outputId: string; sourceId: string; sourceGroupId: string; startedAt: number }];
 }
 

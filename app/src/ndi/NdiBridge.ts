@@ -1,6 +1,7 @@
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
+import { LiveInputBridge } from './liveInput/LiveInputBridge.ts';
 import type { MicrophoneTarget } from './microphones.ts';
 import { NdiService } from './NdiService.ts';
 import { packedPreviews } from './packedPreviews.ts';
@@ -39,11 +40,17 @@ export class NdiBridge {
   private starting: Promise<NdiServiceStatus> | null = null;
   private lastProcessSnapshotAt = Number.NEGATIVE_INFINITY;
   readonly previews: RenderPreviews;
+  private readonly liveInput: LiveInputBridge;
 
   constructor(private readonly shell: DesktopShell) {
     this.previews = new RenderPreviews({
       subscribe: (outputId, take) => this.getNdiService().subscribeOutputPreview(outputId, take),
       send: packedPreviews((frame) => this.sendNdiRendererEvent('ndi:render-preview-frame', frame)),
+    });
+    this.liveInput = new LiveInputBridge({
+      service: () => this.getNdiService(),
+      ensureStarted: () => this.ensureNdiServiceStarted(),
+      send: (frame) => this.sendNdiRendererEvent('ndi:frame', frame),
     });
   }
 
@@ -55,6 +62,7 @@ export class NdiBridge {
     const service = new NdiService(platform, { logger });
     service.on('status', (status) => this.sendNdiRendererEvent('ndi:status', status));
     service.on('sources', (sources) => this.sendNdiRendererEvent('ndi:sources', sources));
+    service.on('receiver-frame', (frame) => this.liveInput.show(frame));
     service.on('service-error', (event) => this.storeError(event));
     service.on('diagnostic', (diagnostic) => void this.storeDiagnostic(diagnostic));
     service.on('media-started', (event) => this.sendNdiRendererEvent('ndi:media-started', event));
@@ -107,6 +115,7 @@ export class NdiBridge {
     this.previews.stopAll();
     if (!this.service) return;
     try {
+      await this.liveInput.settled();
       await this.service.stop();
       this.shell.log.info('[NDI] Native service stopped');
     } catch (error) {
@@ -228,6 +237,23 @@ export class NdiBridge {
     );
     request('ndi:list-sources', (service) => service.listSources());
     startedRequest('ndi:refresh-sources', (service) => service.refresh(1500));
+
+    platform.handle('ndi:start-live-input', (from, source) => {
+      guard(from);
+      return this.liveInput.start(source);
+    });
+    platform.handle('ndi:stop-live-input', (from) => {
+      guard(from);
+      return this.service ? this.liveInput.stop() : { state: 'idle', source: null };
+    });
+    platform.listen('ndi:ack-frame', (from, sequence) => {
+      try {
+        guard(from);
+      } catch {
+        return;
+      }
+      this.liveInput.acknowledged(sequence);
+    });
 
     platform.listen('ndi:microphone-audio', (from, packet) => {
       try {

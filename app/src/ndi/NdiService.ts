@@ -7,6 +7,7 @@ import { Discovery } from './Discovery.ts';
 import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
 import { EventLoopWatch } from './EventLoopWatch.ts';
 import { keepPictureMemory } from './helpers.ts';
+import { LiveInput, type LiveInputOptions } from './liveInput/LiveInput.ts';
 import {
   configureMicrophone,
   type MicrophoneConfig,
@@ -30,7 +31,7 @@ import { checkAudioSources } from './playback/sounds.ts';
 import { applyTestPatternToRender } from './renderWindows.ts';
 import { SenderSupervisor } from './SenderSupervisor.ts';
 import { type NdiServiceOptions, resolveSettings } from './settings.ts';
-import { buildStatus, type NdiServiceStatus } from './status.ts';
+import { buildStatus, type NdiReceiverState, type NdiServiceStatus } from './status.ts';
 import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
 
 const STATUS_INTERVAL_MS = 1000;
@@ -46,6 +47,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
   private readonly core: EngineCore;
   private readonly sender: SenderSupervisor;
   private readonly discovery: Discovery;
+  private readonly liveInput: LiveInput;
   private readonly eventLoop = new EventLoopWatch();
   private startInFlight: Promise<NdiServiceStatus> | null = null;
   private stopInFlight: Promise<NdiServiceStatus> | null = null;
@@ -57,6 +59,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     this.core = new EngineCore(resolveSettings(options), options.logger ?? console, platform, this);
     this.sender = new SenderSupervisor(this.core);
     this.discovery = new Discovery(this.core);
+    this.liveInput = new LiveInput(this.core, this.discovery);
   }
 
   /** Every frame that an output paints, as it is painted. */
@@ -156,7 +159,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   setBufferSettings(settings: NdiBufferSettings) {
-    return setBufferSettings(this.core, settings);
+    return setBufferSettings(this.core, this.liveInput, settings);
   }
 
   pushMicrophoneAudio(packet: NdiMicrophonePacket): boolean {
@@ -221,6 +224,19 @@ export class NdiService extends EventEmitter<NdiEvents> {
     return this.discovery.refresh(timeout);
   }
 
+  /** Shows a source to the controller, in place of the one before. */
+  async startReceiver(options: LiveInputOptions): Promise<NdiReceiverState> {
+    return this.liveInput.start(options);
+  }
+
+  async stopReceiver(): Promise<NdiReceiverState> {
+    return this.liveInput.stop();
+  }
+
+  ackReceiverFrame(sequence: unknown): boolean {
+    return this.liveInput.acknowledge(sequence);
+  }
+
   getStatus(): NdiServiceStatus {
     return buildStatus(this.core);
   }
@@ -240,6 +256,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     this.eventLoop.stop();
     clearInterval(this.statusTimer);
     clearInterval(this.soundTimer);
+    await this.liveInput.stop();
     await this.discovery.stop();
     await this.sender.stop();
     await Promise.allSettled(core.allOutputs.map((output) => stopOutput(output)));

@@ -65,6 +65,18 @@ export interface NdiReceiver {
   /** The next frame of any kind. */
   data(milliseconds?: number): Promise<ReceivedFrame>;
   video(milliseconds?: number): Promise<ReceivedVideo>;
+  kvm?: NdiKvm;
+}
+
+/** Keyboard and mouse of the computer that sends a source. Each call tells whether the runtime took it. */
+export interface NdiKvm {
+  isAvailable(): boolean;
+  /** Whether the source that is connected lets itself be controlled. */
+  isSupported(): boolean;
+  pointer(x: number, y: number): boolean;
+  button(button: number, pressed: boolean): boolean;
+  wheel(axis: number, delta: number): boolean;
+  key(keysym: number, pressed: boolean): boolean;
 }
 
 export interface ReceivedVideo extends PictureLayout {

@@ -1,8 +1,10 @@
 import { isRecord } from '../utils/looseValues.ts';
 import type { EngineCore } from './EngineCore.ts';
+import { BUFFER_MODES, normalizeBufferMode } from './liveInput/jitter-buffer.ts';
+import type { LiveInput } from './liveInput/LiveInput.ts';
 import type { NdiOutput, OutputId } from './outputs.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
-import { BUFFER_MODES, bufferMs, normalizeBufferMode, wholeNumber } from './settings.ts';
+import { bufferMs, wholeNumber } from './settings.ts';
 
 export interface NdiBufferSettings {
   mode?: unknown;
@@ -14,7 +16,7 @@ export interface NdiBufferSettings {
 const ORDER: OutputId[] = ['render1', 'render2', 'stageTimer', 'prompter'];
 
 /** Takes what the operator set; whatever is no usable value becomes one. Outputs that aren't named keep theirs. */
-export function setBufferSettings(core: EngineCore, settings: NdiBufferSettings) {
+export function setBufferSettings(core: EngineCore, liveInput: LiveInput, settings: NdiBufferSettings) {
   const bufferMode = normalizeBufferMode(settings.mode);
   const target = bufferMs(settings.targetBufferMs, BUFFER_MODES[bufferMode]);
   core.buffer = { bufferMode, adaptiveBuffering: settings.adaptive !== false, bufferMs: target };
@@ -23,6 +25,7 @@ export function setBufferSettings(core: EngineCore, settings: NdiBufferSettings)
     const profile = profiles[id];
     if (isRecord(profile)) applyProfile(core, core.outputs[id], profile);
   }
+  liveInput.restart();
   core.emitStatus(true);
   return {
     mode: bufferMode,

@@ -12,11 +12,12 @@ export interface ParentChannel<Out> {
 
 /**
  * The helper's side of its channel to the engine. Whatever goes wrong unhandled is told as `fatal` before the
- * process ends, and the process never outlives its parent.
+ * process ends, after what must be done before; and the process never outlives its parent.
  */
 export function openParentChannel<In extends { type: string }, Out>(
   codes: { uncaught: string; rejection: string },
   receive: (message: In) => void,
+  beforeFatal = () => {},
 ): ParentChannel<Out> {
   if (!process.send) {
     process.stderr.write('This script runs as a helper process of Torva Graphics only.\n');
@@ -27,6 +28,7 @@ export function openParentChannel<In extends { type: string }, Out>(
   };
   const exitSoon = (code: number) => void setTimeout(() => process.exit(code), EXIT_DELAY_MS);
   const fatal = (error: unknown, fallbackCode: string) => {
+    beforeFatal();
     post({ type: 'fatal', error: serializeError(error, fallbackCode) });
     exitSoon(1);
   };

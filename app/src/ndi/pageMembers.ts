@@ -1,14 +1,33 @@
 import type { BridgeLink } from '../platform/DesktopPlatform.ts';
 
+/** The page has these; the server's compiler doesn't know them. */
+interface Surface {
+  canvas: { width: number; height: number };
+  drawImage(picture: object, x: number, y: number): void;
+  getImageData(x: number, y: number, width: number, height: number): { data: Uint8Array<ArrayBuffer> };
+}
+declare const createImageBitmap: (content: Blob) => Promise<{ close(): void }>;
+declare const OffscreenCanvas: new (
+  width: number,
+  height: number,
+) => { getContext(kind: '2d', options: { willReadFrequently: boolean }): Surface };
+
 /**
  * What operator pages reach the outputs and the broadcast through: members of `torvaDesktop`. It runs inside the
  * page, so it holds everything it uses.
  */
 export function outputMembers(link: BridgeLink): Record<string, (...values: never[]) => unknown> {
   type Listener = (payload: unknown) => void;
-  interface PackedFrame {
+  interface Frame {
     sequence: number;
-    frame: Uint8Array;
+  }
+  interface PackedPreview extends Frame {
+    frame: Uint8Array<ArrayBuffer>;
+  }
+  interface PackedLiveInput extends Frame {
+    xres: number;
+    yres: number;
+    data: Uint8Array<ArrayBuffer>;
   }
   const request =
     (channel: string) =>
@@ -16,35 +35,48 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
       link.request(channel, ...values);
   const subscription = (channel: string) => (listener: Listener) =>
     typeof listener === 'function' ? link.on(channel, (payload) => listener(payload)) : () => {};
-  const unpacked = async (bytes: Uint8Array) => {
-    const content = new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
-    return new Uint8Array(
-      await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer(),
-    );
-  };
   /** Pictures come packed. Each is shown after the one before, and acknowledged however that ended. */
-  const onRenderPreviewFrame = (listener: Listener) => {
-    if (typeof listener !== 'function') return () => {};
-    let listening = true;
-    let shown = Promise.resolve();
-    const end = link.on('ndi:render-preview-frame', (payload) => {
-      const packed = payload as PackedFrame;
-      const unpacking = unpacked(packed.frame);
-      shown = shown
-        .catch(() => {})
-        .then(async () => {
-          const frame = await unpacking;
-          try {
-            if (listening) listener({ ...packed, frame });
-          } finally {
-            link.send('ndi:render-preview-ack', packed.sequence);
-          }
-        });
-    });
-    return () => {
-      listening = false;
-      end();
+  const pictures =
+    <Packed extends Frame>(channel: string, ack: string, unpack: (packed: Packed) => Promise<Packed>) =>
+    (listener: Listener) => {
+      if (typeof listener !== 'function') return () => {};
+      let listening = true;
+      let shown = Promise.resolve();
+      const end = link.on(channel, (payload) => {
+        const packed = payload as Packed;
+        const unpacking = unpack(packed);
+        shown = shown
+          .catch(() => {})
+          .then(async () => {
+            try {
+              const frame = await unpacking;
+              if (listening) listener(frame);
+            } finally {
+              if (Number.isInteger(packed.sequence)) link.send(ack, packed.sequence);
+            }
+          });
+      });
+      return () => {
+        listening = false;
+        end();
+      };
     };
+  const inflated = async (preview: PackedPreview) => {
+    const content = new Blob([preview.frame]).stream();
+    const bytes = await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
+    return { ...preview, frame: new Uint8Array(bytes) };
+  };
+  let surface: Surface | null = null;
+  const decoded = async (live: PackedLiveInput) => {
+    const { xres, yres, data } = live;
+    if (data.length === 0) return live;
+    const picture = await createImageBitmap(new Blob([data]));
+    if (surface?.canvas.width !== xres || surface.canvas.height !== yres) {
+      surface = new OffscreenCanvas(xres, yres).getContext('2d', { willReadFrequently: true });
+    }
+    surface.drawImage(picture, 0, 0);
+    picture.close();
+    return { ...live, data: surface.getImageData(0, 0, xres, yres).data };
   };
   const bytesOf = (samples: unknown) => {
     if (ArrayBuffer.isView(samples)) return new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
@@ -71,10 +103,13 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
     refreshNdiSources: request('ndi:refresh-sources'),
     onNdiStatus: subscription('ndi:status'),
     onNdiSources: subscription('ndi:sources'),
+    startNdiLiveInput: request('ndi:start-live-input'),
+    stopNdiLiveInput: request('ndi:stop-live-input'),
+    onNdiFrame: pictures('ndi:frame', 'ndi:ack-frame', decoded),
     onNdiMediaStarted: subscription('ndi:media-started'),
     startRenderPreview: request('ndi:start-render-preview'),
     stopRenderPreview: request('ndi:stop-render-preview'),
-    onRenderPreviewFrame,
+    onRenderPreviewFrame: pictures('ndi:render-preview-frame', 'ndi:render-preview-ack', inflated),
     getRtmpConfig: request('rtmp:get-config'),
     getRtmpStatus: request('rtmp:get-status'),
     listRtmpProfiles: request('rtmp:list-profiles'),

@@ -4,30 +4,19 @@ import { once } from 'node:events';
 import { afterEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { FAILING_BLUE, SLOW_BLUE } from '../../../tests/support/fakeBinding.ts';
-import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import { talkTo } from '../../../tests/support/helperTalk.ts';
 import type { SenderCommand } from './senderMessages.ts';
 
 const fakeBinding = fileURLToPath(new URL('../../../tests/support/fakeBinding.ts', import.meta.url));
-type Message = Record<string, unknown> & { type: string };
-
 let child: ChildProcess;
 afterEach(() => child.kill());
 
-/** The real sender process on a fake binding, with everything it ever said. */
+/** The real sender process on a fake binding. */
 async function startSender(modulePath = fakeBinding, env = {}) {
-  child = syntheticPlatform().startHelper(new URL('./sender-worker.ts', import.meta.url), { name: 'sender', env });
-  const said: Message[] = [];
-  child.on('message', (message) => said.push(message as Message));
-  const post = (command: SenderCommand) => void child.send(command);
-  const heard = async (matches: (message: Message) => boolean): Promise<Message> => {
-    for (;;) {
-      const message = said.find(matches);
-      if (message) return message;
-      await once(child, 'message');
-    }
-  };
-  post({ type: 'start', config: { modulePath, outputs: { render1: { sourceName: 'One' } } } });
-  return { said, post, heard };
+  const sender = talkTo<SenderCommand>(new URL('./sender-worker.ts', import.meta.url), env);
+  child = sender.child;
+  sender.post({ type: 'start', config: { modulePath, outputs: { render1: { sourceName: 'One' } } } });
+  return sender;
 }
 
 const picture = (id: number, blue = 0, change = {}): SenderCommand => ({

@@ -1,4 +1,5 @@
-import { asText, limited } from '../utils/looseValues.ts';
+import { limited } from '../utils/looseValues.ts';
+import { BUFFER_MODES, normalizeBufferMode } from './liveInput/jitter-buffer.ts';
 import { OUTPUT_IDS, type OutputId } from './outputs.ts';
 
 export interface NdiLogger {
@@ -28,15 +29,6 @@ export interface NdiServiceOptions {
 }
 
 export type EngineSettings = ReturnType<typeof resolveSettings>;
-
-/** How much an output holds back, in milliseconds, by the name of its buffer mode. */
-export const BUFFER_MODES = { low: 50, balanced: 100, stable: 150, maximum: 250 } as const;
-export type BufferMode = keyof typeof BUFFER_MODES;
-
-export function normalizeBufferMode(value: unknown): BufferMode {
-  const name = (asText(value) || 'balanced').trim().toLowerCase();
-  return Object.hasOwn(BUFFER_MODES, name) ? (name as BufferMode) : 'balanced';
-}
 
 /** A buffer of 50 to 500 ms; nothing, 0 and what is no number give the fallback. */
 export const bufferMs = (value: unknown, fallback: number): number =>

@@ -56,9 +56,15 @@ export function buildStatus(core: EngineCore): NdiServiceStatus {
       NdiOutputStatus
     >,
     discovery: { ...core.discovery, lastError: copy(core.discovery.lastError), sourceCount: core.sources.length },
-    receiver: { ...core.receiver, source: copy(core.receiver.source), lastError: copy(core.receiver.lastError) },
+    receiver: copyOfReceiver(core),
   };
 }
+
+export const copyOfReceiver = ({ receiver }: EngineCore): NdiReceiverState => ({
+  ...receiver,
+  source: copy(receiver.source),
+  lastError: copy(receiver.lastError),
+});
 
 function outputStatus(core: EngineCore, output: NdiOutput) {
   const microphone = microphoneStatus(output);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
+import { startCamera } from './camera.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
 import { startPoolFront } from './poolFront.ts';
 import { makeSampleMedia } from './sampleMedia.ts';
@@ -25,10 +26,11 @@ async function startPool() {
   return startPoolFront({ url: `http://127.0.0.1:${serverPort}`, token }, undefined, MEDIA_SERVER_PORT);
 }
 
-const [tricaster, atem, mediaServer] = await Promise.all([
+const [tricaster, atem, mediaServer, camera] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
   startPool(),
+  startCamera(),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -44,6 +46,10 @@ console.log(`Two switchers run on this computer, and a second desktop that share
   TriCaster          ${tricaster.url}
   Blackmagic ATEM    ${atem.address}
   Media Server       ${mediaServer.url}    Access token: ${mediaServer.token}
+
+A camera films all the time. Choose it under Live input:
+
+  NDI source         ${camera.name}
 
 On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 

@@ -1,4 +1,6 @@
 import type { ComponentType } from 'react';
+import { desktop } from '../../shared/desktop.ts';
+import { LiveInputPanel } from './LiveInput.tsx';
 import { MediaPanel } from './Media.tsx';
 import { PrompterPanel } from './Prompter.tsx';
 import { SwitcherPanel } from './Switcher.tsx';
@@ -16,6 +18,7 @@ export const dockPanels: DockPanel[] = [
   { id: 'templates', title: 'Templates', Panel: Templates },
   { id: 'media', title: 'Media', Panel: MediaPanel },
   { id: 'switcher', title: 'Switcher', Panel: SwitcherPanel },
+  ...(desktop ? [{ id: 'live-input', title: 'Live input', Panel: LiveInputPanel }] : []),
   { id: 'timer', title: 'Timer', Panel: Timer },
   { id: 'prompter', title: 'Prompter', Panel: PrompterPanel },
 ];

@@ -14,7 +14,7 @@ const LIMITS = { video: 4, audio: 32 };
 export async function receive(options: ReceiveOptions): Promise<NdiReceiver> {
   const { colorFormat = COLOR_FORMAT_BGRX_BGRA, bandwidth = BANDWIDTH_HIGHEST } = options;
   const inbox = new Inbox();
-  listen(options.source, (description, content) => inbox.put(received(description, content, colorFormat)));
+  listen(options.source, bandwidth, (description, content) => inbox.put(received(description, content, colorFormat)));
   return {
     colorFormat,
     bandwidth,
@@ -24,9 +24,9 @@ export async function receive(options: ReceiveOptions): Promise<NdiReceiver> {
 }
 
 /** Stays with the source: when its process comes back, on whatever port, the frames go on. */
-function listen(source: NdiSource, deliver: (description: Description, content: Buffer) => void): void {
+function listen(source: NdiSource, bandwidth: number, deliver: (description: Description, content: Buffer) => void) {
   const address = sources().find(({ name }) => name === source.name)?.urlAddress ?? source.urlAddress;
-  const again = () => void setTimeout(() => listen(source, deliver), RECONNECT_MS);
+  const again = () => void setTimeout(() => listen(source, bandwidth, deliver), RECONNECT_MS);
   const port = Number(address?.split(':').at(-1));
   if (!port) {
     again();
@@ -51,6 +51,7 @@ function listen(source: NdiSource, deliver: (description: Description, content: 
     },
   });
   socket.on('error', () => {}).on('close', again);
+  socket.write(Uint8Array.of(bandwidth));
 }
 
 function received(description: Description, content: Buffer, colorFormat: number): ReceivedFrame {

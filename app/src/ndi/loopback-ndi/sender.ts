@@ -2,21 +2,33 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type { NativeAudioFrame, NativeVideoFrame, NdiSender } from '../binding.ts';
-import { unpremultiplyBgra } from '../pixels.ts';
+import { scaleBgra, unpremultiplyBgra } from '../pixels.ts';
+import { BANDWIDTH_LOWEST } from './formats.ts';
 import { register, sources } from './registry.ts';
 import { type Description, headOf } from './wire.ts';
 
 /** A receiver that still takes this many pictures gets no further one: it misses some instead of lagging. */
 const MAX_PICTURES_ON_THE_WAY = 2;
 const MAX_BYTES_BEHIND = 64 * 1024 * 1024;
+/** What a receiver gets that asked for the lowest bandwidth. */
+const SMALL_WIDTH = 640;
+
+interface Receiver {
+  /** Its first byte; until then it gets no picture. */
+  bandwidth?: number;
+  pictures: number;
+}
 
 export async function send({ name }: { name: string }): Promise<NdiSender> {
-  const receivers = new Map<Socket, { pictures: number }>();
+  const receivers = new Map<Socket, Receiver>();
   const spare: Buffer[] = [];
   const server = createServer((socket) => {
-    receivers.set(socket.setNoDelay(true), { pictures: 0 });
+    const receiver: Receiver = { pictures: 0 };
+    receivers.set(socket.setNoDelay(true), receiver);
     socket.on('error', () => {}).on('close', () => receivers.delete(socket));
-    socket.resume();
+    socket.on('data', ([bandwidth]) => {
+      receiver.bandwidth ??= bandwidth;
+    });
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const advertisedName = freeName(name);
@@ -28,26 +40,21 @@ export async function send({ name }: { name: string }): Promise<NdiSender> {
     connections: () => receivers.size,
     sourcename: () => advertisedName,
     video: async (frame) => {
-      const waiting = [...receivers].filter(([, { pictures }]) => pictures < MAX_PICTURES_ON_THE_WAY);
+      const waiting = [...receivers].filter(
+        ([, { pictures, bandwidth }]) => bandwidth !== undefined && pictures < MAX_PICTURES_ON_THE_WAY,
+      );
       if (waiting.length === 0) {
         // the system takes its time to give 8 MB: they are there before the first receiver is
         if (spare.length === 0) setImmediate(() => spare.push(tightCopy(frame, spare)));
         return;
       }
-      const picture = tightCopy(frame, spare);
-      if (frame.unpremultiplyAlpha) unpremultiplyBgra(picture);
-      const head = headOf(describeVideo(frame), picture.length);
-      let reading = waiting.length;
-      for (const [socket, receiver] of waiting) {
-        receiver.pictures += 1;
-        socket.cork();
-        socket.write(head);
-        socket.write(picture, () => {
-          receiver.pictures -= 1;
-          reading -= 1;
-          if (reading === 0) spare.push(picture);
-        });
-        socket.uncork();
+      const wantsLess = ([, { bandwidth }]: (typeof waiting)[number]) =>
+        bandwidth === BANDWIDTH_LOWEST && frame.xres > SMALL_WIDTH;
+      const [small, full] = [waiting.filter(wantsLess), waiting.filter((receiver) => !wantsLess(receiver))];
+      if (small.length > 0) deliver(small, smallOf(frame), () => {});
+      if (full.length > 0) {
+        const picture = { ...frame, data: tightCopy(frame, spare) };
+        deliver(full, picture, () => spare.push(picture.data));
       }
     },
     audio: async (frame) => {
@@ -64,6 +71,34 @@ export async function send({ name }: { name: string }): Promise<NdiSender> {
       for (const socket of receivers.keys()) socket.destroy();
     },
   };
+}
+
+/** Writes a tight picture of the sender's own, which is free again when everybody has it. */
+function deliver(receivers: [Socket, Receiver][], picture: NativeVideoFrame, free: () => void): void {
+  const { data, unpremultiplyAlpha } = picture;
+  if (unpremultiplyAlpha) unpremultiplyBgra(data);
+  const head = headOf(describeVideo(picture), data.length);
+  let reading = receivers.length;
+  for (const [socket, receiver] of receivers) {
+    receiver.pictures += 1;
+    socket.cork();
+    socket.write(head);
+    socket.write(data, () => {
+      receiver.pictures -= 1;
+      reading -= 1;
+      if (reading === 0) free();
+    });
+    socket.uncork();
+  }
+}
+
+function smallOf(frame: NativeVideoFrame): NativeVideoFrame {
+  const { xres, yres, lineStrideBytes, data } = frame;
+  const isTight = lineStrideBytes === xres * 4 && data.byteOffset % 4 === 0;
+  const pixels = isTight ? data.subarray(0, xres * yres * 4) : tightCopy(frame, []);
+  const to = { width: SMALL_WIDTH, height: Math.max(1, Math.round((SMALL_WIDTH * yres) / xres)) };
+  const scaled = scaleBgra(pixels, { width: xres, height: yres }, to);
+  return { ...frame, xres: to.width, yres: to.height, lineStrideBytes: to.width * 4, data: scaled };
 }
 
 /** Named like sources on a network, computer first; a second one of the same name gets a number. */

@@ -1,0 +1,193 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import sharp from 'sharp';
+import { messageOf } from '../../utils/errors.ts';
+import { limited } from '../../utils/looseValues.ts';
+import { type NdiBinding, type NdiReceiver, type ReceivedVideo, startBinding } from '../binding.ts';
+import { clockNow } from '../clock.ts';
+import { openParentChannel } from '../helperChannel.ts';
+import { Presentation, Thinning } from './evenPace.ts';
+import { normalizeBufferMode, VideoJitterBuffer } from './jitter-buffer.ts';
+import { KvmControl } from './KvmControl.ts';
+import type {
+  NdiLiveInputFrame,
+  NdiReceiverConfig,
+  NdiReceiverNotice,
+  ReceiverCommand,
+  ReceiverReport,
+} from './receiverMessages.ts';
+
+// Owns the native receiver of the live input. Its end frees the receiver too, whatever that is waiting for.
+
+const CAPTURE_MS = 1000;
+const AFTER_FAILURE_MS = 50;
+const STATISTICS_MS = 500;
+const JPEG = { quality: 80 };
+
+const COLOR_FORMATS: Record<string, string> = {
+  bgra: 'BGRX_BGRA',
+  'bgrx-bgra': 'BGRX_BGRA',
+  'uyvy-bgra': 'UYVY_BGRA',
+  'uyvy-rgba': 'UYVY_RGBA',
+  fastest: 'FASTEST',
+};
+const BANDWIDTHS: Record<string, string> = {
+  highest: 'HIGHEST',
+  full: 'HIGHEST',
+  audio: 'AUDIO_ONLY',
+  'audio-only': 'AUDIO_ONLY',
+  metadata: 'METADATA_ONLY',
+  'metadata-only': 'METADATA_ONLY',
+};
+
+let buffer: VideoJitterBuffer<NdiLiveInputFrame> | undefined;
+let presentation: Presentation<NdiLiveInputFrame> | undefined;
+/** The picture that the engine has not acknowledged yet. */
+let inFlight: number | null = null;
+let lastSequence = 0;
+let due: NodeJS.Timeout | undefined;
+let statistics: NodeJS.Timeout | undefined;
+let started = false;
+let stopping = false;
+
+const parent = openParentChannel<ReceiverCommand, ReceiverReport>(
+  { uncaught: 'NDI_RECEIVER_UNCAUGHT', rejection: 'NDI_RECEIVER_REJECTION' },
+  (message) => {
+    if (message.type === 'start') void start(message.config);
+    if (message.type === 'ack-video' && message.sequence === inFlight) freeWay();
+    if (message.type === 'reset-video-flow') freeWay();
+    if (message.type === 'kvm-input') kvm.take(message.input);
+    if (message.type === 'release-kvm') kvm.release();
+    if (message.type === 'stop') stop();
+  },
+  () => kvm.release(),
+);
+
+const report = (message: ReceiverReport) => {
+  if (!stopping) parent.post(message);
+};
+const notice = (status: NdiReceiverNotice) => report({ type: 'status', status });
+const kvm = new KvmControl({ notice, failure: (error) => report({ type: 'kvm-error', error }) });
+
+// one picture after the other: further threads would only take time from the outputs
+sharp.concurrency(1);
+
+async function start(config: NdiReceiverConfig): Promise<void> {
+  if (started) return;
+  started = true;
+  const maxFrameRate = limited(config.maxFrameRate || undefined, 1, 60, 30);
+  const mode = normalizeBufferMode(config.bufferMode);
+  buffer = new VideoJitterBuffer({ mode, adaptive: config.adaptiveBuffering, frameRate: maxFrameRate });
+  presentation = new Presentation(buffer);
+  try {
+    const binding = await startBinding(config.modulePath ?? '');
+    const receiver = await openReceiver(binding, config);
+    kvm.connect(receiver.kvm);
+    const { kvmApiAvailable, kvmSupported } = kvm;
+    const { colorFormat, bandwidth } = receiver;
+    report({ type: 'ready', source: config.source, colorFormat, bandwidth, kvmApiAvailable, kvmSupported });
+    statistics = setInterval(tellStatistics, STATISTICS_MS);
+    const isRgba = colorFormat === binding.COLOR_FORMAT_RGBX_RGBA;
+    await receiveLoop(receiver, new Thinning(maxFrameRate), isRgba ? packed : copied);
+  } catch (error) {
+    if (!stopping) parent.fatal(error, 'NDI_RECEIVER_FAILED');
+  }
+}
+
+function openReceiver(binding: NdiBinding, config: NdiReceiverConfig): Promise<NdiReceiver> {
+  const named = (prefix: string, names: Record<string, string>, value: unknown, fallback: string) =>
+    Number.isInteger(value)
+      ? (value as number)
+      : (binding[`${prefix}_${names[String(value).toLowerCase()] ?? fallback}`] as number);
+  return binding.receive({
+    source: config.source,
+    colorFormat: named('COLOR_FORMAT', COLOR_FORMATS, config.colorFormat, 'RGBX_RGBA'),
+    bandwidth: named('BANDWIDTH', BANDWIDTHS, config.bandwidth, 'LOWEST'),
+    allowVideoFields: config.allowVideoFields === true,
+    name: config.receiverName,
+  });
+}
+
+type Pack = (video: ReceivedVideo) => Promise<Pick<NdiLiveInputFrame, 'lineStrideBytes' | 'data'>>;
+
+async function receiveLoop(receiver: NdiReceiver, thinning: Thinning, pack: Pack): Promise<void> {
+  while (!stopping) {
+    const video = await capture(receiver);
+    if (!video || stopping) continue;
+    const rate = video.frameRateN / Math.max(1, video.frameRateD);
+    buffer!.setFrameRate(thinning.rateOf(rate));
+    if (!thinning.takes(rate, clockNow())) continue;
+    const { xres, yres, frameRateN, frameRateD, fourCC, pictureAspectRatio, frameFormatType } = video;
+    const layout = { xres, yres, frameRateN, frameRateD, fourCC, pictureAspectRatio, frameFormatType };
+    const times = { timestamp: String(video.timestamp), timecode: String(video.timecode) };
+    lastSequence += 1;
+    buffer!.push({ sequence: lastSequence, type: 'video', ...layout, ...times, ...(await pack(video)) });
+    present();
+  }
+}
+
+/** The next picture; nothing when none came, and the source may still send one. */
+async function capture(receiver: NdiReceiver): Promise<ReceivedVideo | undefined> {
+  try {
+    const video = await receiver.video(CAPTURE_MS);
+    if (!video?.type || video.type === 'video') return video;
+    const frameType = String(video.type);
+    if (/status[_-]?change/i.test(frameType)) kvm.refresh();
+    notice({ state: 'non-video', frameType });
+  } catch (error) {
+    const message = messageOf(error);
+    const isOther = /non-video data/i.test(message);
+    const isLate = /requested time interval|not found|timed?\s*out/i.test(message);
+    if (stopping) return undefined;
+    if (/connection\s+lost|error response/i.test(message) || !(isOther || isLate)) throw error;
+    if (isOther) kvm.refresh();
+    notice({ state: isOther ? 'non-video' : 'waiting', message });
+    await pause(AFTER_FAILURE_MS);
+  }
+  return undefined;
+}
+
+/** Small enough that the engine's main loop doesn't notice it. */
+async function packed({ data, xres, yres, lineStrideBytes }: ReceivedVideo) {
+  if (!data?.length) return { lineStrideBytes, data: Buffer.alloc(0) };
+  const rows = sharp(data, { raw: { width: lineStrideBytes / 4, height: yres, channels: 4 } });
+  const picture = rows.extract({ left: 0, top: 0, width: xres, height: yres }).flatten();
+  return { lineStrideBytes: xres * 4, data: await picture.jpeg(JPEG).toBuffer() };
+}
+
+const copied = async ({ data, lineStrideBytes }: ReceivedVideo) => ({
+  lineStrideBytes,
+  data: Buffer.from(data ?? []),
+});
+
+/** One picture at a time is on its way, and each leaves when it is due. */
+function present(): void {
+  clearTimeout(due);
+  if (!buffer || !presentation || inFlight !== null || stopping) return;
+  const frame = presentation.next(clockNow());
+  if (frame) {
+    inFlight = frame.sequence;
+    report({ type: 'video', frame, droppedFrames: buffer.droppedFrames });
+    return;
+  }
+  const wait = presentation.wait(clockNow());
+  if (wait > 0) due = setTimeout(present, Math.ceil(wait));
+}
+
+function freeWay(): void {
+  inFlight = null;
+  present();
+}
+
+function tellStatistics(): void {
+  report({ type: 'statistics', droppedFrames: buffer!.droppedFrames, ...buffer!.stats() });
+}
+
+function stop(): void {
+  if (stopping) return;
+  kvm.release();
+  stopping = true;
+  clearTimeout(due);
+  clearInterval(statistics);
+  parent.post({ type: 'stopped' });
+  parent.exitSoon(0);
+}
