@@ -1,6 +1,7 @@
 import type { RequestHandler } from 'express';
 import { connectionRoutes } from '../controllers/tricaster/connections.ts';
 import { connectionTestRoutes } from '../controllers/tricaster/connectionTest.ts';
+import { copyRoutes } from '../controllers/tricaster/copies.ts';
 import { layoutRoutes } from '../controllers/tricaster/layouts.ts';
 import { libraryRoutes } from '../controllers/tricaster/library.ts';
 import { mediaRoutes } from '../controllers/tricaster/media.ts';
@@ -33,6 +34,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   const media = mediaRoutes(sources);
   const previews = previewRoutes(sources);
   const library = libraryRoutes(sources);
+  const copies = copyRoutes(sources);
   const { publishPlaylistMedia } = publishingRoutes(sources);
   const { transferRecordMedia } = transferRoutes(sources);
   const { uploadMedia } = uploadRoutes(sources);
@@ -50,6 +52,10 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.get(`${ROOT}/media-library`, library.mediaLibrary);
   app.post(`${ROOT}/media-library/sync`, library.syncMediaLibrary);
   app.post(`${ROOT}/media-library/publish-playlist`, publishPlaylistMedia);
+  app.get(`${ROOT}/record-cache`, copies.recordCacheSettings);
+  app.put(`${ROOT}/record-cache`, copies.recordCacheSettings);
+  app.get(`${ROOT}/media-cache/sync`, copies.playlistSyncStatus);
+  app.post(`${ROOT}/media-cache/sync`, copies.syncPlaylist);
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);
@@ -63,6 +69,9 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.post(`${ROOT}/:id/media-library/upload`, mediaUpload.array('files'), uploadMedia);
   app.post(`${ROOT}/:id/media-library/transfer`, transferRecordMedia);
   app.post(`${ROOT}/:id/record-library/transfer`, transferRecordMedia);
+  app.get(`${ROOT}/:id/record-cache`, copies.recordMediaStatus);
+  app.post(`${ROOT}/:id/record-cache`, copies.prepareRecordMedia);
+  app.get(`${ROOT}/:id/local-cache`, copies.localMediaCacheStatus);
   app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import type { Request } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
+import { openMediaCacheSource } from '../../services/media/cacheSource.ts';
 import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
+import { RecordMediaCache } from '../../services/mediaCache/RecordMediaCache.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
 import type {
   TricasterConnection,
@@ -9,7 +11,6 @@ import type {
 } from '../../services/switchers/TricasterConnectionService.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
@@ -21,7 +22,8 @@ import { SerialQueue } from '../../utils/SerialQueue.ts';
 export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
   readonly layoutQueues = new SerialQueue<number>();
-  readonly previews = new MediaPreviews(join(cacheFolder('record-media'), 'local-previews'));
+  readonly copies = new RecordMediaCache({ stream: openMediaCacheSource });
+  readonly previews = new MediaPreviews(join(this.copies.root, 'local-previews'));
 
   constructor(
     readonly service: TricasterConnectionService,

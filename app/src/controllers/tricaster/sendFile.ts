@@ -5,22 +5,29 @@ import { mediaContentType } from '../../services/media/mediaContentType.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { messageOf } from '../../utils/errors.ts';
 
-/** A media file, or the part of it that is asked for. */
+/** A media file, or the part of it that is asked for. The browser keeps it until it changes. */
 export function sendFile(
   request: Request,
   response: Response,
   { path, size, changedAt }: Pick<MediaFile, 'path' | 'size' | 'changedAt'>,
   read: (range: ByteRange) => Readable,
 ): void {
+  const etag = `W/"${size.toString(16)}-${Math.trunc(changedAt.getTime()).toString(16)}"`;
+  response.set({ 'Cache-Control': 'private, no-cache', ETag: etag, 'Last-Modified': changedAt.toUTCString() });
+  if (!request.headers.range && request.headers['if-none-match'] === etag) response.status(304).end();
+  else sendBytes(request, response, { path, size }, read);
+}
+
+/** What a request wants of so many bytes. The path tells what they are. */
+export function sendBytes(
+  request: Request,
+  response: Response,
+  { path, size }: Pick<MediaFile, 'path' | 'size'>,
+  read: (range: ByteRange) => Readable,
+): void {
   const range = parseByteRange(request.headers.range, size);
   if (range === null) {
     response.status(416).set('Content-Range', `bytes */${size}`).end();
-    return;
-  }
-  const etag = `W/"${size.toString(16)}-${Math.trunc(changedAt.getTime()).toString(16)}"`;
-  response.set({ 'Cache-Control': 'private, no-cache', ETag: etag, 'Last-Modified': changedAt.toUTCString() });
-  if (!range && request.headers['if-none-match'] === etag) {
-    response.status(304).end();
     return;
   }
   const { start, end } = range ?? { start: 0, end: size - 1 };

@@ -3,12 +3,14 @@ import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { passOn } from '../../utils/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
+import { copyFor, fileOf, markPlayout, sendCopy, tellCopy } from './localCopies.ts';
 import { sendForOutput, startIn } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import { sendSound } from './sendSound.ts';
@@ -24,12 +26,15 @@ export function streamRoutes(sources: TricasterConnectionController) {
   return {
     streamMedia: proxying('Failed to stream media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { path, filename, audio } = request.query;
+      const { path, filename } = request.query;
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
       if (inferMediaType(mediaPath) === 'media') {
         throw refusal('Media streaming requires a video, audio, or image file', 415);
       }
+      markPlayout(sources.copies, request, response);
+      const copy = await copyFor(sources.copies, request, connection, mediaPath);
+      if (copy) return answerFromCopy(request, response, copy, mediaPath);
       const { relay } = mediaSourceOf(connection);
       const form = relay && formMadeThere(request, mediaPath);
       if (form) {
@@ -45,11 +50,30 @@ export function streamRoutes(sources: TricasterConnectionController) {
       const file = await availableFile(connection, mediaPath);
       if (response.destroyed) return;
       if (request.method === 'HEAD') response.set('Content-Length', String(file.size)).end();
-      else if (isTruthy(audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
-      else if (shouldTranscodeForNdi(file.path, request.query)) await sendForOutput(request, response, file);
-      else sendFile(request, response, file, (range) => file.read(range));
+      else await sendWanted(request, response, file, () => sendFile(request, response, file, file.read));
     }),
   };
+}
+
+async function answerFromCopy(
+  request: Request,
+  response: Response,
+  copy: CachedMediaHandle,
+  mediaPath: string,
+): Promise<void> {
+  if (response.closed) return copy.release();
+  response.once('close', copy.release);
+  response.set('X-Torva-Record-Cache', 'hit');
+  const file = fileOf(copy);
+  if (request.method === 'HEAD') tellCopy(response, copy, mediaPath);
+  else await sendWanted(request, response, file, () => sendCopy(request, response, file, mediaPath));
+}
+
+/** The sound alone, a form for an output, or the file as it is. */
+async function sendWanted(request: Request, response: Response, file: MediaFile, sendIt: () => void): Promise<void> {
+  if (isTruthy(request.query.audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
+  else if (shouldTranscodeForNdi(file.path, request.query)) await sendForOutput(request, response, file);
+  else sendIt();
 }
 
 /**

@@ -2,33 +2,59 @@ import { Readable } from 'node:stream';
 import { refusal } from '../../utils/errors.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from './sources/index.ts';
+import type { ContentLook } from './sources/MediaSource.ts';
+
+/** Seconds that belong to the clip; without an end, all. */
+export interface RecordBounds {
+  start: number;
+  end: number | null;
+}
 
 /** A file on its way to a copy, with what tells later whether it has changed. */
 export type CacheSourceResponse = Readable & {
-  statusCode: 200;
-  headers: { etag: string; 'content-length': string };
-  /** Seconds that belong to the clip; without an end, all. */
-  recordBounds: { start: number; end: number | null };
-  /** SHA-256 of the content, where the source was read once before to find it out. */
+  /** 206 for the rest of a file. */
+  statusCode: number;
+  headers: { etag?: string; 'content-length'?: string; 'content-range'?: string };
+  recordBounds?: RecordBounds;
+  /** SHA-256 of the whole content, where the source was read once before to find it out. */
   torvaChecksum?: string;
 };
 
-/** Opens a whole file of any source for a copy; with HEAD only what is told of it. */
+export interface CacheSourceOptions extends ContentLook {
+  /** With HEAD only what is told of the file. */
+  method?: 'GET' | 'HEAD';
+  /** The rest of a file, as `bytes=<first>-`. */
+  range?: string | undefined;
+}
+
+/** Opens a file of any source for a copy. */
 export async function openMediaCacheSource(
   connection: TricasterConnection,
   mediaPath: string,
-  { method = 'GET' }: { method?: 'GET' | 'HEAD' } = {},
+  { method = 'GET', range, ...look }: CacheSourceOptions = {},
 ): Promise<CacheSourceResponse> {
   const source = mediaSourceOf(connection, 'This media source cannot be synced to the local drive');
   const file = await source.open(connection, mediaPath);
   if (!file) throw refusal('Media file is not available from its source', 404);
-  if (!Number.isSafeInteger(file.size) || file.size < 1) throw refusal('Media file has an invalid size', 502);
-  const version = await file.version();
+  const { size } = file;
+  if (!Number.isSafeInteger(size) || size < 1) throw refusal('Media file has an invalid size', 502);
+  const start = range === undefined ? 0 : firstByteOf(range, size);
+  const version = await file.version(look);
   const [, torvaChecksum] = /^sha256-(.+)/.exec(version) ?? [];
-  return Object.assign(method === 'HEAD' ? Readable.from([]) : file.read(), {
-    statusCode: 200 as const,
-    headers: { etag: `"${version}"`, 'content-length': String(file.size) },
+  return Object.assign(method === 'HEAD' ? Readable.from([]) : file.read(start ? { start } : undefined), {
+    statusCode: range === undefined ? 200 : 206,
+    headers: {
+      etag: `"${version}"`,
+      'content-length': String(size - start),
+      ...(range !== undefined && { 'content-range': `bytes ${start}-${size - 1}/${size}` }),
+    },
     recordBounds: { start: 0, end: null },
     ...(torvaChecksum && { torvaChecksum }),
   });
+}
+
+function firstByteOf(range: string, size: number): number {
+  const [, first] = /^bytes=(\d+)-$/.exec(range) ?? [];
+  if (first === undefined || Number(first) >= size) throw refusal('Invalid media download range');
+  return Number(first);
 }

@@ -6,14 +6,29 @@ export interface Content {
   sha256: string;
 }
 
+/** Content as far as it was read. Whoever is interrupted goes on with the same one. */
+export class ContentSoFar implements Content {
+  size = 0;
+  /** Bytes that it will have; 0 as long as nobody knows. */
+  expected = 0;
+  private readonly hash = createHash('sha256');
+
+  add(piece: Buffer): void {
+    this.hash.update(piece);
+    this.size += piece.length;
+  }
+
+  get sha256(): string {
+    return this.hash.copy().digest('hex');
+  }
+}
+
 /** Reads to the end, a piece at a time, and tells what it was. */
 export async function contentOf(bytes: Readable, pass: (piece: Buffer) => unknown = () => {}): Promise<Content> {
-  const hash = createHash('sha256');
-  let size = 0;
+  const content = new ContentSoFar();
   for await (const piece of bytes) {
-    hash.update(piece);
-    size += piece.length;
+    content.add(piece);
     await pass(piece);
   }
-  return { size, sha256: hash.digest('hex') };
+  return { size: content.size, sha256: content.sha256 };
 }

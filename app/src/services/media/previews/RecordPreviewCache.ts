@@ -3,7 +3,7 @@ import { chmod, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'n
 import { join } from 'node:path';
 import { codeOf } from '../../../utils/errors.ts';
 import { SerialQueue } from '../../../utils/SerialQueue.ts';
-import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { type SourceOwner, sourceIdentity } from '../sourceIdentity.ts';
 import { isPreview, type PreviewFormat } from './previewFormat.ts';
 
 const MAX_BYTES = 256 * 1024 * 1024;
@@ -11,8 +11,6 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 const LOOKED_AT_ONCE = 32;
 const NAME = /^[\da-f]{64}\.(jpg|png|avif|svg)$/;
 const TEMPORARY = /^\.preview-[\da-f]{32}$/;
-
-type Owner = Pick<TricasterConnection, 'id' | 'user_id' | 'team_id' | 'url' | 'auth'>;
 
 /** Small pictures of media on this disk, those that were used last. One thing happens at a time. */
 export class RecordPreviewCache {
@@ -32,12 +30,12 @@ export class RecordPreviewCache {
   }
 
   /** A source that has changed its address or credentials has other previews. */
-  filename({ id, user_id, team_id, url, auth }: Owner, key: string, format: PreviewFormat): string {
-    const identity = JSON.stringify([id, user_id, team_id, url, auth, key, format]);
+  filename(connection: SourceOwner, key: string, format: PreviewFormat): string {
+    const identity = JSON.stringify([...sourceIdentity(connection), key, format]);
     return `${createHash('sha256').update(identity).digest('hex')}.${format}`;
   }
 
-  get(connection: Owner, key: string, format: PreviewFormat): Promise<Buffer | null> {
+  get(connection: SourceOwner, key: string, format: PreviewFormat): Promise<Buffer | null> {
     const name = this.filename(connection, key, format);
     return this.run(async (index) => {
       const size = index.get(name);
@@ -52,7 +50,7 @@ export class RecordPreviewCache {
     });
   }
 
-  put(connection: Owner, key: string, format: PreviewFormat, bytes: Buffer): Promise<void> {
+  put(connection: SourceOwner, key: string, format: PreviewFormat, bytes: Buffer): Promise<void> {
     const name = this.filename(connection, key, format);
     return this.run(async (index) => {
       if (bytes.length > this.maxBytes || !isPreview(bytes, format)) {

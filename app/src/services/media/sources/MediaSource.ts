@@ -3,6 +3,7 @@ import type { Response } from 'undici';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
+import type { ContentSoFar } from '../contentOf.ts';
 
 /** What every kind of media source can do. Who needs one asks `mediaSourceOf`, and never what kind it is. */
 export interface MediaSource {
@@ -102,7 +103,14 @@ export interface MediaFile {
   input: string;
   read(range?: Partial<ByteRange>): Readable;
   /** Another one once the content has changed; `sha256-` and its digest where the source tells it in no other way. */
-  version(): Promise<string>;
+  version(look?: ContentLook): Promise<string>;
+}
+
+/** Where the version takes a look at the whole content. */
+export interface ContentLook {
+  signal?: AbortSignal | undefined;
+  /** What an interrupted look has read: this one goes on there. */
+  known?: ContentSoFar | undefined;
 }
 
 export const MEDIA_RESULT_LIMIT = 10_000;

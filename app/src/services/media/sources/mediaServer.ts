@@ -7,13 +7,13 @@ import { multipart } from '../../../utils/multipart.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
-import { contentOf } from '../contentOf.ts';
+import { ContentSoFar } from '../contentOf.ts';
 import { runMediaTask } from '../deviceTasks.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { addressOf } from '../mediaServers/addresses.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
-import type { KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
+import type { ContentLook, KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
 
 const DELETING_MS = 15_000;
 const UPLOAD_SILENCE_MS = 30_000;
@@ -39,13 +39,14 @@ export const mediaServer: MediaSource = {
     if (status === 404) return null;
     if (status === 403) throw refusal('Media path is outside the shared pool', 403);
     if (status !== 200) throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
+    const size = Number(headers.get('content-length'));
     return {
       path: `${connection.url}/${mediaPath}`,
-      size: Number(headers.get('content-length')),
+      size,
       changedAt: new Date(headers.get('last-modified') ?? 0),
       input: await addressOf(connection, mediaPath),
       read: (range) => readPool(connection, mediaPath, range),
-      version: async () => `sha256-${(await contentOf(readPool(connection, mediaPath))).sha256}`,
+      version: (look) => versionOf(connection, { path: mediaPath, size }, look),
     };
   },
 
@@ -112,12 +113,32 @@ async function listPool(connection: TricasterConnection): Promise<MediaListing> 
   });
 }
 
+/** Another desktop tells nothing of a file but its size: only its content shows whether it has changed. */
+async function versionOf(
+  connection: TricasterConnection,
+  { path, size }: Pick<PlacedMedia, 'path' | 'size'>,
+  { signal, known = new ContentSoFar() }: ContentLook = {},
+): Promise<string> {
+  signal?.throwIfAborted();
+  known.expected = size;
+  if (known.size < size) {
+    const rest = readPool(connection, path, known.size > 0 ? { start: known.size } : undefined);
+    for await (const piece of signal ? addAbortSignal(signal, rest) : rest) {
+      known.add(piece);
+      if (known.size > size) throw refusal('Media Server sent more data than declared', 502);
+    }
+  }
+  if (known.size < size) throw refusal('Media Server download was incomplete', 502);
+  return `sha256-${known.sha256}`;
+}
+
 function readPool(connection: TricasterConnection, mediaPath: string, range?: Partial<ByteRange>): Readable {
   const bytes = new PassThrough();
   const wanted = range && `bytes=${range.start ?? 0}-${range.end ?? ''}`;
   void streamFromPool(connection, mediaPath, { range: wanted })
-    .then(({ ok, status, body }) => {
-      if (ok && body) return pipeline(Readable.fromWeb(body), bytes);
+    .then(({ status, body }) => {
+      if (status === (range ? 206 : 200) && body) return pipeline(Readable.fromWeb(body), bytes);
+      void body?.cancel();
       throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
     })
     .catch((error) => bytes.destroy(error));

@@ -1,0 +1,65 @@
+import type { CopyState } from '../../../shared/mediaCopies.ts';
+import { ContentSoFar } from '../media/contentOf.ts';
+import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
+import type { CopyMetadata } from './versions.ts';
+
+/** What is here of a file that isn't whole yet. */
+export interface PartialCopy {
+  file: string;
+  /** Bytes. */
+  received: number;
+  metadata: CopyMetadata;
+  /** What the source has read of the whole, and what came of it: both must be the same in the end. */
+  checksum?: { expected: string; received: ContentSoFar };
+}
+
+export interface Wish {
+  connection: TricasterConnection;
+  mediaPath: string;
+}
+
+/** One medium on its way to this disk, from its wish to its end. */
+export class DownloadTask {
+  /** Why its transfer ends before the file does; nothing when a playout cuts it, after which it goes on. */
+  action: 'pause' | 'stop' | 'yield' | undefined;
+  state: CopyState = 'queued';
+  partial: PartialCopy | undefined;
+  /** The source's file as far as it was looked at, where only that tells its version. */
+  readonly known = new ContentSoFar();
+  /** The file is being given its place. */
+  committing = false;
+  private transfer = new AbortController();
+  settle!: { resolve: () => void; reject: (error: unknown) => void };
+  /** Settles when the copy is here, or never will be. */
+  readonly job = new Promise<void>((resolve, reject) => {
+    this.settle = { resolve, reject };
+  });
+
+  constructor(
+    readonly key: string,
+    readonly wish: Wish,
+    /** The copies that are here are thrown away first. */
+    public reload: boolean,
+    /** Goes first, and on while clips play. */
+    public force: boolean,
+  ) {
+    this.job.catch(() => {}); // not everybody waits for it
+  }
+
+  /** Everything that it does until it is cut holds to this signal. */
+  begin(): AbortSignal {
+    this.transfer = new AbortController();
+    return this.transfer.signal;
+  }
+
+  cut(): void {
+    this.transfer.abort();
+  }
+
+  /** Percent of all that has to be read. */
+  get progress(): number {
+    const { known, partial } = this;
+    const whole = known.expected + (partial?.metadata.info.size ?? known.expected);
+    return whole && Math.min(99, Math.floor(((known.size + (partial?.received ?? 0)) / whole) * 100));
+  }
+}

@@ -1,0 +1,57 @@
+import { parse } from 'node:path';
+import { refusal } from '../../utils/errors.ts';
+import type { CopyStore } from './CopyStore.ts';
+import { readPins, readSettings } from './cacheSettings.ts';
+import { type Entry, entriesIn, partsIn, removeFile } from './folder.ts';
+import { versionedKey } from './versions.ts';
+
+const GIB = 1024 ** 3;
+
+export interface Room {
+  /** Bytes of what is to come. */
+  required: number;
+  /** A copy that stays whatever happens. */
+  protectedFile: string;
+  /** The download that the room is for: what is here of it doesn't count. */
+  currentPartial: string;
+}
+
+/** Removes the copies that were used longest ago until the limit is kept. Downloads count, and stay. */
+export async function makeRoom(
+  store: CopyStore,
+  { required, protectedFile, currentPartial }: Partial<Room> & Pick<Room, 'required'>,
+): Promise<{ used: number; limit: number }> {
+  const limit = (await readSettings(store.root)).limitGiB * GIB;
+  if (required > limit) throw refusal('Media file exceeds the configured cache limit', 507);
+  const entries = await entriesIn(store.root);
+  const parts = (await partsIn(store.root)).filter(({ file }) => file !== currentPartial);
+  let used = [...entries, ...parts].reduce((sum, { size }) => sum + size, 0);
+  const fits = () => used + required <= limit;
+  const isKept = fits() ? () => true : await keptIn(store);
+  for (const entry of entries.sort((a, b) => a.mtimeMs - b.mtimeMs)) {
+    if (fits()) break;
+    if (entry.file === protectedFile || store.isLent(entry.file) || isKept(entry)) continue;
+    await remove(store, entry);
+    used -= entry.size;
+  }
+  if (required > 0 && !fits()) throw refusal('Not enough cache space while other media is in use', 507);
+  return { used, limit };
+}
+
+/** Of media that somebody fetched for a rundown the current version stays; older ones may go. */
+async function keptIn(store: CopyStore): Promise<(entry: Entry) => boolean> {
+  const keys = new Set([...Object.values(await readPins(store.root)).flat(), ...store.syncProtection]);
+  const versions = new Map<string, string | null>();
+  for (const key of keys) versions.set(key, await currentVersion(store, key));
+  return ({ key, file }) => versions.has(key) && [null, parse(file).name].includes(versions.get(key)!);
+}
+
+async function currentVersion(store: CopyStore, key: string): Promise<string | null> {
+  const metadata = await store.metadataOf(key);
+  return metadata && versionedKey(key, metadata.info);
+}
+
+async function remove(store: CopyStore, { file, key }: Entry): Promise<void> {
+  await removeFile(file);
+  if (parse(file).name === (await currentVersion(store, key))) await store.removeMetadata(key);
+}

@@ -1,0 +1,31 @@
+import type { Readable } from 'node:stream';
+
+const SILENCE_MS = 60_000;
+
+/**
+ * What a stream brings, until it ends or the signal comes, also when the stream itself hangs in a call to a disk that
+ * doesn't answer. One that is silent for too long counts as broken.
+ */
+export async function* piecesOf(stream: Readable, signal: AbortSignal): AsyncGenerator<Buffer> {
+  const pieces = stream[Symbol.asyncIterator]() as AsyncIterator<Buffer>;
+  let giveUp = (_reason: unknown) => {};
+  const cut = () => giveUp(signal.reason);
+  const patience = setTimeout(() => giveUp(new Error('The media source is silent')), SILENCE_MS);
+  signal.addEventListener('abort', cut);
+  try {
+    for (;;) {
+      signal.throwIfAborted();
+      const next = await new Promise<IteratorResult<Buffer>>((resolve, reject) => {
+        giveUp = reject;
+        pieces.next().then(resolve, reject);
+      });
+      if (next.done) return;
+      yield next.value;
+      patience.refresh();
+    }
+  } finally {
+    clearTimeout(patience);
+    signal.removeEventListener('abort', cut);
+    stream.destroy();
+  }
+}

@@ -1,0 +1,134 @@
+import { randomBytes } from 'node:crypto';
+import { lstat, open, rename } from 'node:fs/promises';
+import { join } from 'node:path';
+import { refusal } from '../../utils/errors.ts';
+import { statIfThere } from '../../utils/files.ts';
+import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
+import { ContentSoFar } from '../media/contentOf.ts';
+import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
+import type { CopyStore } from './CopyStore.ts';
+import type { DownloadTask, PartialCopy } from './DownloadTask.ts';
+import { removeFile } from './folder.ts';
+import { piecesOf } from './piecesOf.ts';
+import { type CopyInfo, filename, validator } from './versions.ts';
+
+export type OpenSource = (
+  connection: TricasterConnection,
+  mediaPath: string,
+  options: CacheSourceOptions,
+) => Promise<CacheSourceResponse>;
+
+const CHANGED = 'Remote media changed while it was downloading';
+
+/** Fetches a medium, from the part that is here on. Only what is whole and still current becomes a copy. */
+export async function transfer(
+  store: CopyStore,
+  openSource: OpenSource,
+  task: DownloadTask,
+  signal: AbortSignal,
+): Promise<void> {
+  const { connection, mediaPath } = task.wish;
+  const ask = (options: CacheSourceOptions) =>
+    openSource(connection, mediaPath, { ...options, signal, known: task.known });
+
+  if (!task.partial || !isHere(task.partial)) {
+    const answer = await ask({ range: task.partial && `bytes=${task.partial.received}-` });
+    try {
+      signal.throwIfAborted();
+      if (task.partial) checkRest(answer, task.partial);
+      else task.partial = await beginPartial(store, task, answer);
+      if (!task.partial) return;
+      await receive(answer, task.partial, signal);
+    } finally {
+      answer.destroy();
+    }
+  }
+  await checkWhole(task.partial);
+  const { info } = task.partial.metadata;
+  const now = await ask({ method: 'HEAD' });
+  now.destroy();
+  if (!isSame(validator(now), info)) throw refusal(CHANGED, 502);
+  await store.withMaintenance(() => {
+    signal.throwIfAborted();
+    task.committing = true;
+    return commit(store, task, task.partial!, now.recordBounds);
+  });
+}
+
+const isHere = ({ received, metadata }: PartialCopy) => received === metadata.info.size;
+const isSame = (one: CopyInfo, other: CopyInfo) => one.etag === other.etag && one.size === other.size;
+
+function checkRest({ statusCode, headers, torvaChecksum }: CacheSourceResponse, partial: PartialCopy): void {
+  const { received: first, checksum } = partial;
+  const { etag, size } = partial.metadata.info;
+  const isRest =
+    statusCode === 206 &&
+    headers.etag === etag &&
+    headers['content-range'] === `bytes ${first}-${size - 1}/${size}` &&
+    headers['content-length'] === String(size - first);
+  if (!isRest) throw refusal('Remote media changed or does not support safe download resume', 502);
+  if (checksum && checksum.expected !== torvaChecksum) {
+    throw refusal('Remote media changed while the download was paused', 502);
+  }
+}
+
+/** Nothing when this very version is here already. */
+async function beginPartial(
+  store: CopyStore,
+  { wish }: DownloadTask,
+  answer: CacheSourceResponse,
+): Promise<PartialCopy | undefined> {
+  const info = validator(answer);
+  const metadata = { info, bounds: answer.recordBounds ?? { start: 0, end: null } };
+  const target = join(store.root, filename(wish.connection, wish.mediaPath, info));
+  return store.withMaintenance(async () => {
+    const existing = await statIfThere(target, lstat);
+    if (existing?.isFile() && existing.size === info.size) {
+      await store.writeMetadata(wish, metadata);
+      return undefined;
+    }
+    if (existing && store.isLent(target)) throw refusal('Invalid cached media is currently in use', 409);
+    await removeFile(target);
+    await store.evict({ required: info.size });
+    const file = join(store.root, `.part-${process.pid}-${randomBytes(16).toString('hex')}`);
+    await (await open(file, 'wx', 0o600)).close();
+    const { torvaChecksum: expected } = answer;
+    return { file, received: 0, metadata, ...(expected && { checksum: { expected, received: new ContentSoFar() } }) };
+  });
+}
+
+async function receive(answer: CacheSourceResponse, partial: PartialCopy, signal: AbortSignal): Promise<void> {
+  const { size } = partial.metadata.info;
+  const part = await open(partial.file, 'a');
+  try {
+    for await (const piece of piecesOf(answer, signal)) {
+      if (partial.received + piece.length > size) throw refusal('Remote media exceeded its declared size', 502);
+      await part.appendFile(piece);
+      partial.received += piece.length;
+      partial.checksum?.received.add(piece);
+    }
+    await part.datasync(); // what has its name must be whole, also after the power failed
+  } finally {
+    await part.close();
+  }
+}
+
+async function checkWhole({ file, metadata, checksum }: PartialCopy): Promise<void> {
+  const found = await statIfThere(file, lstat);
+  if (!found || found.size !== metadata.info.size) throw refusal('Remote media download was incomplete', 502);
+  if (checksum && checksum.expected !== checksum.received.sha256) throw refusal(CHANGED, 502);
+}
+
+async function commit(
+  store: CopyStore,
+  task: DownloadTask,
+  { file, metadata }: PartialCopy,
+  bounds = metadata.bounds,
+): Promise<void> {
+  const { connection, mediaPath } = task.wish;
+  const target = join(store.root, filename(connection, mediaPath, metadata.info));
+  await store.evict({ required: metadata.info.size, protectedFile: target, currentPartial: file });
+  await rename(file, target);
+  task.partial = undefined;
+  await store.writeMetadata(task.wish, { ...metadata, bounds });
+}
