@@ -8,7 +8,8 @@ import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { type MediaServerStandIn, startMediaServer } from '../../../../tests/support/devices/mediaServer.ts';
+import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { CopyStatusAnswer, RundownCopies } from '../../../shared/mediaCopies.ts';
 
 // The folders are decided when the settings load: they come after this.
@@ -19,7 +20,7 @@ const { server, container, closeServer, io } = await import('../../../server.ts'
 
 const LONG = 40_000_000;
 const pool = join(home, 'Pool');
-let peer: MediaServerStandIn;
+let peer: PoolFront;
 let operator: TestAccount;
 let sources: string;
 let gallery: number;
@@ -33,11 +34,11 @@ before(async () => {
   execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...sound, '-c:v', 'prores_ks', join(pool, 'Été.MOV')]);
   writeFileSync(join(pool, 'short.mp4'), '0123456789');
   writeFileSync(join(pool, 'long.mp4'), Buffer.alloc(LONG, 'x'));
-  peer = await startMediaServer(pool);
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
+  peer = await sharePool(container, url, pool);
   const service = container.resolve('tricasterConnectionService');
   const add = (name: string, sourceType: string) =>
     service.addConnection(operator.id, null, name, peer.url, { sourceType, auth: peer.token }).id;
