@@ -87,6 +87,7 @@ export async function closeServer(): Promise<void> {
   isClosing = true;
   if (server.listening) await endConnections();
   container.resolve('switcherControlService').close();
+  await container.resolve('mediaCatalogService').close();
   try {
     container.resolve('database').close();
   } catch (error) {

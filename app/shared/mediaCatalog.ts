@@ -198,7 +198,7 @@ export interface CatalogChangeAnswer {
 }
 
 /** What `libraryChanged` tells of the catalog, to the pages of the pool's owner only. */
-export type CatalogChangedEvent = (
-  | { action: 'sharedCatalogSynced'; sourceKey: string }
-  | { action: 'catalogItemUpdated'; mediaId: string }
-) & { timestamp: number };
+export type CatalogNews =
+  { action: 'sharedCatalogSynced'; sourceKey: string } | { action: 'catalogItemUpdated'; mediaId: string };
+
+export type CatalogChangedEvent = CatalogNews & { timestamp: number };

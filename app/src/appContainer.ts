@@ -12,12 +12,12 @@ import type { UserRepository } from './repositories/UserRepository.ts';
 import type { GraphicAuthoring } from './routes/ografRoutes.ts';
 import type { AuthService } from './services/AuthService.ts';
 import type { ConfigService } from './services/ConfigService.ts';
+import type { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import type { FriendService } from './services/FriendService.ts';
 import type { MessageService } from './services/MessageService.ts';
 import type { PassportAuthService } from './services/PassportAuthService.ts';
 import type { MediaServerHostService } from './services/pool/MediaServerHostService.ts';
-import type { PoolCatalog } from './services/pool/PoolCatalog.ts';
 import type { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
@@ -58,7 +58,8 @@ export interface Services {
   switcherControlService: SwitcherControlService;
   /** The folder that this desktop shares with others. */
   mediaServerHostService: MediaServerHostService;
-  mediaCatalogService: PoolCatalog;
+  /** The files of all sources in one list. */
+  mediaCatalogService: MediaCatalogService;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
   ografCatalogService: OgrafCatalogService;

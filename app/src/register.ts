@@ -13,6 +13,7 @@ import { TeamRepository } from './repositories/TeamRepository.ts';
 import { UserRepository } from './repositories/UserRepository.ts';
 import { AuthService } from './services/AuthService.ts';
 import { ConfigService } from './services/ConfigService.ts';
+import { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { FriendService } from './services/FriendService.ts';
 import { MessageService } from './services/MessageService.ts';
@@ -76,6 +77,11 @@ export function registerServices(container: AppContainer): void {
       new MediaServerHostService(config, c.resolve('tricasterConnectionService'), () =>
         portOf(c.resolve('httpServer')),
       ),
+  );
+  container.register(
+    'mediaCatalogService',
+    (c) =>
+      new MediaCatalogService(c.resolve('database').getDb(), c.resolve('mediaServerHostService'), config.paths.data),
   );
   registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));

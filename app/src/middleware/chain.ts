@@ -10,13 +10,16 @@ import { cachePolicy } from './cachePolicy.ts';
 /** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
 const SIGN_INS = ['/api/auth', '/api/admin/mail'];
 
+/** Thousands of files in one text, which the catalog's thread reads itself. */
+const LISTINGS = /^\/api\/media-server\/catalog\/connection-sync\/?$/i;
+
 /** What every request passes, in this order, before the routes. */
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
   app.use(cookieParser());
   app.use(container.resolve('authMiddleware').authenticate());
   app.use(readBody);
   app.use(letStrangersWait);
-  app.use(parseJsonBody);
+  app.use((request, response, next) => (LISTINGS.test(request.path) ? next() : parseJsonBody(request, response, next)));
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);
   app.use(container.resolve('domainMiddleware').route());

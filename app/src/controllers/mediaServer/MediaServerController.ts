@@ -1,5 +1,6 @@
 import type { Request, RequestHandler } from 'express';
-import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
+import type { CatalogNews } from '../../../shared/mediaCatalog.ts';
+import type { LibraryChange } from '../../../shared/mediaLibrary.ts';
 import type { MediaServerHostService } from '../../services/pool/MediaServerHostService.ts';
 import type { PoolCatalog } from '../../services/pool/PoolCatalog.ts';
 import { PoolLibrary } from '../../services/pool/PoolLibrary.ts';
@@ -26,11 +27,10 @@ export class MediaServerController {
   };
 
   /** Open lists of the pool's owner load again. */
-  emitLibraryChanged(change: LibraryChange): void {
+  emitLibraryChanged(change: LibraryChange | CatalogNews): void {
     const { userId } = this.mediaServerHostService.getOwnerContext();
     if (userId === null) return;
-    const event: LibraryChangedEvent = { ...change, timestamp: Date.now() };
-    this.socketHandler?.emitToUser('libraryChanged', event, userId);
+    this.socketHandler?.emitToUser('libraryChanged', { ...change, timestamp: Date.now() }, userId);
   }
 }
 

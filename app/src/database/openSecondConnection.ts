@@ -1,0 +1,15 @@
+import Database from 'better-sqlite3';
+import type { Connection } from './connection.ts';
+import { keepStatements } from './keepStatements.ts';
+
+/** Another connection to the open database, for a thread that does what would hold up the main loop. */
+export function openSecondConnection(path: string): Connection {
+  const db = new Database(path, { timeout: 5000, fileMustExist: true });
+  db.pragma('foreign_keys = ON');
+  db.pragma('temp_store = MEMORY');
+  db.pragma('cache_size = -65536');
+  // It tidies up after its own writes before the main loop would have to.
+  db.pragma('wal_autocheckpoint = 250');
+  keepStatements(db);
+  return db;
+}
