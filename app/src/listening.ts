@@ -1,6 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import { createServer, type Server as NetServer, type Socket } from 'node:net';
 import { isDesktopRuntime } from './config/index.ts';
+import { wakeStarter } from './ffmpeg/starter.ts';
 
 const LOOPBACK = '127.0.0.1';
 const ANSWERED_THERE_TOO = new Set(['0.0.0.0', '::', 'localhost', LOOPBACK]);
@@ -39,7 +40,10 @@ const LATE_MODULES = ['undici', 'ajv/dist/2020.js', 'atem-connection'];
 
 export function loadTheRestAfterTheFirstAnswer(server: HttpServer): void {
   server.once('request', (_request, response) => {
-    response.once('close', () => void Promise.allSettled(LATE_MODULES.map((name) => import(name))));
+    response.once('close', () => {
+      wakeStarter();
+      void Promise.allSettled(LATE_MODULES.map((name) => import(name)));
+    });
   });
 }
 

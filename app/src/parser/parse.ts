@@ -1,7 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import type { Socket } from 'node:net';
-import { startHelper } from '../platform/startHelper.ts';
+import { startQuietHelper } from '../platform/startHelper.ts';
 import { refusal } from '../utils/errors.ts';
 import { SerialQueue } from '../utils/SerialQueue.ts';
 import type { Order, Report, Tasks } from './tasks.ts';
@@ -49,16 +48,12 @@ async function ask<Result>(order: Order): Promise<Result> {
   }
 }
 
-/** It keeps nobody from ending. */
 function startParser(): ChildProcess {
   const env = { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --max-old-space-size=${LIMIT_MB}` };
-  const started = startHelper(SCRIPT, { name: 'parser', env });
+  const started = startQuietHelper(SCRIPT, { name: 'parser', env });
   started.once('exit', () => {
     if (parser === started) parser = undefined;
   });
-  started.unref();
-  started.channel?.unref();
-  for (const pipe of [started.stdout, started.stderr]) (pipe as Socket | null)?.resume().unref();
   return started;
 }
 

@@ -1,4 +1,5 @@
 import { type ChildProcess, fork } from 'node:child_process';
+import type { Socket } from 'node:net';
 import { extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { HelperOptions } from './DesktopPlatform.ts';
@@ -11,4 +12,13 @@ export function startHelper(script: URL, { env, pipes = 0 }: HelperOptions): Chi
     env: { ...process.env, ...env },
     detached: true, // Ctrl-C in the terminal reaches the shell alone, which ends its helpers in order
   });
+}
+
+/** One that keeps nobody from ending, and says nothing. */
+export function startQuietHelper(script: URL, options: HelperOptions): ChildProcess {
+  const helper = startHelper(script, options);
+  helper.unref();
+  helper.channel?.unref();
+  for (const pipe of [helper.stdout, helper.stderr]) (pipe as Socket | null)?.resume().unref();
+  return helper;
 }

@@ -1,0 +1,79 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+import { constants, setPriority } from 'node:os';
+import type { Readable } from 'node:stream';
+import { codeOf, messageOf } from '../utils/errors.ts';
+import { ffmpegExecutable } from '../utils/ffmpegExecutable.ts';
+
+export interface FfmpegOrder {
+  args: string[];
+  /** What it is for, as it reads in a log. */
+  purpose: string;
+  /** Gives way to everything else on this computer. */
+  yields: boolean;
+  /** How much of its own words is kept. */
+  mostWords: number;
+}
+
+export interface FfmpegEnd {
+  /** Null when a signal ended it, or when it never started. */
+  code: number | null;
+  signal: NodeJS.Signals | null;
+  /** We ended it ourselves: its reader left, or its time was over. */
+  stopped: boolean;
+  /** What it said of errors. */
+  words: string;
+  /** Why it didn't start. */
+  failure?: Error;
+}
+
+export interface FfmpegRun {
+  /** Unknown until it runs. */
+  readonly pid: number | undefined;
+  /** What it makes. It waits while nobody reads on. */
+  readonly output: Readable;
+  /** Settles when the process is gone, whatever way; never fails. */
+  readonly ended: Promise<FfmpegEnd>;
+  stop(): void;
+}
+
+/** ffmpeg as a child of this process. What it makes goes to the connection, if there is one. */
+export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun {
+  const { args, purpose, yields, mostWords } = order;
+  const child = spawn(ffmpegExecutable!, args, { stdio: ['ignore', connection ?? 'pipe', 'pipe'], windowsHide: true });
+  if (yields) lowerFfmpegPriority(child, purpose);
+  const said = child.stderr!;
+  let words = '';
+  said.setEncoding('utf8').on('data', (more: string) => {
+    words = (words + more).slice(0, mostWords);
+  });
+  let stopped = false;
+  const ended = new Promise<FfmpegEnd>((resolve) => {
+    const end = (how: Pick<FfmpegEnd, 'code' | 'signal' | 'failure'>) => resolve({ ...how, stopped, words });
+    child.once('error', (failure) => {
+      if (child.pid === undefined) end({ code: null, signal: null, failure });
+    });
+    child.once('exit', (code, signal) => {
+      // its last words may still be on their way, but what it made can lie unread for as long as somebody likes
+      if (said.readableEnded) end({ code, signal });
+      else said.once('close', () => end({ code, signal }));
+    });
+  });
+  const stop = () => {
+    if (child.exitCode !== null || child.signalCode !== null) return;
+    stopped = true;
+    child.kill('SIGKILL');
+  };
+  return { pid: child.pid, output: connection ?? child.stdout!, ended, stop };
+}
+
+function lowerFfmpegPriority({ pid }: Pick<ChildProcess, 'pid'>, purpose: string): void {
+  if (!pid) return;
+  try {
+    setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch (error) {
+    // it has ended already
+    if (codeOf(error) === 'ESRCH' || (error as { info?: { code?: string } }).info?.code === 'ESRCH') return;
+    console.warn(`[Torva] Could not lower FFmpeg priority for ${purpose}:`, messageOf(error));
+  }
+}

@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer, type Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { openParentChannel } from '../ndi/helperChannel.ts';
+import { type FfmpegOrder, type FfmpegRun, spawnFfmpeg } from './spawnFfmpeg.ts';
+import type { StarterReport } from './starter.ts';
+
+// Starts ffmpeg for a process that is too large to start anything itself. Each connection brings one order as its first
+// line, and takes what ffmpeg makes of it.
+
+const parent = openParentChannel<never, StarterReport>(
+  { uncaught: 'FFMPEG_STARTER_UNCAUGHT', rejection: 'FFMPEG_STARTER_REJECTION' },
+  () => {},
+);
+const folder = mkdtempSync(join(tmpdir(), 'torva-ffmpeg-'));
+const running = new Set<FfmpegRun>();
+process.on('exit', () => {
+  for (const run of running) run.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const path = join(folder, 'orders');
+createServer({ allowHalfOpen: true }, takeOrder).listen(path, () => parent.post({ type: 'ready', path }));
+
+function takeOrder(connection: Socket): void {
+  let text = '';
+  connection.on('error', () => {}).setEncoding('utf8');
+  connection.on('data', function read(piece) {
+    text += piece;
+    if (!text.endsWith('\n')) return;
+    connection.off('data', read);
+    begin(JSON.parse(text), connection);
+  });
+}
+
+function begin({ id, ...order }: FfmpegOrder & { id: number }, connection: Socket): void {
+  const run = spawnFfmpeg(order, connection);
+  running.add(run);
+  parent.post({ type: 'started', id, pid: run.pid });
+  // whoever ordered it says no more than that he wants no more
+  connection.resume().once('end', run.stop).once('close', run.stop);
+  void run.ended.then((end) => {
+    running.delete(run);
+    connection.destroy();
+    parent.post({ type: 'ended', id, end });
+  });
+}
