@@ -1,0 +1,42 @@
+import { execFileSync, fork } from 'node:child_process';
+import { on } from 'node:events';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { SeenFrame } from './ndiReceiver.ts';
+
+/** Red and silent for two seconds, then blue with a tone for two: picture and sound change at the same moment. */
+export function makeClip(path: string): void {
+  const colour = (name: string) => ['-f', 'lavfi', '-i', `color=${name}:size=640x360:rate=25:duration=2`];
+  const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000:duration=2'];
+  const joined = '[0:v][1:v]concat=n=2:v=1[picture];[2:a]adelay=2000[sound]';
+  const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+  const made = ['-filter_complex', joined, '-map', '[picture]', '-map', '[sound]', ...codecs, path];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...colour('red'), ...colour('blue'), ...tone, ...made]);
+}
+
+/**
+ * Watches the first output of a desktop until that clip, which `play` starts, has been seen, heard, and gone again. Tells
+ * by how many milliseconds the sound came after its picture.
+ */
+export async function watchClip(home: string, registry: string, play: () => Promise<unknown>): Promise<number> {
+  const receiver = fork(join(import.meta.dirname, 'ndiReceiver.ts'), {
+    env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
+  });
+  try {
+    const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
+    receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
+    await play();
+    let seen: bigint | undefined;
+    let heard: bigint | undefined;
+    for await (const [frame] of on(receiver, 'message') as AsyncIterable<[SeenFrame]>) {
+      const { type, timecode, onset = -1, pixel } = frame;
+      if (type === 'audio' && onset >= 0) heard ??= BigInt(timecode) + BigInt(Math.round((onset * 10_000) / 48));
+      const [blue = 0, , red = 0] = pixel ?? [];
+      if (type === 'video' && blue > 200 && red < 40) seen ??= BigInt(timecode);
+      if (seen && heard && type === 'video' && pixel === null) break;
+    }
+    return Number(heard! - seen!) / 10_000;
+  } finally {
+    receiver.kill();
+  }
+}
