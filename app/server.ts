@@ -10,7 +10,7 @@ import { closerOf } from './src/closing.ts';
 import { config, isDesktopRuntime } from './src/config/index.ts';
 import { Container } from './src/container.ts';
 import { limitConnections } from './src/limitConnections.ts';
-import { limitRequestsAtOnce, loadTheRestAfterTheFirstAnswer, openDoors, portOf } from './src/listening.ts';
+import { limitRequestsAtOnce, openDoors, portOf, startTheRestAfterTheFirstAnswer } from './src/listening.ts';
 import { useMiddlewareChain } from './src/middleware/chain.ts';
 import { registerServices } from './src/register.ts';
 import { registerRoutes } from './src/routes/index.ts';
@@ -42,7 +42,7 @@ const closeConnections = closerOf(server);
 if (isDesktopRuntime()) limitConnections(server);
 export const io = new SocketServer(server, config.socketio);
 limitRequestsAtOnce(server);
-loadTheRestAfterTheFirstAnswer(server);
+startTheRestAfterTheFirstAnswer(server, container.resolve('database'));
 
 const hub = new SocketHandler(io, container);
 hub.setupHandlers();

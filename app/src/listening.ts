@@ -1,6 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import { createServer, type Server as NetServer, type Socket } from 'node:net';
 import { isDesktopRuntime } from './config/index.ts';
+import type { DatabaseService } from './database/DatabaseService.ts';
 import { wakeStarter } from './ffmpeg/starter.ts';
 
 const LOOPBACK = '127.0.0.1';
@@ -38,10 +39,11 @@ export async function openDoors(server: HttpServer, port: number, host: string):
 /** Only some requests need these. At the start they would delay the first answer, on air hold up the outputs. */
 const LATE_MODULES = ['undici', 'ajv/dist/2020.js', 'atem-connection'];
 
-export function loadTheRestAfterTheFirstAnswer(server: HttpServer): void {
+export function startTheRestAfterTheFirstAnswer(server: HttpServer, database: DatabaseService): void {
   server.once('request', (_request, response) => {
     response.once('close', () => {
       wakeStarter();
+      database.waitForDiskAside();
       void Promise.allSettled(LATE_MODULES.map((name) => import(name)));
     });
   });

@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync, 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { compareSync } from 'bcrypt';
 import { config } from '../config/index.ts';
 import { DatabaseService } from './DatabaseService.ts';
@@ -130,4 +131,15 @@ test("a desktop's folders take over the shipped defaults, newer ones too, and ke
   assert.equal(read('Templates/clock/index.html'), 'clock 2');
   assert.equal(read('Templates/mine.html'), 'mine');
   assert.equal(read('config.json'), '{"mine":true}');
+});
+
+test('what was written is in the file itself, although a thread waits for the disk', async () => {
+  const db = start('aside.sqlite');
+  open!.waitForDiskAside();
+  db.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('kept')");
+  const path = join(folder, 'aside.sqlite');
+  while (!readFileSync(path).includes('kept')) await setTimeout(20);
+  db.exec("INSERT INTO notes VALUES ('the last')");
+  open!.close();
+  assert.ok(readFileSync(path).includes('the last'));
 });

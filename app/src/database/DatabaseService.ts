@@ -2,12 +2,17 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import Database from 'better-sqlite3';
 import { config } from '../config/index.ts';
+import { startThread } from '../platform/startThread.ts';
 import type { Connection } from './connection.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
 import { indexes, tables } from './schema/index.ts';
+
+/** In pages of 4 KB. Only a thread that got stuck lets the log grow so long. */
+const LONGEST_LOG = 25_000;
+const USUAL_LOG = 1000;
 
 /** Owns the server's one connection to its database file and brings the file up to date when it opens. */
 export class DatabaseService {
@@ -25,7 +30,8 @@ export class DatabaseService {
     try {
       this.prepare(this.connection);
     } catch (error) {
-      this.close();
+      this.connection.close();
+      this.connection = undefined;
       throw error;
     }
   }
@@ -35,7 +41,23 @@ export class DatabaseService {
     return this.connection;
   }
 
+  /** From now on a thread waits for the disk. Whatever is told as saved outlives a crash; a power cut may take the last second. */
+  waitForDiskAside(): void {
+    const db = this.connection;
+    if (!db) return; // the server ends with its first answer
+    db.pragma('synchronous = NORMAL');
+    db.pragma(`wal_autocheckpoint = ${LONGEST_LOG}`);
+    const thread = startThread(new URL('./log-worker.ts', import.meta.url), this.path);
+    thread.unref();
+    thread.on('error', (error) => {
+      console.error('[Database] The main loop waits for the disk again:', error);
+      if (db.open) db.pragma(`wal_autocheckpoint = ${USUAL_LOG}`);
+    });
+  }
+
   close(): void {
+    // threads that still have the file open would leave the last changes beside it
+    this.connection?.pragma('wal_checkpoint(PASSIVE)');
     this.connection?.close();
     this.connection = undefined;
   }

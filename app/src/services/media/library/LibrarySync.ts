@@ -27,7 +27,7 @@ export interface SentListing {
   markMissing?: boolean;
 }
 
-const SLICE = 50;
+const SLICE = 25;
 
 /** Brings the library up to what the sources list. */
 export class LibrarySync {

@@ -30,7 +30,7 @@ export interface MediaMetadata {
   uploadedAt?: string;
 }
 
-const SLICE = 200;
+const SLICE = 50;
 
 /** What an account knows of the files in its sources: names, collections, tags, and which file is which. */
 export class MediaLibraryStore {
