@@ -110,6 +110,24 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await page.close();
 });
 
+test('a transparent clip that an output could not show in time comes once its light copy is ready', async () => {
+  const red = ['-f', 'lavfi', '-i', 'color=red@0.5:size=64x36:rate=25:duration=2,format=argb'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...red, '-c:v', 'qtrle', join(folder, 'sail.mov')]);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: 'sail.mov', exact: true }).click();
+  const row = page.locator('.run .row', { hasText: 'sail.mov' });
+  await row.click();
+  await page.getByRole('button', { name: 'Transparent' }).click();
+  const played = new Promise<GraphicCommand>((resolve) => output.once('update:render1', resolve));
+  const trouble = { row: await row.getAttribute('data-key'), trouble: 'was not ready in time', isLate: true };
+  output.emit('template:size', { itemId: 'air', ...trouble });
+  assert.equal((await played).ndiVideo?.preserveAlpha, true);
+  await page.keyboard.press('F2');
+  await page.close();
+});
+
 test('a team gets graphics and no clips, and a missing file is seen in its row', async () => {
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);

@@ -71,6 +71,8 @@ export interface AirTrouble {
   /** The `itemId` of the graphic. */
   row: string;
   trouble: string;
+  /** It was not ready in time, and may be a moment later. */
+  isLate?: boolean;
 }
 
 /** The `itemId` under which render pages tell, over the same road, what their viewers see. */

@@ -44,8 +44,8 @@ const socket = address.headless ? null : connect();
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
-function tellTrouble(row: string, trouble: string): void {
-  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble } satisfies AirTrouble);
+function tellTrouble(row: string, trouble: string, isLate = false): void {
+  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, isLate } satisfies AirTrouble);
 }
 
 function handleUpdate(command: GraphicCommand): void {

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useState } from 'react';
+import { useState } from 'react';
 import { bucketsOf, find } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
+import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
 import { Thumb } from '../parts/Thumb.tsx';
 import { desk } from '../state/desk.ts';
 import { addGraphic } from '../state/rundown.ts';
@@ -10,9 +11,9 @@ import { moveTemplate } from '../state/templates.ts';
 export function Templates() {
   const templates = desk.use((state) => state.templates);
   const order = desk.use((state) => state.bucketOrder);
-  const [text, setText] = useState('');
+  const [search, setSearch] = useState(NO_SEARCH);
   const [open, setOpen] = useState<string | null>(null);
-  const [at, setAt] = useState(0);
+  const { text, at } = search;
 
   const buckets = bucketsOf(templates.values(), order);
   const bucket =
@@ -21,28 +22,18 @@ export function Templates() {
 
   const add = (template: Template | undefined) => {
     if (!template) return;
-    setText('');
+    setSearch(NO_SEARCH);
     void addGraphic(template);
-  };
-  const typed = ({ key }: KeyboardEvent) => {
-    if (key === 'ArrowDown') setAt(Math.min(at + 1, shown.length - 1));
-    if (key === 'ArrowUp') setAt(Math.max(at - 1, 0));
-    if (key === 'Enter') add(shown[at]);
   };
 
   return (
     <div className="templates">
-      <input
-        className="input find"
-        placeholder="Find a template"
-        aria-label="Find a template"
-        data-find
-        value={text}
-        onChange={(event) => {
-          setText(event.target.value);
-          setAt(0);
-        }}
-        onKeyDown={typed}
+      <FindField
+        label="Find a template"
+        search={search}
+        count={shown.length}
+        change={setSearch}
+        take={(place) => add(shown[place])}
       />
       <div className="buckets">
         {buckets.map(({ name, templates: list }) => (
@@ -50,7 +41,7 @@ export function Templates() {
             type="button"
             key={name}
             aria-pressed={!text && name === bucket?.name}
-            onClick={() => [setText(''), setOpen(name)]}
+            onClick={() => [setSearch(NO_SEARCH), setOpen(name)]}
           >
             <span>{name}</span>
             {list.length}

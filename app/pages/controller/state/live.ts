@@ -14,6 +14,7 @@ import { keyOf } from '../model/rundown.ts';
 import { linesIn, rowIn } from '../model/scene.ts';
 import { onCleared, onClipStarted, onCommand, onEndedItself, onTrouble } from './air.ts';
 import { keepTime } from './clockwork.ts';
+import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
 import { desk, note } from './desk.ts';
 import { socket } from './events.ts';
@@ -23,7 +24,7 @@ import { watchFiles } from './lostFiles.ts';
 import { recallShow, rememberShow } from './memory.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
-import { prepareSelected } from './preparation.ts';
+import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { onConnected, onPicture, onReport } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
@@ -59,15 +60,21 @@ export function goLive(): void {
     ['update:render1', 1],
     ['update:render2', 2],
   ];
-  for (const [event, target] of relayed) socket.on(event, (command: GraphicCommand) => onCommand(command, target));
+  for (const [event, target] of relayed) {
+    socket.on(event, (command: GraphicCommand) => {
+      if (command.ndiVideo?.action === 'play') forgetAwaited();
+      onCommand(command, target);
+    });
+  }
   socket.on('clear:all', () => {
+    forgetAwaited();
     onCleared();
     hideTestPictures();
   });
   socket.on('template:size', (news: AirReport | AirTrouble | PictureReport) => {
     if (news.itemId === PICTURE) onPicture(news);
     else if (news.itemId === AIR && 'graphics' in news) onReport(news);
-    else if (news.itemId === AIR && 'trouble' in news) onTrouble(news);
+    else if (news.itemId === AIR && 'trouble' in news) (news.isLate ? onLate : onTrouble)(news);
   });
   desktop?.onNdiMediaStarted(({ sourceId }) => onClipStarted(sourceId));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
@@ -83,6 +90,7 @@ export function goLive(): void {
     openRundown('The rundown was not opened', { playlistId }),
   );
   onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
+  askBeforeClosing();
   void watchFiles();
   prepareSelected();
   followHand();
@@ -116,23 +124,4 @@ function toggle(): void {
 function playNamed(key: string): void {
   if (rowIn(desk.get(), key)) play(key);
   else note('An outside control asked for a graphic that is not in this rundown');
-}
-
-/** Without a controller nobody takes a graphic out, and the desktop ends its outputs with its window. */
-window.addEventListener('beforeunload', (event) => {
-  const { air, connected } = desk.get();
-  if (!air.size || !connected || leaving) return;
-  event.preventDefault();
-  if (desktop) setTimeout(askBeforeLeaving);
-});
-
-let leaving = false;
-
-/** The desktop refuses the browser's own question, which would stop this page while it stands there. */
-function askBeforeLeaving(): void {
-  const close = () => {
-    leaving = true;
-    window.close();
-  };
-  note('Something is on air. Closing this window ends the outputs.', { label: 'Close all the same', run: close });
 }

@@ -1,9 +1,10 @@
+import { inferMediaType } from '../../../shared/mediaType.ts';
 import { ApiError } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { addressOf } from './connections.ts';
-import { attempt } from './desk.ts';
+import { attempt, desk } from './desk.ts';
 
 export interface Upload {
   id: number;
@@ -20,8 +21,14 @@ export const uploads = createStore<{ list: readonly Upload[] }>({ list: [] });
 const road = inOrder();
 let last = 0;
 
+/** What isn't media would never be listed, so it stays where it is. */
 export function uploadFiles(connectionId: number, folder: string, files: readonly File[]): void {
-  for (const file of files) void upload(connectionId, folder, file);
+  const isMedia = ({ name }: File) => inferMediaType(name) !== 'media';
+  for (const file of files.filter(isMedia)) void upload(connectionId, folder, file);
+  const others = files.filter((file) => !isMedia(file)).map(({ name }) => name);
+  if (!others.length) return;
+  const text = `Only video, sound and pictures can be uploaded, not ${others.slice(0, 3).join(', ')}`;
+  desk.set({ notice: { text: others.length > 3 ? `${text} and ${others.length - 3} more` : text, problem: true } });
 }
 
 async function upload(connectionId: number, folder: string, file: File): Promise<void> {

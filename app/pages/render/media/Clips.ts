@@ -17,7 +17,7 @@ interface Listeners {
   /** It went off the output without being told. */
   onEnded(itemId: string): void;
   /** In words that follow the clip's name. */
-  onTrouble(itemId: string, trouble: string): void;
+  onTrouble(itemId: string, trouble: string, isLate?: boolean): void;
   /** What was to make room for a clip stays after all. */
   onStay(): void;
 }
@@ -85,7 +85,8 @@ export class Clips {
     this.remove(itemId);
     if (isReplaced) return;
     this.listeners.onEnded(itemId);
-    if (!isSeen) this.listeners.onTrouble(itemId, 'did not start');
+    if (!isSeen && isBroken(layer)) this.listeners.onTrouble(itemId, 'did not start: its file can’t be played');
+    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', true);
     for (const other of staying) countAnew(other);
     if (staying.length) this.listeners.onStay();
   }
@@ -207,6 +208,8 @@ function countAnew(layer: Layer): void {
   layer.command.trimStart = trimStart + passed;
   if (playbackDuration) layer.command.playbackDuration = Math.max(0, playbackDuration - passed);
 }
+
+const isBroken = ({ element }: Layer) => element instanceof HTMLMediaElement && element.error !== null;
 
 function inGroup(layer: Layer, { sourceGroupId }: NdiVideoCommand): boolean {
   return Boolean(sourceGroupId) && layer.command.sourceGroupId === sourceGroupId;

@@ -7,13 +7,21 @@ import { letHear } from './letHear.ts';
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
 
+/** Of a transparent clip: it can be searched in, like a file. */
+const hasFinishedCopy = (address: string) =>
+  fetch(address, { method: 'HEAD' }).then(
+    ({ headers }) => headers.get('X-Torva-NDI-Alpha-Cache') === 'hit',
+    () => false,
+  );
+
 /** One clip's picture, prepared unseen and shown with its first frame. */
 export class VideoLayer implements Layer {
   readonly element: HTMLVideoElement;
   since = steady();
   private leaving?: Promise<void>;
   /** Seconds of the file before the first that this page gets. */
-  private readonly before: number;
+  private before = 0;
+  private readonly isLoading: Promise<void>;
 
   constructor(
     readonly id: string,
@@ -23,18 +31,27 @@ export class VideoLayer implements Layer {
     /** Whether the video is made while it plays: there is no searching in it. */
     isLive = false,
   ) {
-    const { trimStart = 0 } = command;
-    this.before = isLive ? trimStart : 0;
     this.element = document.createElement('video');
     this.element.className = 'waiting';
     this.element.preload = 'auto';
     this.element.muted = true;
-    this.element.src = isLive ? `${address}&start=${trimStart}` : `${address}#t=${trimStart}`;
     this.element.addEventListener('ended', onEnded);
+    this.isLoading = this.load(address, isLive);
+  }
+
+  private async load(address: string, isLive: boolean): Promise<void> {
+    const { trimStart = 0, preserveAlpha } = this.command;
+    if (isLive && trimStart && preserveAlpha) {
+      isLive = !(await hasFinishedCopy(address));
+      if (!this.element.isConnected) return;
+    }
+    if (isLive) this.before = trimStart;
+    this.element.src = isLive ? `${address}&start=${trimStart}` : `${address}#t=${trimStart}`;
   }
 
   /** True once the first decoded frame is on the picture. */
   async start(): Promise<boolean> {
+    await this.isLoading;
     const firstFrame = new Promise<void>((shown) => this.element.requestVideoFrameCallback(() => shown()));
     await this.element.play();
     await firstFrame;

@@ -4,6 +4,7 @@ import type { Request, Response } from 'express';
 import {
   ensureNdiAlphaVideoCache,
   getNdiAlphaVideoCacheSource,
+  hasNdiAlphaCopy,
   pipeProgressiveNdiAlphaCache,
 } from '../../ndi/playback/NdiAlphaVideoCache.ts';
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
@@ -46,6 +47,11 @@ export async function sendTransparent(
 
 function requireFfmpeg(): void {
   if (!ffmpegExecutable) throw refusal('ffmpeg is not installed on this computer', 503);
+}
+
+/** Tells a page whether it can search in what it will get: only a finished copy has all its parts. */
+export async function tellForm({ query }: Request, response: Response, file: MediaFile): Promise<void> {
+  if (isTruthy(query.preserveAlpha) && (await hasNdiAlphaCopy(file))) response.set(CACHED, 'hit');
 }
 
 async function sendH264(response: Response, { input }: MediaFile, start: number): Promise<void> {

@@ -11,7 +11,7 @@ import { passOn } from '../../utils/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { copyFor, fileOf, markPlayout, sendCopy, tellCopy } from './localCopies.ts';
-import { sendForOutput, startIn } from './outputForms.ts';
+import { sendForOutput, startIn, tellForm } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import { sendSound } from './sendSound.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
@@ -49,8 +49,10 @@ export function streamRoutes(sources: TricasterConnectionController) {
       }
       const file = await availableFile(connection, mediaPath);
       if (response.destroyed) return;
-      if (request.method === 'HEAD') response.set('Content-Length', String(file.size)).end();
-      else await sendWanted(request, response, file, () => sendFile(request, response, file, file.read));
+      if (request.method === 'HEAD') {
+        await tellForm(request, response, file);
+        response.set('Content-Length', String(file.size)).end();
+      } else await sendWanted(request, response, file, () => sendFile(request, response, file, file.read));
     }),
   };
 }

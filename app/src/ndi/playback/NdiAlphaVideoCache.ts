@@ -43,15 +43,23 @@ const activeBuilds = new Map<string, NdiAlphaCacheBuild>();
 export const resolveAlphaCacheRoot = (): string =>
   resolve(process.env.TORVA_NDI_ALPHA_CACHE_DIR || cacheFolder('ndi-alpha'));
 
+function placeOf({ path, size, changedAt }: Source): Pick<NdiAlphaCacheBuild, 'cachePath'> & { fingerprint: string } {
+  const identity = [ALPHA_CACHE_PROFILE, resolve(path), size, Math.trunc(changedAt.getTime())];
+  const fingerprint = createHash('sha256').update(identity.join('\0')).digest('hex');
+  return { fingerprint, cachePath: join(resolveAlphaCacheRoot(), `${fingerprint}.webm`) };
+}
+
+const isFinished = async (cachePath: string) =>
+  !activeBuilds.has(cachePath) && (await sizeOf(cachePath)) >= MIN_FILE_BYTES;
+
+/** Whether the copy of a clip is there. Asking starts none. */
+export const hasNdiAlphaCopy = (source: Source): Promise<boolean> => isFinished(placeOf(source).cachePath);
+
 /** The finished copy of a clip, or the one that is being made; the first who asks starts that. */
 export async function getNdiAlphaVideoCacheSource(source: Source): Promise<NdiAlphaCacheSource> {
-  const root = resolveAlphaCacheRoot();
-  await mkdir(root, { recursive: true });
-  const identity = [ALPHA_CACHE_PROFILE, resolve(source.path), source.size, Math.trunc(source.changedAt.getTime())];
-  const fingerprint = createHash('sha256').update(identity.join('\0')).digest('hex');
-  const cachePath = join(root, `${fingerprint}.webm`);
-  const running = activeBuilds.get(cachePath);
-  if (!running && (await sizeOf(cachePath)) >= MIN_FILE_BYTES) {
+  await mkdir(resolveAlphaCacheRoot(), { recursive: true });
+  const { fingerprint, cachePath } = placeOf(source);
+  if (await isFinished(cachePath)) {
     const now = new Date();
     await utimes(cachePath, now, now).catch(() => {});
     return { path: cachePath, cacheHit: true, fingerprint, build: null };

@@ -1,0 +1,28 @@
+import { desktop } from '../../shared/desktop.ts';
+import { desk, note } from './desk.ts';
+import { uploads } from './uploads.ts';
+
+/** What would be lost with this window; empty when nothing is. */
+function lossOf(): string {
+  const { air, connected } = desk.get();
+  // Without a controller nobody takes a graphic out, and the desktop ends its outputs with its window.
+  if (air.size && connected) return 'Something is on air. Closing this window ends the outputs.';
+  return uploads.get().list.length ? 'Files are still being uploaded. Closing this window ends that.' : '';
+}
+
+let isLeaving = false;
+
+export function askBeforeClosing(): void {
+  window.addEventListener('beforeunload', (event) => {
+    const loss = lossOf();
+    if (!loss || isLeaving) return;
+    event.preventDefault();
+    // The desktop refuses the browser's own question, which would stop this page while it stands there.
+    if (desktop) setTimeout(() => note(loss, { label: 'Close all the same', run: close }));
+  });
+}
+
+function close(): void {
+  isLeaving = true;
+  window.close();
+}
