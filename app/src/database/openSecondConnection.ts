@@ -8,8 +8,8 @@ export function openSecondConnection(path: string): Connection {
   db.pragma('foreign_keys = ON');
   db.pragma('temp_store = MEMORY');
   db.pragma('cache_size = -65536');
-  // It tidies up after its own writes before the main loop would have to.
-  db.pragma('wal_autocheckpoint = 250');
+  // Whoever wants to write as well doesn't wait for the disk with it.
+  db.pragma('synchronous = NORMAL');
   keepStatements(db);
   return db;
 }

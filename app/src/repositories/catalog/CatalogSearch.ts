@@ -20,16 +20,18 @@ export interface TextRules {
   sortingForm(name: string): string;
 }
 
-/** The folder right below the one that is looked at in which a file lies, at any depth; null for all others. */
-export type FolderRule = (relativePath: string, virtualFolder: string) => string | null;
+/** Where a file lies by its path, and by the folder in which its source shows it. */
+export type PlaceRule = (relativePath: string, virtualFolder: string) => string;
 
-export interface FolderSummary {
-  name: string;
+/** What lies in one folder, those below it left aside. */
+export interface Place {
+  path: string;
   count: number;
   /** Milliseconds since the epoch. */
   created: number | null;
   changed: number | null;
-  previews: EntryRef[];
+  /** The first of its files, pictures before clips: texts that sort as they are, which `previewRef` reads. */
+  previews: string[];
 }
 
 /** Both forms of stored times as one number; 0 for none that can be read. */
@@ -52,14 +54,14 @@ const ID_DIGITS = 12;
 /** Answers what lists show. The two tables are one in every question, so that an order has no seams. */
 export class CatalogSearch {
   private rules?: TextRules;
-  private folderRule?: FolderRule;
+  private placeRule?: PlaceRule;
 
   constructor(private readonly db: Connection) {
     const isPure = { deterministic: true };
     db.function('fits', isPure, (lines) => Number(this.rules!.fits(String(lines))));
     db.function('rank_of', isPure, (name) => this.rules!.rank(String(name)));
     db.function('sorting_form', isPure, (name) => this.rules!.sortingForm(String(name)));
-    db.function('folder_of', isPure, (path, folder) => this.folderRule!(String(path), String(folder ?? '')));
+    db.function('place_of', isPure, (path, folder) => this.placeRule!(String(path), String(folder ?? '')));
     db.aggregate('first_previews', {
       start: (): string[] => [],
       step: (first: string[], next) => keepFirst(first, String(next)),
@@ -90,12 +92,12 @@ export class CatalogSearch {
     return { refs: rows.map(({ is_shared, id }) => ({ isShared: is_shared === 1, id })), total: Number(total) };
   }
 
-  /** What lies in each folder that the rule names. */
-  folders(scope: ScopeValues, sourceKey: string | null, rule: FolderRule): FolderSummary[] {
-    this.folderRule = rule;
-    const rows = this.db
-      .prepare<unknown[], Omit<FolderSummary, 'name' | 'previews'> & { name: string | null; previews: string }>(
-        `SELECT folder_of(relative_path, virtual_folder) AS name, count(*) AS count,
+  /** Every folder that has files. */
+  places(scope: ScopeValues, sourceKey: string | null, rule: PlaceRule): Place[] {
+    this.placeRule = rule;
+    return this.db
+      .prepare<unknown[], Omit<Place, 'previews'> & { previews: string }>(
+        `SELECT place_of(relative_path, virtual_folder) AS path, count(*) AS count,
            ${millisecondsOf('min', 'created_at')} AS created, ${millisecondsOf('max', 'changed_at')} AS changed,
            first_previews(preview) AS previews
          FROM (
@@ -107,10 +109,8 @@ export class CatalogSearch {
            FROM ${SHARED} WHERE ${VISIBLE}
          ) GROUP BY 1`,
       )
-      .all({ ...scope, sourceKey });
-    return rows.flatMap(({ name, previews, ...summary }) =>
-      name === null ? [] : [{ ...summary, name, previews: (JSON.parse(previews) as string[]).map(refOf) }],
-    );
+      .all({ ...scope, sourceKey })
+      .map((place) => ({ ...place, previews: JSON.parse(place.previews) }));
   }
 
   /** Every folder that sources told of, also those without files. */
@@ -138,22 +138,23 @@ export class CatalogSearch {
       .all(filter);
   }
 
-  /** Differs after every change of the database, whoever made it. */
+  /** Differs after each change of this connection, the only one that changes entries, and after new entries of others. */
   version(): string {
-    const own = this.db.prepare('SELECT total_changes()').pluck().get();
-    return `${this.db.pragma('data_version', { simple: true })} ${own}`;
+    const sql = `SELECT total_changes() || ' ' || ifnull(group_concat(seq), '') FROM sqlite_sequence WHERE name LIKE 'media_catalog%'`;
+    return String(this.db.prepare(sql).pluck().get());
   }
 }
 
 const millisecondsOf = (which: 'min' | 'max', column: string) =>
   `CAST(round((${which}(julianday(${column})) - 2440587.5) * 86400000) AS INTEGER)`;
 
+export const firstPreviews = (previews: string[]): string[] => previews.sort().slice(0, MOST_PREVIEWS);
+
 function keepFirst(first: string[], next: string): string[] {
-  if (first.length === MOST_PREVIEWS && next >= first.at(-1)!) return first;
-  return [...first, next].sort().slice(0, MOST_PREVIEWS);
+  return first.length === MOST_PREVIEWS && next >= first.at(-1)! ? first : firstPreviews([...first, next]);
 }
 
-const refOf = (preview: string): EntryRef => ({
+export const previewRef = (preview: string): EntryRef => ({
   isShared: preview.startsWith('1'),
   id: Number(preview.slice(-ID_DIGITS)),
 });

@@ -74,7 +74,13 @@ export class SnapshotMerge {
     const slice = { ...source, first, last };
     this.db
       .prepare(
-        `UPDATE ${SHARED} AS item SET team_id = @teamId, owner_user_id = @userId, source_type = @sourceType,
+        `WITH listed AS MATERIALIZED (
+           SELECT known.id, snapshot.* FROM snapshot CROSS JOIN ${SHARED} AS known
+           WHERE place BETWEEN @first AND @last AND snapshot.media_id IS NOT NULL
+             AND known.scope_key = @scopeKey AND known.source_key = @sourceKey
+             AND known.relative_path = snapshot.relative_path
+         )
+         UPDATE ${SHARED} AS item SET team_id = @teamId, owner_user_id = @userId, source_type = @sourceType,
            source_name = @sourceName, media_id = listed.media_id, name = listed.name,
            virtual_folder = listed.virtual_folder, media_type = listed.media_type, mime_type = listed.mime_type,
            size = listed.size, duration = ifnull(listed.duration, item.duration), status = 'ready',
@@ -83,8 +89,7 @@ export class SnapshotMerge {
              WHEN (item.media_id, item.name, item.size, item.virtual_folder) IS NOT
                (listed.media_id, listed.name, listed.size, listed.virtual_folder) THEN CURRENT_TIMESTAMP
              ELSE item.updated_at END
-         FROM snapshot AS listed WHERE listed.place BETWEEN @first AND @last AND listed.media_id IS NOT NULL
-           AND item.${OF_SOURCE} AND item.relative_path = listed.relative_path`,
+         FROM listed WHERE item.id = listed.id`,
       )
       .run(slice);
     this.db

@@ -1,11 +1,12 @@
 import type { MediaType } from '../../../shared/media.ts';
 import type { MediaCatalogCollection, MediaCatalogPage, MediaQuickFilter } from '../../../shared/mediaCatalog.ts';
 import type { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
-import type { CatalogFilter, CatalogSearch, FolderSummary } from '../../repositories/catalog/CatalogSearch.ts';
+import { type CatalogFilter, type CatalogSearch, previewRef } from '../../repositories/catalog/CatalogSearch.ts';
 import type { ScopeValues } from '../../repositories/catalog/rows.ts';
 import { asText, limited, numericReading } from '../../utils/looseValues.ts';
+import { folderPath, foldersBelow, placeOf } from './folders.ts';
 import { searchWords, sortingForm } from './folding.ts';
-import { itemsOf, type PoolSource } from './items.ts';
+import { itemId, itemsOf, type PoolSource } from './items.ts';
 import { catalogSorting, rankOf } from './sorting.ts';
 import { normalizeTags, scopeKey, scopeOf } from './values.ts';
 
@@ -32,10 +33,6 @@ const LARGEST_PAGE = 200;
 
 const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
 const isSet = (value: unknown) => Number(value === true || value === 'true');
-const folderPath = (value: unknown) =>
-  asText(value)
-    .replaceAll('\\', '/')
-    .replace(/^\/+|\/+$/g, '');
 
 /** The lists of the catalog. What doesn't depend on the search is counted once, until something changes. */
 export class CatalogListing {
@@ -86,31 +83,19 @@ export class CatalogListing {
     folder: string,
     pool: PoolSource | null,
   ): MediaCatalogCollection[] {
-    const folders = this.once(['folders', scope.scopeKey, scope.userId, sourceKey, folder], () =>
-      this.foldersBelow(scope, sourceKey, folder),
-    );
-    return folders.map(({ name, count, created, changed, previews }) => ({
-      name,
-      path: folder ? `${folder}/${name}` : name,
-      count,
+    const [places, told] = this.once(['places', scope.scopeKey, scope.userId, sourceKey], () => [
+      this.search.places(scope, sourceKey, placeOf),
+      this.search.toldFolders(scope, sourceKey),
+    ]);
+    const folders = foldersBelow(folder, places, told);
+    const refs = folders.flatMap(({ previews }) => previews.map(previewRef));
+    const items = new Map(itemsOf(this.entries, refs, 'preview', pool).map((item) => [item.id, item]));
+    return folders.map(({ name, path, count, created, changed, previews }) => ({
+      ...{ name, path, count },
       created_at: isoTime(created),
       changed_at: isoTime(changed),
-      previewItems: itemsOf(this.entries, previews, 'preview', pool),
+      previewItems: previews.flatMap((preview) => items.get(itemId(previewRef(preview))) ?? []),
     }));
-  }
-
-  private foldersBelow(scope: ScopeValues, sourceKey: string | null, parent: string): FolderSummary[] {
-    const start = parent && `${parent}/`;
-    const found = this.search.folders(scope, sourceKey, (path, folder) => firstBelow(start, placeOf(path, folder)));
-    const folders = new Map(found.map((folder) => [folder.name, folder]));
-    for (const { path, changed } of this.search.toldFolders(scope, sourceKey)) {
-      const name = firstBelow(start, path);
-      if (name === null) continue;
-      const folder = folders.get(name) ?? { name, count: 0, created: null, changed: null, previews: [] };
-      if (path === start + name) folder.changed = Math.max(folder.changed ?? 0, changed ?? 0) || null;
-      folders.set(name, folder);
-    }
-    return [...folders.values()].sort((a, b) => compare(a.name, b.name));
   }
 
   /** Tags with blanks in them can't be searched for. */
@@ -134,20 +119,6 @@ export class CatalogListing {
     if (!this.counted.has(key)) this.counted.set(key, count());
     return this.counted.get(key) as Result;
   }
-}
-
-/** The folder that a file lies in: where its path says so, or where its source shows it. */
-function placeOf(relativePath: string, virtualFolder: string): string {
-  const path = relativePath.replaceAll('\\', '/');
-  const end = path.lastIndexOf('/');
-  return end > 0 ? path.slice(path.startsWith('/') ? 1 : 0, end) : folderPath(virtualFolder);
-}
-
-/** The first part of a path below its start, or null when it lies elsewhere. */
-function firstBelow(start: string, path: string): string | null {
-  if (!path.startsWith(start)) return null;
-  const end = path.indexOf('/', start.length);
-  return path.slice(start.length, end < 0 ? undefined : end) || null;
 }
 
 export function scopeValues(userId: unknown, teamId: unknown): ScopeValues {

@@ -46,8 +46,10 @@ export function itemsOf(
   return items.filter((item) => item !== undefined) as unknown as MediaCatalogItem[];
 }
 
+export const itemId = ({ isShared, id }: EntryRef): MediaCatalogItem['id'] => (isShared ? `shared_${id}` : id);
+
 /** The entry that an id of an item names. */
-export function refOf(itemId: unknown): EntryRef | null {
-  const [, shared, id] = /^(shared_)?(\d+)$/.exec(String(itemId)) ?? [];
+export function refOf(named: unknown): EntryRef | null {
+  const [, shared, id] = /^(shared_)?(\d+)$/.exec(String(named)) ?? [];
   return id ? { isShared: shared !== undefined, id: Number(id) } : null;
 }
