@@ -6,6 +6,12 @@
 /** Of a library with two addresses: the first, inside its network, or the second, such as one through a VPN. */
 export type RecordRoute = 'internal' | 'vpn';
 
+/** The seconds of its file that belong to an asset; without an end, all that follow. */
+export interface RecordBounds {
+  start: number;
+  end: number | null;
+}
+
 /** Stands as `recordRoute` with each library in the list of sources, unless its credentials can't be read any more. */
 export interface RecordRouteStatus {
   /** The second address; empty when there is none, and then there is nothing to lock. */

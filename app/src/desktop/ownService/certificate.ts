@@ -1,4 +1,5 @@
 import { generateKeyPairSync, randomBytes, sign } from 'node:crypto';
+import { isIPv4 } from 'node:net';
 
 const VALID_YEARS = 10;
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -8,12 +9,12 @@ export interface TlsIdentity {
   key: string;
 }
 
-/** A key of its own and a certificate for `localhost`, signed by nobody but itself. */
-export function drawTlsIdentity(): TlsIdentity {
+/** A key of its own and a certificate for this computer, or for other names and addresses, signed by nobody but itself. */
+export function drawTlsIdentity(hosts = ['localhost', '127.0.0.1'], until?: Date): TlsIdentity {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const from = new Date(Date.now() - DAY_MS);
-  const to = new Date(from);
-  to.setUTCFullYear(from.getUTCFullYear() + VALID_YEARS);
+  const to = until ?? new Date(from);
+  if (!until) to.setUTCFullYear(from.getUTCFullYear() + VALID_YEARS);
   const content = sequence(
     der(0xa0, integer(Buffer.from([2]))),
     integer(Buffer.concat([Buffer.from([0x40]), randomBytes(15)])),
@@ -22,7 +23,7 @@ export function drawTlsIdentity(): TlsIdentity {
     sequence(time(from), time(to)),
     NAME,
     publicKey.export({ type: 'spki', format: 'der' }),
-    der(0xa3, sequence(ALTERNATIVE_NAMES, NO_AUTHORITY)),
+    der(0xa3, sequence(extension('551d11', ...hosts.map(hostName)), NO_AUTHORITY)),
   );
   const signature = der(0x03, Buffer.from([0]), sign('sha256', content, privateKey));
   return {
@@ -48,6 +49,9 @@ const integer = (value: Buffer) => der(0x02, value);
 const identifier = (hex: string) => der(0x06, Buffer.from(hex, 'hex'));
 const extension = (hex: string, ...content: Buffer[]) => sequence(identifier(hex), der(0x04, sequence(...content)));
 
+const hostName = (host: string) =>
+  isIPv4(host) ? der(0x87, Buffer.from(host.split('.').map(Number))) : der(0x82, Buffer.from(host));
+
 function time(date: Date): Buffer {
   const digits = date.toISOString().replace(/\.\d+|\D/g, '');
   const isShort = date.getUTCFullYear() < 2050;
@@ -61,9 +65,4 @@ function pem(certificate: Buffer): string {
 
 const ECDSA_WITH_SHA256 = sequence(identifier('2a8648ce3d040302'));
 const NAME = sequence(der(0x31, sequence(identifier('550403'), der(0x0c, Buffer.from('Torva on this computer')))));
-const ALTERNATIVE_NAMES = extension(
-  '551d11',
-  der(0x82, Buffer.from('localhost')),
-  der(0x87, Buffer.from([127, 0, 0, 1])),
-);
 const NO_AUTHORITY = extension('551d13');

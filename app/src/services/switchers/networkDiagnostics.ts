@@ -10,6 +10,16 @@ export interface DeviceTags {
   connectionSourceType: SourceType;
 }
 
+export function taggedFor(error: unknown, url: URL, connectionSourceType: SourceType): Error {
+  const tags: DeviceTags = {
+    tricasterTarget: url.href,
+    tricasterHost: url.hostname,
+    tricasterPrivateHost: isPrivateNetworkHost(url.hostname),
+    connectionSourceType,
+  };
+  return Object.assign(error instanceof Error ? error : new Error(String(error)), tags);
+}
+
 /** The answer for a device that can't be reached, with a hint for the operator. */
 export interface NetworkDiagnostic {
   status: number;
@@ -37,10 +47,9 @@ export function buildTricasterNetworkDiagnostic(error: unknown): NetworkDiagnost
   const failed = error.message === 'fetch failed' || NETWORK_CODES.includes(codeOf(error.cause) ?? codeOf(error) ?? '');
   if (!timedOut && !failed) return null;
   const { tricasterHost: host = '', tricasterPrivateHost, connectionSourceType } = error as Partial<DeviceTags> & Error;
-  const [prefix, label] =
-    normalizeSourceType(connectionSourceType) === 'media_server'
-      ? ['MEDIA_SERVER', 'Media Server']
-      : ['TRICASTER', 'TriCaster'];
+  const type = normalizeSourceType(connectionSourceType);
+  const prefix = type === 'media_server' ? 'MEDIA_SERVER' : 'TRICASTER';
+  const label = { media_server: 'Media Server', record_library: 'Record library' }[type as string] ?? 'TriCaster';
   const status = timedOut ? 504 : 502;
   if (tricasterPrivateHost && process.env.NODE_ENV === 'production') {
     const code = `${prefix}_PRIVATE_NETWORK_UNREACHABLE`;

@@ -3,7 +3,7 @@ import type { Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
 import type { OutgoingRequest } from '../../utils/followRedirects.ts';
 import { normalizeBaseUrl } from './locations.ts';
-import { type DeviceTags, isPrivateNetworkHost } from './networkDiagnostics.ts';
+import { taggedFor } from './networkDiagnostics.ts';
 import { sourceTypeOf } from './sourceTypes.ts';
 
 /** What the transport reads of a connection. */
@@ -85,7 +85,7 @@ export async function askDevice(
     timeoutMs || TIMEOUT_MS,
   );
   const heard = () => void timer.refresh();
-  const failed = (error: unknown) => tagged(silence.signal.aborted ? silence.signal.reason : error, url, type);
+  const failed = (error: unknown) => taggedFor(silence.signal.aborted ? silence.signal.reason : error, url, type);
   const { Authorization, ...own } = { ...buildAuthHeaders(device.auth), ...headers };
   try {
     const response = await followRedirects(
@@ -120,16 +120,6 @@ function checkedRedirect(location: string, from: URL): URL {
   if (!next || !['http:', 'https:'].includes(next.protocol)) throw refusal('Invalid URL');
   validateTricasterTarget(next);
   return next;
-}
-
-function tagged(error: unknown, url: URL, connectionSourceType: DeviceTags['connectionSourceType']): Error {
-  const tags: DeviceTags = {
-    tricasterTarget: url.href,
-    tricasterHost: url.hostname,
-    tricasterPrivateHost: isPrivateNetworkHost(url.hostname),
-    connectionSourceType,
-  };
-  return Object.assign(error instanceof Error ? error : new Error(String(error)), tags);
 }
 
 /** One request to a TriCaster or a media server. An answer with an error status is an answer like any other. */
