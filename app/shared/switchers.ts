@@ -1,5 +1,7 @@
 /** What the routes below `/api/tricaster-connections/:id` answer about switchers. */
 
+import type { RecordRouteStatus } from './recordLibrary.ts';
+
 export type Destination = 'program' | 'preview';
 
 /** An input that can be cut to Program or Preview (`POST switcher-route`, by its `id`). */
@@ -146,6 +148,8 @@ export interface SourceTest {
   model?: string;
   inputCount?: number;
   capabilities?: SwitcherCapabilities;
+  /** Of a record library: the address that answered. */
+  recordRoute?: RecordRouteStatus;
 }
 
 /** What the routes answer when something fails; code and hint are there when the device can't be reached. */

@@ -1,5 +1,6 @@
 import { parseSourceToPairs } from '../services/dataSources/sourcePairs.ts';
 import { parsePoolListing } from '../services/media/mediaServers/poolListing.ts';
+import { renderRecordWaveform } from '../services/media/previews/recordWaveform.ts';
 import { parseDdrPlaylist } from '../services/media/tricaster/ddrPlaylist.ts';
 import { type ClipOwner, parseFilebrowser } from '../services/media/tricaster/filebrowser.ts';
 import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
@@ -28,6 +29,7 @@ export const tasks = {
   poolListing: (document: Uint8Array, connection: NamedSource) => parsePoolListing(textOf(document), connection),
   filebrowser: (document: Uint8Array, owner: ClipOwner, except: string[]) =>
     parseFilebrowser(textOf(document), owner, except),
+  recordWaveform: renderRecordWaveform,
   ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
 

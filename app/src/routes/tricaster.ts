@@ -7,6 +7,7 @@ import { libraryRoutes } from '../controllers/tricaster/library.ts';
 import { mediaRoutes } from '../controllers/tricaster/media.ts';
 import { previewRoutes } from '../controllers/tricaster/previews.ts';
 import { publishingRoutes } from '../controllers/tricaster/publishing.ts';
+import { recordLibraryRoutes } from '../controllers/tricaster/recordLibraries.ts';
 import { streamRoutes } from '../controllers/tricaster/stream.ts';
 import { streamingRoutes } from '../controllers/tricaster/streaming.ts';
 import { switcherRoutes } from '../controllers/tricaster/switchers.ts';
@@ -38,6 +39,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   const { publishPlaylistMedia } = publishingRoutes(sources);
   const { transferRecordMedia } = transferRoutes(sources);
   const { uploadMedia } = uploadRoutes(sources);
+  const records = recordLibraryRoutes(sources);
   const { streamMedia } = streamRoutes(sources);
   const streaming = streamingRoutes(sources, new TriCasterStreamingService());
   const configurations = `${ROOT}/:id/streaming-configurations`;
@@ -48,6 +50,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
 
   app.get(ROOT, connections.list);
   app.post(ROOT, connections.create);
+  app.post(`${ROOT}/record-certificate`, records.inspectRecordCertificate);
   app.get(`${ROOT}/media`, media.allMedia);
   app.get(`${ROOT}/media-library`, library.mediaLibrary);
   app.post(`${ROOT}/media-library/sync`, library.syncMediaLibrary);
@@ -59,6 +62,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.put(`${ROOT}/:id`, connections.update);
   app.delete(`${ROOT}/:id`, connections.delete);
   app.get(`${ROOT}/:id/test`, test);
+  app.put(`${ROOT}/:id/record-route-lock`, records.recordRouteLock);
   app.get(`${ROOT}/:id/media`, media.media);
   app.post(`${ROOT}/:id/duration`, media.mediaDuration);
   app.get(`${ROOT}/:id/waveform`, previews.mediaWaveform);
@@ -72,6 +76,10 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.get(`${ROOT}/:id/record-cache`, copies.recordMediaStatus);
   app.post(`${ROOT}/:id/record-cache`, copies.prepareRecordMedia);
   app.get(`${ROOT}/:id/local-cache`, copies.localMediaCacheStatus);
+  app.get(`${ROOT}/:id/record-library/metadata`, records.recordMetadata);
+  app.patch(`${ROOT}/:id/record-library/metadata`, records.changeRecordTags);
+  app.get(`${ROOT}/:id/record-library/collections`, records.recordCollections);
+  app.post(`${ROOT}/:id/record-library/collections`, records.addToRecordCollection);
   app.post(`${ROOT}/:id/trigger`, refuseTrigger);
   app.get(configurations, streaming.list);
   app.post(configurations, streaming.save);

@@ -8,12 +8,14 @@ import { startAtem } from './atem.ts';
 import { startCamera } from './camera.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
 import { startPoolFront } from './poolFront.ts';
+import { startRecordLibrary } from './recordLibrary.ts';
 import { makeSampleMedia } from './sampleMedia.ts';
 import { startTricaster } from './tricaster.ts';
 
 const TRICASTER_PORT = 5952;
 const MEDIA_SERVER_PORT = 5953;
 const DESKTOP_PORT = 5954;
+const LIBRARY_PORTS: [number, number] = [5955, 5956];
 
 const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
 const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
@@ -26,11 +28,25 @@ async function startPool() {
   return startPoolFront({ url: `http://127.0.0.1:${serverPort}`, token }, undefined, MEDIA_SERVER_PORT);
 }
 
-const [tricaster, atem, mediaServer, camera] = await Promise.all([
+async function startLibrary() {
+  const library = await startRecordLibrary(undefined, LIBRARY_PORTS);
+  const clips = [
+    { path: 'Opening.mp4' },
+    { path: 'Opening.mp4', title: 'Opening, only its middle', start: 3, end: 8 },
+    { path: 'Harbour/Ferry.mxf', tags: ['harbour'] },
+    { path: 'Harbour/Badge.mov' },
+    { path: 'Sound/Horn.wav', tags: ['harbour'] },
+  ];
+  for (const clip of clips) library.records.addAsset({ ...clip, path: join(pool!, clip.path) });
+  return library;
+}
+
+const [tricaster, atem, mediaServer, camera, library] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
   startPool(),
   startCamera(),
+  startLibrary(),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -41,11 +57,18 @@ const [tricaster, atem, mediaServer, camera] = await Promise.all([
   process.exit(1);
 });
 
-console.log(`Two switchers run on this computer, and a second desktop that shares its pool. Add them under Connections:
+const [main, second] = library.addresses;
+console.log(`Two switchers run on this computer, a second desktop that shares its pool, and a record library. Add them under
+Connections:
 
   TriCaster          ${tricaster.url}
   Blackmagic ATEM    ${atem.address}
   Media Server       ${mediaServer.url}    Access token: ${mediaServer.token}
+
+  Record library     ${main.url}    User name: ${library.username}    Password: ${library.password}
+                     ${main.fingerprint}
+    second address   ${second.url}
+                     ${second.fingerprint}
 
 A camera films all the time. Choose it under Live input:
 
@@ -58,6 +81,7 @@ What they are told appears here. Enter lets them fall silent, and speak again; C
 tricaster.events.on('shortcut', (shortcut) => console.log(`TriCaster     ${shortcut}`));
 atem.events.on('command', (command) => console.log(`ATEM          ${command}`));
 mediaServer.events.on('request', (request) => console.log(`Media Server  ${request}`));
+library.events.on('request', (request) => console.log(`Record lib.   ${request}`));
 
 createInterface({ input: process.stdin }).on('line', () => {
   atem.isOff = !atem.isOff;
@@ -65,5 +89,6 @@ createInterface({ input: process.stdin }).on('line', () => {
     if (atem.isOff) instead.set('/', () => {});
     else instead.delete('/');
   }
+  for (const address of library.addresses) address.isSilent = atem.isOff;
   console.log(atem.isOff ? 'All are silent.' : 'All answer again.');
 });

@@ -32,6 +32,8 @@ export interface RecordLibraryStandIn {
   addresses: [LibraryAddress, LibraryAddress];
   username: string;
   password: string;
+  /** What it gave to those who logged in. */
+  tokens: Set<string>;
   records: LibraryRecords;
   /** Every login, request, change of a record and render in the order they came, such as "GET /webdav/0/0/0/0001.mp4". */
   received: string[];
@@ -58,6 +60,7 @@ export async function startRecordLibrary(
   const library: Omit<RecordLibraryStandIn, 'addresses'> = {
     username: 'torva',
     password: 'harbour:7',
+    tokens,
     records,
     received: [],
     events: new EventEmitter(),

@@ -1,10 +1,14 @@
-import { join } from 'node:path';
 import type { Request } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
+import type { RecordRouteStatus } from '../../../shared/recordLibrary.ts';
 import { openMediaCacheSource } from '../../services/media/cacheSource.ts';
 import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
+import { recordLibraries } from '../../services/media/sources/recordLibrary.ts';
 import { RecordMediaCache } from '../../services/mediaCache/RecordMediaCache.ts';
+import { readable } from '../../services/recordLibrary/enteredSettings.ts';
+import { type PublicConnection, publicConnection } from '../../services/switchers/publicConnection.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type {
   TricasterConnection,
   TricasterConnectionService,
@@ -23,7 +27,7 @@ export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
   readonly layoutQueues = new SerialQueue<number>();
   readonly copies = new RecordMediaCache({ stream: openMediaCacheSource });
-  readonly previews = new MediaPreviews(join(this.copies.root, 'local-previews'));
+  readonly previews = new MediaPreviews(this.copies.root);
 
   constructor(
     readonly service: TricasterConnectionService,
@@ -36,6 +40,16 @@ export class TricasterConnectionController {
     const connection = this.service.getConnection(leadingInteger(id));
     if (connection?.user_id !== request.user!.id) throw refusal('Media source not found', 404);
     return connection;
+  }
+
+  /** A source as pages see it: without its credentials; a record library tells which of its addresses is in use. */
+  publicSettingsConnection(
+    connection: Parameters<typeof publicConnection>[0],
+  ): PublicConnection & { recordRoute?: RecordRouteStatus } {
+    const shown = publicConnection(connection);
+    const stored = sourceTypeOf(connection) === 'record_library' && this.service.getConnection(connection.id);
+    if (!stored || !readable(stored)) return shown;
+    return { ...shown, recordRoute: recordLibraries.routeStatus(stored) };
   }
 
   /** After a change nothing that was read through the old settings may be used any more. */

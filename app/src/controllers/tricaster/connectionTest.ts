@@ -1,5 +1,6 @@
 import type { SourceTest } from '../../../shared/switchers.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import { recordLibraries } from '../../services/media/sources/recordLibrary.ts';
 import { fetchDdrPlaylistClips } from '../../services/media/tricaster/dictionaries.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -28,6 +29,11 @@ async function testOf(connection: TricasterConnection, sources: TricasterConnect
   const type = sourceTypeOf(connection);
   if (type === 'blackmagic_atem') return testAtem(connection, sources);
   if (type === 'tricaster') return testTricaster(connection, sources);
+  if (type === 'record_library') {
+    const { total } = await recordLibraries.test(connection);
+    const recordRoute = recordLibraries.routeStatus(connection);
+    return { success: true, ok: true, sourceType: type, clipCount: total, recordRoute };
+  }
   const { clips } = await mediaSourceOf(connection).list(connection, { force: true });
   const found = { success: true, ok: true, status: 200, sourceType: type, clipCount: clips.length } as const;
   return type === 'local_folder' ? { ...found, live: false, folder: connection.url } : found;

@@ -1,9 +1,15 @@
 import type { Request } from 'express';
 import { callerOf, isLocalOperator } from '../../middleware/localOperator.ts';
 import { askFiles } from '../../services/media/fileCalls.ts';
+import {
+  buildRecordLibraryAuth,
+  type EnteredSettings,
+  libraryAddress,
+  readable,
+} from '../../services/recordLibrary/enteredSettings.ts';
 import { normalizeBaseUrl, validateLocalFolder } from '../../services/switchers/locations.ts';
-import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { normalizeSourceType, type SourceType, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import type { ConnectionSettings, TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isFalseLike } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
@@ -19,7 +25,9 @@ export function connectionRoutes(sources: TricasterConnectionController) {
     list: proxying(
       'Failed to fetch media sources',
       (request, response) => {
-        const connections = service.getConnections(request.user!.id).map(publicConnection);
+        const connections = service
+          .getConnections(request.user!.id)
+          .map((each) => sources.publicSettingsConnection(each));
         response.json({ success: true, connections });
       },
       'List',
@@ -31,8 +39,9 @@ export function connectionRoutes(sources: TricasterConnectionController) {
         const { name, url, ...settings } = enteredIn(request);
         const sourceType = normalizeSourceType(settings.sourceType);
         const location = await locationFor(request, sourceType, url);
+        if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings);
         const connection = service.addConnection(request.user!.id, null, name, location, settings);
-        response.status(201).json({ success: true, connection: publicConnection(connection) });
+        response.status(201).json({ success: true, connection: sources.publicSettingsConnection(connection) });
       },
       'Create',
     ),
@@ -41,16 +50,20 @@ export function connectionRoutes(sources: TricasterConnectionController) {
       'Failed to update media source',
       async (request, response) => {
         const stored = sources.getOwnedConnection(request);
+        refuseLocked(stored, 'editing');
         const { name, url, ...settings } = enteredIn(request);
         const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
         const keepsFolder = sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType && url === stored.url;
         const location = keepsFolder ? stored.url : await locationFor(request, sourceType, url);
+        if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings, stored);
+        else if (sourceTypeOf(stored) === 'record_library') settings.auth ??= '';
         const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
           settings;
         const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
         if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
         sources.forgetConnection(stored.id);
-        response.json({ success: true, connection: publicConnection(service.getConnection(stored.id)!) });
+        const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
+        response.json({ success: true, connection });
       },
       'Update',
     ),
@@ -58,7 +71,9 @@ export function connectionRoutes(sources: TricasterConnectionController) {
     delete: proxying(
       'Failed to delete media source',
       (request, response) => {
-        const { id } = sources.getOwnedConnection(request);
+        const stored = sources.getOwnedConnection(request);
+        refuseLocked(stored, 'deleting');
+        const { id } = stored;
         const success = service.deleteConnection(id);
         sources.forgetConnection(id);
         response.json({ success });
@@ -74,13 +89,19 @@ function enteredIn(request: Request) {
   return {
     name,
     url,
-    ...(settings as { sourceType?: unknown; useTricasterMediaPlayer?: unknown; useNdiVideo?: unknown }),
+    ...(settings as ConnectionSettings & EnteredSettings),
   };
+}
+
+/** What is held for a broadcast stays as it is until somebody lets it go. */
+function refuseLocked(connection: TricasterConnection, what: 'editing' | 'deleting'): void {
+  if (!readable(connection)?.lockedRoute) return;
+  throw refusal(`Unlock the broadcast route before ${what} this connection`, 409);
 }
 
 /** A folder source reads, writes and deletes files here: only somebody at this computer chooses one. */
 async function locationFor(request: Request, sourceType: SourceType, url: unknown): Promise<string> {
-  if (sourceType === 'record_library') throw refusal('Record libraries are not supported yet');
+  if (sourceType === 'record_library') return libraryAddress(url);
   if (sourceType !== 'local_folder') return normalizeBaseUrl(url, sourceType);
   if (!isLocalOperator(callerOf(request))) {
     throw refusal('Only somebody at this computer can choose one of its folders', 403);

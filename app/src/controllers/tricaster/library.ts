@@ -68,24 +68,26 @@ export function libraryRoutes(sources: TricasterConnectionController) {
     deleteMedia: proxying('Failed to delete media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
       const path = mediaPathIn(request);
-      await mediaSourceOf(connection, 'This media source does not support physical file deletion').delete(
-        connection,
-        path,
-      );
+      const source = mediaSourceOf(connection, 'This media source does not support physical file deletion');
+      const allowReferences = bodyOf(request).allowReferences === true;
+      const isHidden = (await source.delete(connection, path, { allowReferences })) === 'hidden';
       const { id: connectionId, user_id: owner } = connection;
-      const deletedMetadata = service.deleteMediaLibraryItem(owner, null, connectionId, path);
+      const deletedMetadata = !isHidden && service.deleteMediaLibraryItem(owner, null, connectionId, path);
       sources.emitLibraryChanged(owner, { action: 'delete', connectionId, path });
-      response.json({ success: true, deletedMetadata, deletedFile: true, hiddenFromLibrary: false });
+      const gone = isHidden ? {} : { deletedMetadata };
+      response.json({ success: true, ...gone, deletedFile: !isHidden, hiddenFromLibrary: isHidden });
     }),
 
     createMediaCollection: proxying('Failed to create collection', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
       const folder = normalizeCollectionPath(asText(bodyOf(request).folder));
       if (!folder) throw refusal('Collection path is required');
-      await mediaSourceOf(connection, 'This media source cannot create Collections').createCollection(
-        connection,
-        folder,
-      );
+      const source = mediaSourceOf(connection, 'This media source cannot create Collections');
+      const collection = await source.createCollection(connection, folder);
+      if (collection) {
+        sources.emitLibraryChanged(connection.user_id, { action: 'folderCreated', connectionId: connection.id });
+        return void response.status(201).json({ success: true, collection });
+      }
       service.upsertMediaLibraryFolder(connection.user_id, null, folder);
       sources.emitLibraryChanged(connection.user_id, { action: 'folderCreated', connectionId: connection.id, folder });
       response.status(201).json({ success: true, folder });

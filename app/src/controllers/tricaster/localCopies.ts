@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import type { Request, Response } from 'express';
 import { mediaContentType } from '../../services/media/mediaContentType.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { boundsTold } from '../../services/media/sources/recordLibrary.ts';
 import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
 import type { RecordMediaCache } from '../../services/mediaCache/RecordMediaCache.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
@@ -55,7 +56,5 @@ export function sendCopy(request: Request, response: Response, file: MediaFile, 
 
 export function tellCopy(response: Response, { size, bounds }: CachedMediaHandle, mediaPath: string): void {
   response.set({ 'Content-Length': String(size), 'Content-Type': mediaContentType(mediaPath) });
-  response.set('X-Torva-Record-Start', String(bounds.start));
-  if (bounds.end !== null) response.set('X-Torva-Record-End', String(bounds.end));
-  response.end();
+  response.set(boundsTold(bounds)).end();
 }

@@ -3,7 +3,7 @@ import type { ClipMetadata, MediaClip, MediaListingAnswer } from '../../../share
 import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
-import type { MediaListing } from '../../services/media/sources/MediaSource.ts';
+import type { MediaFile, MediaListing } from '../../services/media/sources/MediaSource.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -62,7 +62,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
       const file = await mediaSourceOf(connection).open(connection, mediaPath);
-      const duration = file && (await probeMediaDuration(file.input));
+      const duration = file && (await secondsOf(file));
       if (duration) service.updateLastConnected(connection.id);
       const clip = duration ? measuredClip(connection, mediaPath, duration) : null;
       response.json({ success: true, duration, clip: publicClipMetadata(clip) });
@@ -70,10 +70,18 @@ export function mediaRoutes(sources: TricasterConnectionController) {
   };
 }
 
+/** Of a part of a file only its own seconds count. */
+async function secondsOf({ input, bounds }: MediaFile): Promise<number | null> {
+  const { start, end } = bounds ?? { start: 0, end: null };
+  const last = end ?? (await probeMediaDuration(input));
+  return last === null ? null : Math.max(0, last - start) || null;
+}
+
 function optionsIn(request: Request) {
   const { query } = request;
   const includeDurations = [query.includeDurations, query.durations, query.duration].some(isTruthy);
-  return { includeDurations, force: isTruthy(query.force), source: sourceIn(request) };
+  const verifyFiles = isTruthy(query.verifyRecordFiles);
+  return { includeDurations, force: isTruthy(query.force), verifyFiles, source: sourceIn(request) };
 }
 
 const sourceIn = ({ query }: Request): MediaListingAnswer['source'] =>

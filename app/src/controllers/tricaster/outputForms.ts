@@ -40,7 +40,8 @@ export async function sendTransparent(
 ): Promise<void> {
   requireFfmpeg();
   if (isPreparing) await prepareCopy(response, file);
-  else if (startIn(request) > 0 || !(await sendCopy(request, response, file))) {
+  // of a library across a network no more is read than plays
+  else if (startIn(request) > 0 || file.bounds || !(await sendCopy(request, response, file))) {
     sendAlphaLive(response, file, startIn(request));
   }
 }

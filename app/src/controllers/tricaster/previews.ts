@@ -1,5 +1,6 @@
 import type { Request, Response } from 'express';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
+import { pictureOf } from '../../services/media/previews/MediaPreviews.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { Picture } from '../../services/media/sources/MediaSource.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -35,13 +36,13 @@ export function previewRoutes(sources: TricasterConnectionController) {
       const file = await mediaSourceOf(connection).open(connection, path);
       if (!file) throw refusal('Audio file is not available to this Torva client/server', 404);
       if (file.size === 0) throw refusal('Audio file is not available', 404);
-      const picture = await previews.waveform(connection, file, {
+      const picture = await previews.waveform(connection, path, file, {
         width: limited(leadingInteger(width), 240, 1600, 900),
         height: limited(leadingInteger(height), 48, 240, 96),
         start: limited(start, 0, LONGEST_SECONDS, 0),
         duration: limited(duration, 0, LONGEST_SECONDS, 0),
       });
-      response.set(FRESH).type('png').send(picture);
+      sendPicture(response, pictureOf(picture), FRESH);
     }),
   };
 }
@@ -52,7 +53,9 @@ export function sendPicture(
   headers: Record<string, string>,
 ): void {
   // a drawing may hold scripts
-  response.set({ ...headers, 'Content-Type': contentType, 'Content-Security-Policy': 'sandbox' }).end(bytes);
+  response
+    .set({ ...headers, 'Content-Type': contentType, 'Content-Security-Policy': "default-src 'none'; sandbox" })
+    .end(bytes);
 }
 
 function pathIn({ query }: Request): string {

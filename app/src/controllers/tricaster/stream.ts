@@ -1,9 +1,12 @@
 import type { Request, Response } from 'express';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
+import { RECORD_END, RECORD_START } from '../../../shared/recordLibrary.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { boundsTold } from '../../services/media/sources/recordLibrary.ts';
 import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
@@ -19,6 +22,7 @@ import type { TricasterConnectionController } from './TricasterConnectionControl
 const PASSED_ON = [
   ...['accept-ranges', 'content-type', 'content-length', 'content-range', 'cache-control', 'etag', 'last-modified'],
   ...['x-torva-ndi-alpha-cache', 'x-torva-ndi-transcoded', 'x-torva-ndi-audio-only'],
+  ...[RECORD_START, RECORD_END],
 ];
 
 /** The bytes of a media file, for pages, outputs and the engine's sound. */
@@ -26,24 +30,23 @@ export function streamRoutes(sources: TricasterConnectionController) {
   return {
     streamMedia: proxying('Failed to stream media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { path, filename } = request.query;
+      const { path, filename, prepare } = request.query;
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
       if (inferMediaType(mediaPath) === 'media') {
         throw refusal('Media streaming requires a video, audio, or image file', 415);
+      }
+      if (isTruthy(prepare) && request.method === 'GET' && sourceTypeOf(connection) === 'record_library') {
+        throw refusal('Remote alpha pre-caching is not available', 501);
       }
       markPlayout(sources.copies, request, response);
       const copy = await copyFor(sources.copies, request, connection, mediaPath);
       if (copy) return answerFromCopy(request, response, copy, mediaPath);
       const { relay } = mediaSourceOf(connection);
       const form = relay && formMadeThere(request, mediaPath);
-      if (form) {
-        const wanted = {
-          method: request.method === 'HEAD' ? 'HEAD' : 'GET',
-          range: request.headers.range,
-          form,
-        } as const;
-        const answer = await relay(connection, mediaPath, wanted);
+      const method = request.method === 'HEAD' ? 'HEAD' : 'GET';
+      const answer = form && (await relay(connection, mediaPath, { method, range: request.headers.range, form }));
+      if (answer) {
         response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
         return passOn(answer, response, PASSED_ON);
       }
@@ -51,7 +54,7 @@ export function streamRoutes(sources: TricasterConnectionController) {
       if (response.destroyed) return;
       if (request.method === 'HEAD') {
         await tellForm(request, response, file);
-        response.set('Content-Length', String(file.size)).end();
+        response.set({ 'Content-Length': String(file.size), ...boundsTold(file.bounds) }).end();
       } else await sendWanted(request, response, file, () => sendFile(request, response, file, file.read));
     }),
   };

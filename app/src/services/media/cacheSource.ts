@@ -1,14 +1,9 @@
 import { Readable } from 'node:stream';
+import type { RecordBounds } from '../../../shared/recordLibrary.ts';
 import { refusal } from '../../utils/errors.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from './sources/index.ts';
 import type { ContentLook } from './sources/MediaSource.ts';
-
-/** Seconds that belong to the clip; without an end, all. */
-export interface RecordBounds {
-  start: number;
-  end: number | null;
-}
 
 /** A file on its way to a copy, with what tells later whether it has changed. */
 export type CacheSourceResponse = Readable & {
@@ -48,7 +43,7 @@ export async function openMediaCacheSource(
       'content-length': String(size - start),
       ...(range !== undefined && { 'content-range': `bytes ${start}-${size - 1}/${size}` }),
     },
-    recordBounds: { start: 0, end: null },
+    recordBounds: file.bounds ?? { start: 0, end: null },
     ...(torvaChecksum && { torvaChecksum }),
   });
 }

@@ -1,10 +1,10 @@
 import { lstat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { RecordBounds } from '../../../shared/recordLibrary.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-import type { RecordBounds } from '../media/cacheSource.ts';
 import { readJson, writeJson } from './cacheSettings.ts';
 import { makeRoom, type Room } from './clearing.ts';
 import { type Entry, entriesIn, prepareFolder, removeFile } from './folder.ts';

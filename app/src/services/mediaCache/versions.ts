@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
+import type { RecordBounds } from '../../../shared/recordLibrary.ts';
 import { refusal } from '../../utils/errors.ts';
-import type { CacheSourceResponse, RecordBounds } from '../media/cacheSource.ts';
+import type { CacheSourceResponse } from '../media/cacheSource.ts';
 import { type SourceOwner, sourceIdentity } from '../media/sourceIdentity.ts';
 
 /** One version of a file, as its source tells it. */

@@ -1,11 +1,22 @@
-import type { RecordRoute, RecordRouteStatus } from '../../../shared/recordLibrary.ts';
+import type { RecordCollection, RecordRoute, RecordRouteStatus } from '../../../shared/recordLibrary.ts';
+import type { PackedPeaks } from '../media/previews/recordWaveform.ts';
 import type { RecordSearchResult } from './assets.ts';
+import {
+  addToCollection,
+  createCollection,
+  hideMedia,
+  listCollections,
+  mediaDetails,
+  type RecordMediaDetails,
+  updateTags,
+} from './editing.ts';
 import { listAssets, type RecordListing } from './listing.ts';
-import { fetchPoster, fetchWaveform, type RecordPoster, type RecordWaveform } from './previews.ts';
+import { fetchPoster, fetchWaveform, type RecordPoster } from './previews.ts';
 import { RecordRoutes } from './RecordRoutes.ts';
 import { type RecordSessionHandle, SessionPool } from './SessionPool.ts';
 import type { RecordConnection } from './settings.ts';
 import { openStream, type RecordStream, type StreamWish } from './streams.ts';
+import { type NewFile, type UploadWish, uploadFile } from './uploads.ts';
 
 /** Media servers of another vendor, each at one address or two. */
 export class RecordMediaLibraryService {
@@ -25,9 +36,6 @@ export class RecordMediaLibraryService {
     persist: (route: RecordRoute | null) => void,
   ): RecordRouteStatus => this.routes.setRouteLock(connection, locked, persist);
 
-  /** Whether somebody reads one of its files, such as an output. */
-  isRead = (connection: RecordConnection): boolean => this.routes.isRead(connection);
-
   list(connection: RecordConnection, options?: { verifyFiles?: boolean }): Promise<RecordListing> {
     return this.using(connection, (session) => listAssets(session, options));
   }
@@ -40,8 +48,38 @@ export class RecordMediaLibraryService {
     return this.using(connection, (session) => fetchPoster(session, mediaPath));
   }
 
-  fetchWaveform(connection: RecordConnection, mediaPath: string): Promise<RecordWaveform> {
+  fetchWaveform(connection: RecordConnection, mediaPath: string): Promise<PackedPeaks> {
     return this.using(connection, (session) => fetchWaveform(session, mediaPath));
+  }
+
+  mediaDetails(connection: RecordConnection, mediaPath: string): Promise<RecordMediaDetails> {
+    return this.using(connection, (session) => mediaDetails(session, mediaPath));
+  }
+
+  /** `expectedTags` are the ones that the user saw before his change. */
+  updateTags(connection: RecordConnection, mediaPath: string, tags: unknown, expectedTags: unknown): Promise<void> {
+    return this.using(connection, (session) => updateTags(session, mediaPath, tags, expectedTags));
+  }
+
+  collections(connection: RecordConnection): Promise<RecordCollection[]> {
+    return this.using(connection, listCollections);
+  }
+
+  createCollection(connection: RecordConnection, name: string): Promise<{ id: string; name: string }> {
+    return this.using(connection, (session) => createCollection(session, name));
+  }
+
+  addToCollection(connection: RecordConnection, mediaPath: string, collectionId: unknown): Promise<void> {
+    return this.using(connection, (session) => addToCollection(session, mediaPath, collectionId));
+  }
+
+  /** Hides it; its file stays on the server. */
+  deleteMedia(connection: RecordConnection, mediaPath: string, allowReferences = false): Promise<void> {
+    return this.using(connection, (session) => hideMedia(session, mediaPath, allowReferences));
+  }
+
+  upload(connection: RecordConnection, file: NewFile, wish?: UploadWish) {
+    return this.using(connection, (session) => uploadFile(session, file, wish));
   }
 
   private async using<Result>(

@@ -198,11 +198,6 @@ export class RecordRoutes {
     return this.routeStatus(connection);
   }
 
-  /** Whether a file of the library is on its way to somebody. */
-  isRead(connection: RecordConnection): boolean {
-    return (this.states.get(`${connection.user_id}:${connection.id}`)?.readers ?? 0) > 0;
-  }
-
   /** The next one who opens looks for an address that answers. */
   invalidateRouteCheck(connection: RecordConnection): void {
     const settings = parseSettings(connection);

@@ -1,5 +1,6 @@
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { isPreview } from '../media/previews/previewFormat.ts';
+import type { PackedPeaks } from '../media/previews/recordWaveform.ts';
 import { readMediaSource, requestFile } from './assets.ts';
 import { connectionError } from './failures.ts';
 import { mediaAssetId } from './mediaPaths.ts';
@@ -13,20 +14,11 @@ const MOST_CHANNELS = 32;
 const MOST_PEAKS_PER_SECOND = 10_000;
 
 const POSTER_PATH = /^\/file\/[\w-]+\.(avif|png|jpe?g)$/i;
-const CONTENT_TYPES = { avif: 'image/avif', jpg: 'image/jpeg', png: 'image/png' } as const;
 const FORMATS = ['avif', 'jpg', 'png'] as const;
 
 export interface RecordPoster {
   buffer: Buffer;
   format: (typeof FORMATS)[number];
-  contentType: string;
-}
-
-/** The loudness of a whole file as the library keeps it: packed, two amplitudes for each peak and channel. */
-export interface RecordWaveform {
-  buffer: Buffer;
-  channels: number;
-  peaksPerSecond: number;
 }
 
 /** The picture by which the library itself shows an asset. */
@@ -43,7 +35,7 @@ export async function fetchPoster(session: RecordSessionHandle, mediaPath: strin
   const buffer = await fetchRendered(session, posterPath(asText(url), session), 'poster', MAX_POSTER_BYTES);
   const format = FORMATS.find((each) => isPreview(buffer, each));
   if (!format) throw connectionError('Record library returned an invalid poster image');
-  return { buffer, format, contentType: CONTENT_TYPES[format] };
+  return { buffer, format };
 }
 
 const isTold = (error: unknown) => error !== undefined && error !== null;
@@ -56,7 +48,7 @@ function posterPath(told: string, { settings }: RecordSessionHandle): string {
   throw connectionError('Record library returned an invalid poster URL');
 }
 
-export async function fetchWaveform(session: RecordSessionHandle, mediaPath: string): Promise<RecordWaveform> {
+export async function fetchWaveform(session: RecordSessionHandle, mediaPath: string): Promise<PackedPeaks> {
   const { start, end } = await readMediaSource(session, mediaPath);
   if (start > 0 || end !== null) throw connectionError('Record library waveform requires clip-boundary analysis');
   const asset = mediaAssetId(mediaPath);
@@ -72,11 +64,11 @@ export async function fetchWaveform(session: RecordSessionHandle, mediaPath: str
   const file = `${asText(proxy.id)}.audiowave`;
   const isThere = !proxy.error && /^[\w-]+\.audiowave$/.test(file) && (proxy.files as unknown[]).includes(file);
   if (!isThere || !isPlausible(waveform)) throw connectionError('Record library waveform is unavailable');
-  const buffer = await fetchRendered(session, `/file/${file}`, 'waveform', MAX_WAVEFORM_BYTES);
-  return { buffer, ...waveform };
+  const packed = await fetchRendered(session, `/file/${file}`, 'waveform', MAX_WAVEFORM_BYTES);
+  return { packed, ...waveform };
 }
 
-const isPlausible = ({ channels, peaksPerSecond }: Omit<RecordWaveform, 'buffer'>) =>
+const isPlausible = ({ channels, peaksPerSecond }: Omit<PackedPeaks, 'packed'>) =>
   Number.isInteger(channels) &&
   channels >= 1 &&
   channels <= MOST_CHANNELS &&

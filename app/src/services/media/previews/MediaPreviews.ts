@@ -1,31 +1,41 @@
+import { join } from 'node:path';
+import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from '../sources/index.ts';
-import type { MediaFile, Picture } from '../sources/MediaSource.ts';
+import type { MediaFile, MediaSource, Picture } from '../sources/MediaSource.ts';
 import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
 import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
+import { type KeptPreview, KeptPreviews } from './KeptPreviews.ts';
 import type { PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
 import { readFfmpegWaveform, type WaveformWish } from './waveforms.ts';
 
 const DEVICE_PACE = { concurrency: 2, gapMs: 120 };
+const POSTER_PACE = { concurrency: 6 };
+const PEAKS_PACE = { concurrency: 2 };
 
 /** Thumbnails and waveforms of media files: each is made once, and only a few at a time. */
 export class MediaPreviews {
-  private readonly icons = new Remembered<Buffer>({ ageMs: 5 * 60_000, items: 300 });
-  private readonly waveforms = new Remembered<Buffer>({ ageMs: 60 * 60_000, items: 300 });
+  private readonly icons = new Remembered<KeptPreview>({ ageMs: 5 * 60_000, items: 300 });
+  private readonly waveforms = new Remembered<KeptPreview>({ ageMs: 60 * 60_000, items: 300 });
   private readonly drawn = new Remembered<Picture>({ ageMs: 5 * 60_000, items: 300 });
   private readonly deviceQueues: TaskQueues = new Map();
+  private readonly posterQueues: TaskQueues = new Map();
+  private readonly peaksQueues: TaskQueues = new Map();
   private readonly iconQueues: TaskQueues = new Map();
   private readonly waveformQueues: TaskQueues = new Map();
-  private readonly stored: RecordPreviewCache;
+  private readonly local: KeptPreviews;
+  private readonly ofLibraries: KeptPreviews;
 
-  constructor(folder: string) {
-    this.stored = new RecordPreviewCache(folder, { maxAgeMs: Number.POSITIVE_INFINITY });
+  constructor(root: string) {
+    const forever = { maxAgeMs: Number.POSITIVE_INFINITY };
+    this.local = new KeptPreviews(new RecordPreviewCache(join(root, 'local-previews'), forever), 'LocalPreviewCache');
+    this.ofLibraries = new KeptPreviews(new RecordPreviewCache(join(root, 'previews')), 'RecordPreviewCache');
   }
 
-  /** A small picture of a file: what its device draws itself, or a moment of it; where one can't be had, the other. */
+  /** A small picture of a file: what its source shows of it, or a moment of it; where one can't be had, the other. */
   async picture(
     connection: TricasterConnection,
     mediaPath: string,
@@ -36,8 +46,14 @@ export class MediaPreviews {
     const frame = async () => {
       const file = await source.open(connection, mediaPath);
       if (!file) throw refusal('Local media file unavailable', 404);
-      return { bytes: await this.icon(connection, file, wish), contentType: 'image/jpeg' };
+      return pictureOf(await this.icon(connection, file, wish));
     };
+    if (source.poster && wish.time === undefined) {
+      return this.poster(connection, mediaPath, source.poster).catch((error) => {
+        console.warn('[RecordMediaLibrary] Poster unavailable; trying a media frame:', messageOf(error));
+        return frame();
+      });
+    }
     if (!source.picture) return frame();
     const { id } = connection;
     const draw = () => source.picture!(connection, mediaPath, wish);
@@ -53,27 +69,58 @@ export class MediaPreviews {
     );
   }
 
-  private icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<Buffer> {
-    const key = keyOf(connection, file, wish);
-    const make = async () => {
-      const picture = await readFfmpegFrameThumbnail(file.input, wish);
-      if (picture) return picture;
-      throw refusal('Local media thumbnail unavailable', 404);
-    };
-    return this.icons.get(key, () =>
-      this.keptOr(connection, key, 'jpg', () =>
-        runQueuedTask(this.iconQueues, connection.id, make, { concurrency: 4 }),
-      ),
-    );
+  private async poster(
+    connection: TricasterConnection,
+    mediaPath: string,
+    fetch: NonNullable<MediaSource['poster']>,
+  ): Promise<Picture> {
+    const key = `${connection.id}|${JSON.stringify([mediaPath, 'poster'])}`;
+    const make = () => runQueuedTask(this.posterQueues, connection.id, () => fetch(connection, mediaPath), POSTER_PACE);
+    const kept = () => this.ofLibraries.getOr(connection, key, ['avif', 'jpg', 'png'], make);
+    return pictureOf(await this.icons.get(key, kept));
   }
 
-  waveform(connection: TricasterConnection, file: MediaFile, wish: WaveformWish): Promise<Buffer> {
+  private icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<KeptPreview> {
     const key = keyOf(connection, file, wish);
-    const make = () => readFfmpegWaveform(file.input, wish);
+    const make = async () => {
+      const bytes = await readFfmpegFrameThumbnail(file.input, wish, file.bounds);
+      if (bytes) return { bytes, format: 'jpg' } as const;
+      throw refusal('Local media thumbnail unavailable', 404);
+    };
+    const drawn = () => runQueuedTask(this.iconQueues, connection.id, make, { concurrency: 4 });
+    return this.icons.get(key, () => this.shelfOf(file).getOr(connection, key, ['jpg'], drawn));
+  }
+
+  /** A sound as its source has drawn it, or as it is found to be. */
+  waveform(
+    connection: TricasterConnection,
+    mediaPath: string,
+    file: MediaFile,
+    wish: WaveformWish,
+  ): Promise<KeptPreview> {
+    const key = keyOf(connection, file, wish);
+    const { peaks } = mediaSourceOf(connection);
+    const analysed = async () => {
+      const bytes = await readFfmpegWaveform(file.input, partOf(file, wish));
+      return { bytes, format: 'png' } as const;
+    };
+    const known = async () => {
+      const packed = await runQueuedTask(
+        this.peaksQueues,
+        connection.id,
+        () => peaks!(connection, mediaPath),
+        PEAKS_PACE,
+      );
+      return { bytes: Buffer.from(await parse('recordWaveform', packed, wish)), format: 'svg' } as const;
+    };
+    const analyse = () => runQueuedTask(this.waveformQueues, connection.id, analysed, { concurrency: 2 });
+    const make = () =>
+      known().catch((error) => {
+        console.warn('[RecordMediaLibrary] Waveform unavailable; analyzing media:', messageOf(error));
+        return analyse();
+      });
     return this.waveforms.get(key, () =>
-      this.keptOr(connection, key, 'png', () =>
-        runQueuedTask(this.waveformQueues, connection.id, make, { concurrency: 2 }),
-      ),
+      this.shelfOf(file).getOr(connection, key, ['svg', 'png'], peaks ? make : analyse),
     );
   }
 
@@ -84,24 +131,27 @@ export class MediaPreviews {
     this.waveforms.forget(`${connectionId}|`);
   }
 
-  /** A disk that can't be read or written only costs time. */
-  private async keptOr(
-    connection: TricasterConnection,
-    key: string,
-    format: PreviewFormat,
-    make: () => Promise<Buffer>,
-  ): Promise<Buffer> {
-    const kept = await this.stored.get(connection, key, format).catch((error) => {
-      console.warn('[LocalPreviewCache] Could not read preview:', messageOf(error));
-      return null;
-    });
-    if (kept) return kept;
-    const made = await make();
-    this.stored.put(connection, key, format, made).catch((error) => {
-      console.warn('[LocalPreviewCache] Could not save preview:', messageOf(error));
-    });
-    return made;
-  }
+  /** What a library shows can change without its file. */
+  private shelfOf = ({ bounds }: MediaFile): KeptPreviews => (bounds ? this.ofLibraries : this.local);
+}
+
+const TYPES: Record<PreviewFormat, string> = {
+  avif: 'image/avif',
+  jpg: 'image/jpeg',
+  png: 'image/png',
+  svg: 'image/svg+xml',
+};
+
+export const pictureOf = ({ bytes, format }: KeptPreview): Picture => ({ bytes, contentType: TYPES[format] });
+
+/** The wish as seconds of the file, of which only a part may belong to the clip. */
+function partOf({ bounds }: MediaFile, wish: WaveformWish): WaveformWish {
+  if (!bounds) return wish;
+  const start = bounds.start + wish.start;
+  const room = (bounds.end ?? Number.POSITIVE_INFINITY) - start;
+  if (room <= 0) throw refusal('Waveform starts after the end of the media asset', 416);
+  const duration = Math.min(wish.duration || room, room);
+  return { ...wish, start, duration: Number.isFinite(duration) ? duration : 0 };
 }
 
 /** A file that was changed has another key. */

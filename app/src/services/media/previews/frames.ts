@@ -1,3 +1,4 @@
+import type { RecordBounds } from '../../../../shared/recordLibrary.ts';
 import { ffmpegExecutable } from '../../../utils/ffmpegExecutable.ts';
 import { ffmpegInput } from '../../../utils/ffmpegInput.ts';
 import { collectFfmpeg } from '../../../utils/runFfmpeg.ts';
@@ -16,11 +17,13 @@ export interface FrameWish extends PictureWish {
 export async function readFfmpegFrameThumbnail(
   source: string,
   { width, quality, time }: FrameWish,
+  { start, end }: RecordBounds = { start: 0, end: null },
 ): Promise<Buffer | null> {
   if (!ffmpegExecutable) return null;
   const scale = Math.min(31, Math.max(2, Math.round(31 - ((quality - 40) / 60) * 29)));
+  const latest = time === undefined && end !== null ? (end - start) / 2 : Number.POSITIVE_INFINITY;
   const times = time === undefined ? [1, 0.2, 0] : [time, Math.max(0, time - 0.25), 0];
-  for (const at of new Set(times)) {
+  for (const at of new Set(times.map((second) => start + Math.min(second, latest)))) {
     const args = [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...ffmpegInput(source, at)],
       ...['-frames:v', '1', '-an', '-vf', `scale=w='min(${width},iw)':h=-2`],

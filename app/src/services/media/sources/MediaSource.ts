@@ -1,19 +1,26 @@
 import type { Readable } from 'node:stream';
-import type { Response } from 'undici';
 import type { MediaClip } from '../../../../shared/media.ts';
+import type { RecordBounds } from '../../../../shared/recordLibrary.ts';
+import type { OutsideFile } from '../../../utils/passOn.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
 import type { ContentSoFar } from '../contentOf.ts';
+import type { KeptPreview } from '../previews/KeptPreviews.ts';
+import type { PackedPeaks } from '../previews/recordWaveform.ts';
 
 /** What every kind of media source can do. Who needs one asks `mediaSourceOf`, and never what kind it is. */
 export interface MediaSource {
   list(connection: TricasterConnection, options?: ListingOptions): Promise<MediaListing>;
   /** The file that a path of the listing names; null when it isn't there. Refuses what lies outside the source. */
   open(connection: TricasterConnection, mediaPath: string): Promise<MediaFile | null>;
-  /** What another machine answers for a file of its own, as far as it makes what outputs need. */
-  relay?(connection: TricasterConnection, mediaPath: string, wanted: RelayRequest): Promise<Response>;
+  /** What another machine answers for a file of its own; null for a form that it doesn't make. */
+  relay?(connection: TricasterConnection, mediaPath: string, wanted: RelayRequest): Promise<OutsideFile | null>;
   /** What a device draws of a file itself, also where this computer can't read that. */
   picture?(connection: TricasterConnection, mediaPath: string, wish: PictureWish): Promise<Picture>;
+  /** The picture by which a library shows a file, whatever size that has. */
+  poster?(connection: TricasterConnection, mediaPath: string): Promise<KeptPreview>;
+  /** How loud a sound is, where a library has found that out; throws when it hasn't. */
+  peaks?(connection: TricasterConnection, mediaPath: string): Promise<PackedPeaks>;
   /** Puts a file into the source under a name that nobody has there. Nobody sees it before it is whole. */
   place(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia>;
   /** The same file where another desktop may have put it, in a pool that several fill. */
@@ -23,10 +30,23 @@ export interface MediaSource {
    * the library knows of their collections.
    */
   move?(connection: TricasterConnection, mediaPath: string, collection: string): Promise<PlacedMedia | null>;
-  /** Ends the file itself: 404 when it is gone already, 502 when the source can't be reached. */
-  delete(connection: TricasterConnection, mediaPath: string): Promise<void>;
-  /** A collection is a path with `/`, as `normalizeCollectionPath` gives it. One that is there already is fine. */
-  createCollection(connection: TricasterConnection, collection: string): Promise<void>;
+  /**
+   * Ends the file itself: 404 when it is gone already, 502 when the source can't be reached. Sources that only hide it
+   * tell so; they refuse with 409 what something else there uses, unless that is allowed.
+   */
+  delete(
+    connection: TricasterConnection,
+    mediaPath: string,
+    options?: { allowReferences: boolean },
+  ): Promise<'hidden' | undefined>;
+  /**
+   * A collection is a path with `/`, as `normalizeCollectionPath` gives it. One that is there already is fine. Where it is
+   * no folder, it has an id.
+   */
+  createCollection(
+    connection: TricasterConnection,
+    collection: string,
+  ): Promise<{ id: string; name: string } | undefined>;
   /** Looks whether a file that the library knows is still there and whole; throws what is wrong. */
   confirm(connection: TricasterConnection, known: KnownMedia): Promise<PlacedMedia>;
 }
@@ -83,6 +103,8 @@ export interface ListingOptions {
   force?: boolean;
   /** Looks into every file, which takes long. */
   includeDurations?: boolean;
+  /** Asks for every file whether it can be read, where the list alone doesn't tell. */
+  verifyFiles?: boolean;
 }
 
 export interface MediaListing {
@@ -99,6 +121,8 @@ export interface MediaFile {
   path: string;
   size: number;
   changedAt: Date;
+  /** The seconds that belong to the clip, where a file can hold more. */
+  bounds?: RecordBounds;
   /** What ffmpeg opens: the path itself, or an address of this computer behind which the file is fetched. */
   input: string;
   read(range?: Partial<ByteRange>): Readable;

@@ -4,11 +4,13 @@ import type { TricasterConnection } from '../../switchers/TricasterConnectionSer
 import { localFolder } from './localFolder.ts';
 import type { MediaSource } from './MediaSource.ts';
 import { mediaServer } from './mediaServer.ts';
+import { recordLibrary } from './recordLibrary.ts';
 import { tricaster } from './tricaster.ts';
 
 const SOURCES: Partial<Record<SourceType, MediaSource>> = {
   local_folder: localFolder,
   media_server: mediaServer,
+  record_library: recordLibrary,
   tricaster,
 };
 

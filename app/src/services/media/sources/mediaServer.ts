@@ -6,12 +6,12 @@ import { asText, isRecord } from '../../../utils/looseValues.ts';
 import { multipart } from '../../../utils/multipart.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { addressOf } from '../addresses.ts';
 import type { ByteRange } from '../byteRange.ts';
 import { ContentSoFar } from '../contentOf.ts';
 import { runMediaTask } from '../deviceTasks.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
-import { addressOf } from '../mediaServers/addresses.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
 import type { ContentLook, KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
 
@@ -44,7 +44,7 @@ export const mediaServer: MediaSource = {
       path: `${connection.url}/${mediaPath}`,
       size,
       changedAt: new Date(headers.get('last-modified') ?? 0),
-      input: await addressOf(connection, mediaPath),
+      input: await addressOf(connection, mediaPath, mediaServer.relay!),
       read: (range) => readPool(connection, mediaPath, range),
       version: (look) => versionOf(connection, { path: mediaPath, size }, look),
     };

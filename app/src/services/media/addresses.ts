@@ -2,21 +2,23 @@ import { createHmac, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { messageOf } from '../../../utils/errors.ts';
-import { passOn } from '../../../utils/passOn.ts';
-import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
-import { streamFromPool } from './pool.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { passOn } from '../../utils/passOn.ts';
+import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
+import type { MediaSource } from './sources/MediaSource.ts';
 
 const SECRET = randomBytes(32);
 const HEADERS = ['accept-ranges', 'content-type', 'content-length', 'content-range'];
 
-const servers = new Map<string, TricasterConnection>();
+type Relay = NonNullable<MediaSource['relay']>;
+
+const servers = new Map<string, { connection: TricasterConnection; relay: Relay }>();
 let origin: Promise<string> | undefined;
 
 /** An address of this computer behind which ffmpeg reads a file of another one. It never learns the credentials. */
-export async function addressOf(connection: TricasterConnection, mediaPath: string): Promise<string> {
+export async function addressOf(connection: TricasterConnection, mediaPath: string, relay: Relay): Promise<string> {
   const id = String(connection.id);
-  servers.set(id, connection);
+  servers.set(id, { connection, relay });
   origin ??= listen();
   return `${await origin}/${sealOf(id, mediaPath)}/${id}/${encodeURIComponent(mediaPath)}`;
 }
@@ -32,12 +34,13 @@ async function listen(): Promise<string> {
 
 const answer: RequestListener = async ({ url = '', method, headers }, response) => {
   const [, seal, id = '', name = ''] = url.split('/');
-  const connection = servers.get(id);
+  const server = servers.get(id);
   try {
     const mediaPath = decodeURIComponent(name);
-    if (!connection || seal !== sealOf(id, mediaPath)) return void response.writeHead(404).end();
+    if (!server || seal !== sealOf(id, mediaPath)) return void response.writeHead(404).end();
     const wanted = { method: method === 'HEAD' ? 'HEAD' : 'GET', range: headers.range } as const;
-    await passOn(await streamFromPool(connection, mediaPath, wanted), response, HEADERS);
+    const answer = await server.relay(server.connection, mediaPath, wanted);
+    await passOn(answer!, response, HEADERS);
   } catch (error) {
     if (response.headersSent || response.destroyed) return void response.destroy();
     console.warn('[Media Server] Stream proxy failed:', messageOf(error));
