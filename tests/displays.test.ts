@@ -113,12 +113,14 @@ test('whatever another account tells the stage, controllers and displays go on',
 const travelled = (page: Page) =>
   page.evaluate<number>("-new DOMMatrix(getComputedStyle(document.querySelector('.script')).transform).m42");
 
-/** Waits until both show the same place at rest, and gives it. */
+const isAtRest = (page: Page) => page.evaluate<boolean>("!document.querySelector('.script').getAnimations().length");
+
+/** Waits until all of them show the same place at rest, and gives it. */
 async function meet(pages: Page[]): Promise<number> {
   for (;;) {
+    const resting = await Promise.all(pages.map(isAtRest));
     const places = await Promise.all(pages.map(travelled));
-    const again = await Promise.all(pages.map(travelled));
-    if ([...places, ...again].every((place) => Math.abs(place - places[0]!) < 1)) return places[0]!;
+    if (resting.every(Boolean) && places.every((place) => Math.abs(place - places[0]!) < 1)) return places[0]!;
   }
 }
 
@@ -138,10 +140,12 @@ test('prompters of any size read the same line, whoever steers', async () => {
 
   await desk.getByRole('button', { name: 'Run', exact: true }).click();
   await desk.getByRole('button', { name: 'Stop' }).waitFor();
-  while ((await travelled(second)) < 20);
+  let seen = 0;
+  while (seen < 20) seen = await travelled(second);
   await second.keyboard.press('Space');
   await desk.getByRole('button', { name: 'Run', exact: true }).waitFor();
-  assert.ok((await meet(pages)) >= 20);
+  const stopped = await meet(pages);
+  assert.ok(stopped >= seen, `The text went back from ${seen} to ${stopped}`);
 
   await first.keyboard.press('PageDown');
   await first.keyboard.press('+');

@@ -224,6 +224,8 @@ export class Prompter {
         { transform: `translateY(${-this.end}px)` },
         { duration: ms, fill: 'forwards' },
       );
+      // By itself it counts from the last picture, which a busy page began long before: a stop would take the text back.
+      this.travel.startTime = performance.now();
       this.travel.onfinish = () => this.arrive();
     }
     if (glides) this.glide(position - before);

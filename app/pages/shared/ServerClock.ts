@@ -1,3 +1,5 @@
+import { steady } from './steady.ts';
+
 const KEPT = 16;
 const LOOKS = 8;
 
@@ -9,11 +11,11 @@ export class ServerClock {
   private leads: number[] = [];
 
   hear(saidAt: number): void {
-    this.leads = [saidAt - Date.now(), ...this.leads].slice(0, KEPT);
+    this.leads = [saidAt - steady(), ...this.leads].slice(0, KEPT);
   }
 
   now(): number {
-    return Date.now() + (this.leads.length ? Math.max(...this.leads) : 0);
+    return steady() + (this.leads.length ? Math.max(...this.leads) : 0);
   }
 
   /** A page that comes late hears old news only. Plain answers are dated to the second; several in one tell its parts. */
