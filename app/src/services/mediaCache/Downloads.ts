@@ -1,6 +1,7 @@
 import type { CopyAction, CopyStatus } from '../../../shared/mediaCopies.ts';
-import { messageOf, refusal, toldOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
+import { failureText } from '../switchers/networkDiagnostics.ts';
 import type { CopyStore } from './CopyStore.ts';
 import { readSettings } from './cacheSettings.ts';
 import { DownloadTask, type Wish } from './DownloadTask.ts';
@@ -178,7 +179,7 @@ export class Downloads {
       this.queue.push(task);
       return;
     }
-    this.finish(task, action ? { state: 'stopped' } : { state: 'failed', error: toldOf(error) });
+    this.finish(task, action ? { state: 'stopped' } : { state: 'failed', error: failureText(error) });
     if (task.partial) await removeFile(task.partial.file).catch(() => {}); // the next start tries again
     task.settle.reject(action ? refusal('Download stopped', 409) : error);
   }

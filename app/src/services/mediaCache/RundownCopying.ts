@@ -1,5 +1,6 @@
 import type { RundownCopies } from '../../../shared/mediaCopies.ts';
-import { messageOf, refusal, toldOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
+import { failureText } from '../switchers/networkDiagnostics.ts';
 import type { CopyStore } from './CopyStore.ts';
 import { readPins, writePins } from './cacheSettings.ts';
 import type { Downloads } from './Downloads.ts';
@@ -58,7 +59,7 @@ export class RundownCopying {
       delete job.current;
       job.state = 'complete';
     } catch (error) {
-      job.error = [job.current, toldOf(error)].filter(Boolean).join(': ');
+      job.error = [job.current, failureText(error)].filter(Boolean).join(': ');
       job.state = 'failed';
       console.warn('[RecordMediaCache] Playlist sync failed:', messageOf(error));
     } finally {

@@ -5,11 +5,11 @@ import { refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
 import { ContentSoFar } from '../media/contentOf.ts';
+import { piecesOf } from '../media/piecesOf.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyStore } from './CopyStore.ts';
 import type { DownloadTask, PartialCopy } from './DownloadTask.ts';
 import { removeFile } from './folder.ts';
-import { piecesOf } from './piecesOf.ts';
 import { type CopyInfo, filename, validator } from './versions.ts';
 
 export type OpenSource = (

@@ -1,5 +1,5 @@
 import { isIPv4 } from 'node:net';
-import { codeOf, messageOf } from '../../utils/errors.ts';
+import { codeOf, toldOf } from '../../utils/errors.ts';
 import { normalizeSourceType, type SourceType } from './sourceTypes.ts';
 
 /** What a failed request remembers of the device that it was meant for. */
@@ -67,4 +67,4 @@ export function buildTricasterNetworkDiagnostic(error: unknown): NetworkDiagnost
 
 /** What an operator reads of a failure, whatever the HTTP client calls it. */
 export const failureText = (error: unknown): string =>
-  buildTricasterNetworkDiagnostic(error)?.body.error ?? messageOf(error);
+  buildTricasterNetworkDiagnostic(error)?.body.error ?? toldOf(error);

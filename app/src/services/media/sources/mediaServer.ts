@@ -13,8 +13,10 @@ import { runMediaTask } from '../deviceTasks.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
+import { piecesOf } from '../piecesOf.ts';
 import type { ContentLook, KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
 
+const INCOMPLETE = 'Media Server download was incomplete';
 const DELETING_MS = 15_000;
 const UPLOAD_SILENCE_MS = 30_000;
 /** Before it answers, the other computer copies what it got. */
@@ -119,16 +121,15 @@ async function versionOf(
   { path, size }: Pick<PlacedMedia, 'path' | 'size'>,
   { signal, known = new ContentSoFar() }: ContentLook = {},
 ): Promise<string> {
-  signal?.throwIfAborted();
   known.expected = size;
   if (known.size < size) {
     const rest = readPool(connection, path, known.size > 0 ? { start: known.size } : undefined);
-    for await (const piece of signal ? addAbortSignal(signal, rest) : rest) {
+    for await (const piece of piecesOf(rest, signal)) {
       known.add(piece);
       if (known.size > size) throw refusal('Media Server sent more data than declared', 502);
     }
   }
-  if (known.size < size) throw refusal('Media Server download was incomplete', 502);
+  if (known.size < size) throw refusal(INCOMPLETE, 502);
   return `sha256-${known.sha256}`;
 }
 
@@ -136,8 +137,13 @@ function readPool(connection: TricasterConnection, mediaPath: string, range?: Pa
   const bytes = new PassThrough();
   const wanted = range && `bytes=${range.start ?? 0}-${range.end ?? ''}`;
   void streamFromPool(connection, mediaPath, { range: wanted })
-    .then(({ status, body }) => {
-      if (status === (range ? 206 : 200) && body) return pipeline(Readable.fromWeb(body), bytes);
+    .then(async ({ status, body }) => {
+      if (status === (range ? 206 : 200) && body) {
+        await pipeline(Readable.fromWeb(body), bytes).catch((cause) => {
+          throw new ServiceError(INCOMPLETE, { statusCode: 502, cause });
+        });
+        return;
+      }
       void body?.cancel();
       throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
     })
