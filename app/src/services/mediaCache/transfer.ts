@@ -1,6 +1,9 @@
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
+import { createWriteStream } from 'node:fs';
 import { lstat, open, rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { finished } from 'node:stream/promises';
 import { refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
@@ -18,6 +21,7 @@ export type OpenSource = (
   options: CacheSourceOptions,
 ) => Promise<CacheSourceResponse>;
 
+const BUFFERED_BYTES = 1024 * 1024;
 const CHANGED = 'Remote media changed while it was downloading';
 
 /** Fetches a medium, from the part that is here on. Only what is whole and still current becomes a copy. */
@@ -97,25 +101,34 @@ async function beginPartial(
   });
 }
 
+/** Whatever ends it, all that counts as received is in the file. */
 async function receive(answer: CacheSourceResponse, partial: PartialCopy, signal: AbortSignal): Promise<void> {
   const { size } = partial.metadata.info;
-  const part = await open(partial.file, 'a');
+  const part = createWriteStream(partial.file, { flags: 'a', highWaterMark: BUFFERED_BYTES });
+  const written = finished(part);
+  written.catch(() => {}); // it is told below
   try {
     for await (const piece of piecesOf(answer, signal)) {
       if (partial.received + piece.length > size) throw refusal('Remote media exceeded its declared size', 502);
-      await part.appendFile(piece);
       partial.received += piece.length;
       partial.checksum?.received.add(piece);
+      if (!part.write(piece)) await once(part, 'drain');
     }
-    await part.datasync(); // what has its name must be whole, also after the power failed
   } finally {
-    await part.close();
+    part.end();
+    await written;
   }
 }
 
 async function checkWhole({ file, metadata, checksum }: PartialCopy): Promise<void> {
-  const found = await statIfThere(file, lstat);
-  if (!found || found.size !== metadata.info.size) throw refusal('Remote media download was incomplete', 502);
+  const part = await open(file, 'r+');
+  try {
+    await part.datasync(); // it must be whole also after the power failed
+    const { size } = await part.stat();
+    if (size !== metadata.info.size) throw refusal('Remote media download was incomplete', 502);
+  } finally {
+    await part.close();
+  }
   if (checksum && checksum.expected !== checksum.received.sha256) throw refusal(CHANGED, 502);
 }
 
