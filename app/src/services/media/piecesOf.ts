@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
 import { refusal } from '../../utils/errors.ts';
 
 const SILENCE_MS = 60_000;
@@ -22,6 +23,7 @@ export async function* piecesOf(stream: Readable, signal?: AbortSignal): AsyncGe
       });
       if (next.done) return;
       yield next.value;
+      await setImmediate(); // a fast network brings megabytes in one turn of the loop
       patience.refresh();
     }
   } finally {
