@@ -8,22 +8,24 @@ import type {
   MediaCatalogStats,
 } from '../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../database/connection.ts';
+import { TaskThread } from '../../platform/TaskThread.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { askFiles } from '../media/fileCalls.ts';
 import { insidePool } from '../pool/insidePool.ts';
 import type { MediaServerHostService } from '../pool/MediaServerHostService.ts';
 import type { CatalogQuestion } from './CatalogListing.ts';
-import { CatalogThread } from './CatalogThread.ts';
 import type { PoolSource } from './items.ts';
 import type { SharedSourceListing } from './syncSharedSource.ts';
+import type { CatalogTasks } from './tasks.ts';
 import { CatalogThumbnails } from './thumbnails.ts';
 import { normalizeId } from './values.ts';
 
+const SCRIPT = new URL('./catalog-worker.ts', import.meta.url);
 const NO_SOURCE = 0;
 
 /** The media of all sources in one list that can be searched. A thread of its own does the work. */
 export class MediaCatalogService {
-  private readonly thread: CatalogThread;
+  private readonly thread: TaskThread<CatalogTasks>;
   private readonly thumbnails: CatalogThumbnails;
   private readonly scanned = new Int32Array(new SharedArrayBuffer(2 * Int32Array.BYTES_PER_ELEMENT));
   private scan: Omit<CatalogScanState, 'scanned' | 'indexed'> = {
@@ -38,7 +40,7 @@ export class MediaCatalogService {
     private readonly poolHost: MediaServerHostService,
     dataFolder = join(tmpdir(), 'torva'),
   ) {
-    this.thread = new CatalogThread(db.name);
+    this.thread = new TaskThread(SCRIPT, { workerData: db.name, name: 'media catalog' });
     this.thumbnails = new CatalogThumbnails(join(dataFolder, 'cache/media-thumbnails'));
   }
 

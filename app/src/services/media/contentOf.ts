@@ -9,8 +9,6 @@ export interface Content {
 /** Content as far as it was read. Whoever is interrupted goes on with the same one. */
 export class ContentSoFar implements Content {
   size = 0;
-  /** Bytes that it will have; 0 as long as nobody knows. */
-  expected = 0;
   private readonly hash = createHash('sha256');
 
   add(piece: Buffer): void {

@@ -1,5 +1,5 @@
 import type { CopyState } from '../../../shared/mediaCopies.ts';
-import { ContentSoFar } from '../media/contentOf.ts';
+import { LookProgress } from '../media/looks/LookProgress.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyMetadata } from './versions.ts';
 
@@ -9,8 +9,8 @@ export interface PartialCopy {
   /** Bytes. */
   received: number;
   metadata: CopyMetadata;
-  /** What the source has read of the whole, and what came of it: both must be the same in the end. */
-  checksum?: { expected: string; received: ContentSoFar };
+  /** SHA-256 of the whole, where the source knows it. */
+  checksum: string | undefined;
 }
 
 export interface Wish {
@@ -24,8 +24,8 @@ export class DownloadTask {
   action: 'pause' | 'stop' | 'yield' | undefined;
   state: CopyState = 'queued';
   partial: PartialCopy | undefined;
-  /** The source's file as far as it was looked at, where only that tells its version. */
-  readonly known = new ContentSoFar();
+  /** Of the look at the source's file, where only that tells its version. */
+  readonly look = new LookProgress();
   /** The file is being given its place. */
   committing = false;
   private transfer = new AbortController();
@@ -58,8 +58,8 @@ export class DownloadTask {
 
   /** Percent of all that has to be read. */
   get progress(): number {
-    const { known, partial } = this;
-    const whole = known.expected + (partial?.metadata.info.size ?? known.expected);
-    return whole && Math.min(99, Math.floor(((known.size + (partial?.received ?? 0)) / whole) * 100));
+    const { look, partial } = this;
+    const whole = look.expected + (partial?.metadata.info.size ?? look.expected);
+    return whole && Math.min(99, Math.floor(((look.read + (partial?.received ?? 0)) / whole) * 100));
   }
 }

@@ -7,7 +7,7 @@ import { finished } from 'node:stream/promises';
 import { refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
-import { ContentSoFar } from '../media/contentOf.ts';
+import { lookThread } from '../media/looks/lookThread.ts';
 import { piecesOf } from '../media/piecesOf.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyStore } from './CopyStore.ts';
@@ -33,7 +33,7 @@ export async function transfer(
 ): Promise<void> {
   const { connection, mediaPath } = task.wish;
   const ask = (options: CacheSourceOptions) =>
-    openSource(connection, mediaPath, { ...options, signal, known: task.known });
+    openSource(connection, mediaPath, { ...options, signal, progress: task.look });
 
   if (!task.partial || !isHere(task.partial)) {
     const answer = await ask({ range: task.partial && `bytes=${task.partial.received}-` });
@@ -71,7 +71,7 @@ function checkRest({ statusCode, headers, torvaChecksum }: CacheSourceResponse, 
     headers['content-range'] === `bytes ${first}-${size - 1}/${size}` &&
     headers['content-length'] === String(size - first);
   if (!isRest) throw refusal('Remote media changed or does not support safe download resume', 502);
-  if (checksum && checksum.expected !== torvaChecksum) {
+  if (checksum && checksum !== torvaChecksum) {
     throw refusal('Remote media changed while the download was paused', 502);
   }
 }
@@ -96,8 +96,7 @@ async function beginPartial(
     await store.evict({ required: info.size });
     const file = join(store.root, `.part-${process.pid}-${randomBytes(16).toString('hex')}`);
     await (await open(file, 'wx', 0o600)).close();
-    const { torvaChecksum: expected } = answer;
-    return { file, received: 0, metadata, ...(expected && { checksum: { expected, received: new ContentSoFar() } }) };
+    return { file, received: 0, metadata, checksum: answer.torvaChecksum };
   });
 }
 
@@ -111,7 +110,6 @@ async function receive(answer: CacheSourceResponse, partial: PartialCopy, signal
     for await (const piece of piecesOf(answer, signal)) {
       if (partial.received + piece.length > size) throw refusal('Remote media exceeded its declared size', 502);
       partial.received += piece.length;
-      partial.checksum?.received.add(piece);
       if (!part.write(piece)) await once(part, 'drain');
     }
   } finally {
@@ -129,7 +127,7 @@ async function checkWhole({ file, metadata, checksum }: PartialCopy): Promise<vo
   } finally {
     await part.close();
   }
-  if (checksum && checksum.expected !== checksum.received.sha256) throw refusal(CHANGED, 502);
+  if (checksum && checksum !== (await lookThread.ask('digest', file))) throw refusal(CHANGED, 502);
 }
 
 async function commit(

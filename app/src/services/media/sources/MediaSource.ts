@@ -4,7 +4,7 @@ import type { RecordBounds } from '../../../../shared/recordLibrary.ts';
 import type { OutsideFile } from '../../../utils/passOn.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
-import type { ContentSoFar } from '../contentOf.ts';
+import type { LookProgress } from '../looks/LookProgress.ts';
 import type { KeptPreview } from '../previews/KeptPreviews.ts';
 import type { PackedPeaks } from '../previews/recordWaveform.ts';
 
@@ -133,8 +133,8 @@ export interface MediaFile {
 /** Where the version takes a look at the whole content. */
 export interface ContentLook {
   signal?: AbortSignal | undefined;
-  /** What an interrupted look has read: this one goes on there. */
-  known?: ContentSoFar | undefined;
+  /** Of an interrupted look: this one goes on there. */
+  progress?: LookProgress | undefined;
 }
 
 export const MEDIA_RESULT_LIMIT = 10_000;

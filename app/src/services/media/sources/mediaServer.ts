@@ -1,5 +1,4 @@
-import { addAbortSignal, PassThrough, Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
+import { addAbortSignal } from 'node:stream';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal, ServiceError } from '../../../utils/errors.ts';
 import { asText, isRecord } from '../../../utils/looseValues.ts';
@@ -7,16 +6,15 @@ import { multipart } from '../../../utils/multipart.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { addressOf } from '../addresses.ts';
-import type { ByteRange } from '../byteRange.ts';
-import { ContentSoFar } from '../contentOf.ts';
 import { runMediaTask } from '../deviceTasks.ts';
+import { LookProgress } from '../looks/LookProgress.ts';
+import { lookThread } from '../looks/lookThread.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { changePool, fetchPoolListing, INVALID_LISTING, streamFromPool } from '../mediaServers/pool.ts';
-import { piecesOf } from '../piecesOf.ts';
+import { readPool } from '../mediaServers/readPool.ts';
 import type { ContentLook, KnownMedia, MediaListing, MediaSource, NewMedia, PlacedMedia } from './MediaSource.ts';
 
-const INCOMPLETE = 'Media Server download was incomplete';
 const DELETING_MS = 15_000;
 const UPLOAD_SILENCE_MS = 30_000;
 /** Before it answers, the other computer copies what it got. */
@@ -119,36 +117,17 @@ async function listPool(connection: TricasterConnection): Promise<MediaListing> 
 async function versionOf(
   connection: TricasterConnection,
   { path, size }: Pick<PlacedMedia, 'path' | 'size'>,
-  { signal, known = new ContentSoFar() }: ContentLook = {},
+  { signal, progress = new LookProgress() }: ContentLook = {},
 ): Promise<string> {
-  known.expected = size;
-  if (known.size < size) {
-    const rest = readPool(connection, path, known.size > 0 ? { start: known.size } : undefined);
-    for await (const piece of piecesOf(rest, signal)) {
-      known.add(piece);
-      if (known.size > size) throw refusal('Media Server sent more data than declared', 502);
-    }
+  progress.begin(size);
+  const cut = () => progress.cut();
+  signal?.throwIfAborted();
+  signal?.addEventListener('abort', cut, { once: true });
+  try {
+    return `sha256-${await lookThread.ask('look', { connection, path, size }, progress.id, progress.marks)}`;
+  } finally {
+    signal?.removeEventListener('abort', cut);
   }
-  if (known.size < size) throw refusal(INCOMPLETE, 502);
-  return `sha256-${known.sha256}`;
-}
-
-function readPool(connection: TricasterConnection, mediaPath: string, range?: Partial<ByteRange>): Readable {
-  const bytes = new PassThrough();
-  const wanted = range && `bytes=${range.start ?? 0}-${range.end ?? ''}`;
-  void streamFromPool(connection, mediaPath, { range: wanted })
-    .then(async ({ status, body }) => {
-      if (status === (range ? 206 : 200) && body) {
-        await pipeline(Readable.fromWeb(body), bytes).catch((cause) => {
-          throw new ServiceError(INCOMPLETE, { statusCode: 502, cause });
-        });
-        return;
-      }
-      void body?.cancel();
-      throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
-    })
-    .catch((error) => bytes.destroy(error));
-  return bytes;
 }
 
 async function upload(connection: TricasterConnection, media: NewMedia): Promise<PlacedMedia> {

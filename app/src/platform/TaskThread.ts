@@ -1,41 +1,52 @@
 import type { Worker } from 'node:worker_threads';
-import { startThread } from '../../platform/startThread.ts';
-import { refusal } from '../../utils/errors.ts';
-import type { CatalogTasks } from './tasks.ts';
+import { refusal } from '../utils/errors.ts';
+import { startThread } from './startThread.ts';
 
 export interface Order {
   id: number;
-  task: keyof CatalogTasks;
+  task: string;
   input: unknown[];
 }
 export type Report = { id: number } & ({ result: unknown } | { error: string; statusCode: number | undefined });
+
+/** Input and results are copied on their way. */
+// biome-ignore lint/suspicious/noExplicitAny: each task has its own input
+export type Tasks<Names extends string> = Record<Names, (...input: any[]) => unknown>;
 
 interface Asked {
   resolve(result: unknown): void;
   reject(error: Error): void;
 }
 
-const SCRIPT = new URL('./catalog-worker.ts', import.meta.url);
+interface Options {
+  /** What its script begins with. */
+  workerData?: unknown;
+  /** As people read it when it fails. */
+  name: string;
+}
 
-/** The thread that has the catalog, with a connection to the database of its own. It starts with the first question. */
-export class CatalogThread {
+/** A thread whose script answers with `answerTasks`. It starts with the first question. */
+export class TaskThread<Known extends Tasks<keyof Known & string>> {
   private worker: Worker | undefined;
   private readonly asked = new Map<number, Asked>();
   private lastId = 0;
 
-  constructor(private readonly databasePath: string) {}
+  constructor(
+    private readonly script: URL,
+    private readonly options: Options,
+  ) {}
 
-  ask<Name extends keyof CatalogTasks>(
+  ask<Name extends keyof Known & string>(
     task: Name,
-    ...input: Parameters<CatalogTasks[Name]>
-  ): Promise<Awaited<ReturnType<CatalogTasks[Name]>>> {
+    ...input: Parameters<Known[Name]>
+  ): Promise<Awaited<ReturnType<Known[Name]>>> {
     this.worker ??= this.start();
     this.worker.ref();
     this.lastId += 1;
     const order: Order = { id: this.lastId, task, input };
     const answer = new Promise<unknown>((resolve, reject) => this.asked.set(order.id, { resolve, reject }));
     this.worker.postMessage(order);
-    return answer as Promise<Awaited<ReturnType<CatalogTasks[Name]>>>;
+    return answer as Promise<Awaited<ReturnType<Known[Name]>>>;
   }
 
   async close(): Promise<void> {
@@ -43,11 +54,12 @@ export class CatalogThread {
   }
 
   private start(): Worker {
-    const worker = startThread(SCRIPT, this.databasePath);
+    const { workerData, name } = this.options;
+    const worker = startThread(this.script, workerData);
     worker.on('message', (report: Report) => this.settle(report));
-    let failure = new Error('The media catalog was closed');
+    let failure = new Error(`The ${name} was closed`);
     worker.on('error', (error) => {
-      console.error('[MediaCatalogService] The catalog failed and starts anew:', error);
+      console.error(`[TaskThread] The ${name} failed and starts anew:`, error);
       failure = error;
     });
     worker.on('exit', () => {

@@ -1,0 +1,4 @@
+import { answerTasks } from '../../../platform/answerTasks.ts';
+import { lookTasks } from './lookTasks.ts';
+
+answerTasks(lookTasks);
