@@ -16,7 +16,7 @@ export function registerMediaServerRoutes(server: ServerContext): void {
   const mediaServer = new MediaServerController(
     container.resolve('mediaServerHostService'),
     hub,
-    container.has('mediaCatalogService') ? container.resolve('mediaCatalogService') : null,
+    container.resolve('mediaCatalogService'),
   );
   const sharing = sharingRoutes(mediaServer);
   app.use(ROOT, requireDesktopMediaConnections);

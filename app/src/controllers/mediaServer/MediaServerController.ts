@@ -1,8 +1,8 @@
 import type { Request, RequestHandler } from 'express';
 import type { CatalogNews } from '../../../shared/mediaCatalog.ts';
 import type { LibraryChange } from '../../../shared/mediaLibrary.ts';
+import type { MediaCatalogService } from '../../services/catalog/MediaCatalogService.ts';
 import type { MediaServerHostService } from '../../services/pool/MediaServerHostService.ts';
-import type { PoolCatalog } from '../../services/pool/PoolCatalog.ts';
 import { PoolLibrary } from '../../services/pool/PoolLibrary.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -15,7 +15,7 @@ export class MediaServerController {
   constructor(
     readonly mediaServerHostService: MediaServerHostService,
     private readonly socketHandler: SocketHandler | null = null,
-    readonly mediaCatalogService: PoolCatalog | null = null,
+    mediaCatalogService: MediaCatalogService | null = null,
   ) {
     this.library = new PoolLibrary(mediaServerHostService.tricasterConnectionService, mediaCatalogService);
   }

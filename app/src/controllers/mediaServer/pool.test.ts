@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { connectPage, postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import type { MediaCatalogPage } from '../../../shared/mediaCatalog.ts';
 import type { MediaServerAnswer, PoolListing, PoolUploadResult } from '../../../shared/mediaServer.ts';
 
 // The folders are decided when the settings load: they come after this.
@@ -188,6 +189,10 @@ test('files that are brought get free names, and the owner knows them and hears 
   assert.equal(readFileSync(join(pool, paths[0]!), 'utf8'), 'Tor 青.mov');
   const listed = (await list()).clips.filter((clip) => clip.mediaId === mediaId);
   assert.deepEqual(listed.map(({ path }) => path).sort(), paths.toSorted());
+
+  const catalog = await fetch(`${url}/catalog?q=%23wind`, { headers: operator.headers });
+  const { total, items: found } = (await catalog.json()) as MediaCatalogPage;
+  assert.deepEqual([total, found.every(({ media_id }) => media_id === mediaId)], [3, true]);
 
   const library = container.resolve('tricasterConnectionService');
   const known = async () => (await library.listMediaLibraryItems(operator.id)).map(({ path }) => path);

@@ -1,11 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { messageOf } from '../../utils/errors.ts';
+import type { MediaCatalogService } from '../catalog/MediaCatalogService.ts';
 import { askFiles } from '../media/fileCalls.ts';
 import { buildStableMediaId } from '../media/mediaId.ts';
 import { nameBelow } from '../media/sources/folderListing.ts';
 import type { TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import type { SharedPool } from './MediaServerHostService.ts';
-import type { PoolCatalog } from './PoolCatalog.ts';
 
 interface BroughtMedia {
   name: string;
@@ -21,7 +21,7 @@ interface BroughtMedia {
 export class PoolLibrary {
   constructor(
     private readonly library: TricasterConnectionService,
-    private readonly catalog: PoolCatalog | null,
+    private readonly catalog: MediaCatalogService | null,
   ) {}
 
   /** By this every desktop knows the file. */
