@@ -1,10 +1,11 @@
-import { lstat, mkdir } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import type { PoolListing } from '../../../shared/mediaServer.ts';
 import { askFiles } from '../../services/media/fileCalls.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { deleteFile, makeCollection } from '../../services/media/sources/folderFiles.ts';
 import { insidePool } from '../../services/pool/insidePool.ts';
 import { listPool } from '../../services/pool/listPool.ts';
+import { makePool } from '../../services/pool/makePool.ts';
 import { refusal, toldOf } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import { asText } from '../../utils/looseValues.ts';
@@ -52,7 +53,7 @@ export function poolFileRoutes(mediaServer: MediaServerController) {
         const pool = host.getSharedPool();
         const folder = normalizeCollectionPath(asText(bodyOf(request).folder));
         if (!folder) throw refusal('Collection path is required');
-        await askFiles(pool.connectionId, () => mkdir(pool.root, { recursive: true }));
+        await makePool(pool);
         await makeCollection(pool, folder);
         mediaServer.emitLibraryChanged({ action: 'folderCreated', connectionId: pool.connectionId, folder });
         response.status(201).json({ success: true, folder });

@@ -1,14 +1,13 @@
-import { mkdir } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Request, Response } from 'express';
 import type { PoolUploadResult } from '../../../shared/mediaServer.ts';
 import { readStaged, type StagedFile, takeStaged } from '../../middleware/uploads.ts';
-import { askFiles } from '../../services/media/fileCalls.ts';
 import { normalizeTagsInput } from '../../services/media/library/values.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { placeFile } from '../../services/media/sources/folderFiles.ts';
 import { nameBelow } from '../../services/media/sources/folderListing.ts';
 import type { SharedPool } from '../../services/pool/MediaServerHostService.ts';
+import { makePool } from '../../services/pool/makePool.ts';
 import { refusal, toldOf } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
@@ -48,7 +47,7 @@ export function poolUploadRoutes(mediaServer: MediaServerController) {
       mediaId: asText(body.mediaId).trim().toLowerCase(),
       signal: cancelledBy(response, 'Upload cancelled'),
     };
-    await askFiles(pool.connectionId, () => mkdir(pool.root, { recursive: true }));
+    await makePool(pool);
     const items: PoolUploadResult['items'] = [];
     for (const file of files) items.push(await take(pool, file, wish));
     const paths = items.map(({ path }) => path);

@@ -1,5 +1,4 @@
 import { timingSafeEqual } from 'node:crypto';
-import { mkdir } from 'node:fs/promises';
 import { networkInterfaces } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import type { MediaServerStatus } from '../../../shared/mediaServer.ts';
@@ -12,6 +11,7 @@ import { askFiles } from '../media/fileCalls.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
+import { makePool } from './makePool.ts';
 import { connectionTo, keepPoolConnection, type PoolOwner } from './poolConnection.ts';
 import {
   generateToken,
@@ -68,7 +68,7 @@ export class MediaServerHostService {
   }
 
   async start(userId: unknown = null, teamId: unknown = null): Promise<MediaServerStatus> {
-    await mkdir(this.loadSettings().poolPath, { recursive: true });
+    await makePool({ connectionId: NO_SOURCE, root: this.loadSettings().poolPath });
     const settings = this.loadSettings();
     settings.enabled = true;
     settings.token ||= generateToken();
@@ -87,7 +87,7 @@ export class MediaServerHostService {
 
   async setPoolPath(poolPath: string, userId: unknown = null, teamId: unknown = null): Promise<MediaServerStatus> {
     const folder = resolve(poolPath.trim() || this.defaultPoolPath);
-    await mkdir(folder, { recursive: true });
+    await makePool({ connectionId: NO_SOURCE, root: folder });
     const settings = this.loadSettings();
     const previous = settings.poolPath;
     settings.poolPath = folder;

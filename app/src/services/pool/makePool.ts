@@ -1,0 +1,7 @@
+import { mkdir } from 'node:fs/promises';
+import { askFiles } from '../media/fileCalls.ts';
+import type { SourceFolder } from '../media/sources/folderFiles.ts';
+
+/** Makes the pool's folder, also again when somebody has removed it. */
+export const makePool = ({ connectionId, root }: SourceFolder): Promise<unknown> =>
+  askFiles(connectionId, () => mkdir(root, { recursive: true }));
