@@ -13,6 +13,7 @@ import { indexes, tables } from './schema/index.ts';
 /** In pages of 4 KB. Only a thread that got stuck lets the log grow so long. */
 const LONGEST_LOG = 25_000;
 const USUAL_LOG = 1000;
+const LONGEST_CLOSE_MS = 2000;
 
 /** Owns the server's one connection to its database file and brings the file up to date when it opens. */
 export class DatabaseService {
@@ -56,8 +57,7 @@ export class DatabaseService {
   }
 
   close(): void {
-    // threads that still have the file open would leave the last changes beside it
-    this.connection?.pragma('wal_checkpoint(PASSIVE)');
+    if (this.connection) emptyLog(this.connection);
     this.connection?.close();
     this.connection = undefined;
   }
@@ -77,4 +77,11 @@ export class DatabaseService {
     generateRenderTokens(db);
     createPersonalTeams(db);
   }
+}
+
+/** Threads that still have the file open would leave the last changes beside it, unless they are moving them just now. */
+function emptyLog(db: Connection): void {
+  const isBusy = () => db.pragma('wal_checkpoint(PASSIVE)', { simple: true }) === 1;
+  const deadline = performance.now() + LONGEST_CLOSE_MS;
+  while (isBusy() && performance.now() < deadline) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
 }
