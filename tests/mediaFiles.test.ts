@@ -76,6 +76,7 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
   rmSync(folderOf('Disk/Regatta/buoy.mp4'));
   await tile('Set up').click();
   await tile('Connections').click();
+  await tile('Local copies').click();
   await page.getByLabel('Send to').selectOption('Shared');
   await tile('Send to shared storage').click();
   await page.getByText('1 file is on Shared').waitFor();

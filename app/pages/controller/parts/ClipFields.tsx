@@ -6,6 +6,7 @@ import { type Clip, clipIn, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
 import { clock } from '../model/time.ts';
+import { Copies } from '../panels/media/Copies.tsx';
 import { Film } from './Film.tsx';
 import { TimeField } from './TimeField.tsx';
 
@@ -71,6 +72,10 @@ export function ClipFields({ row, onAir, change, set }: Props) {
         </div>
       )}
       {type !== 'image' && <Level gain={clip.gain} set={(gain) => set({ gain })} />}
+      <div className="f">
+        <span className="label">Copies</span>
+        <Copies file={{ ...clip, ...(row.mediaId ? { mediaId: String(row.mediaId) } : {}) }} />
+      </div>
     </>
   );
 }

@@ -61,9 +61,10 @@ export async function makeFolder(connectionId: number, folder: string): Promise<
 
 /** Copies that are on their way, by `copyKey`. */
 export const copying = createStore<{ keys: ReadonlySet<string> }>({ keys: new Set() });
-export const copyKey = (file: MediaClip, { id }: Connection) => `${fileKey(file)} ${id}`;
+type Named = Pick<MediaClip, 'connectionId' | 'path'>;
+export const copyKey = (file: Named, { id }: Connection) => `${fileKey(file)} ${id}`;
 
-export async function copyFile(file: MediaClip, mediaId: string, destination: Connection): Promise<void> {
+export async function copyFile(file: Named, mediaId: string, destination: Connection): Promise<void> {
   const key = copyKey(file, destination);
   const { connectionId, path } = file;
   const body: TransferRequest = { destinationId: destination.id, path, mediaId, name: fileName(path) };

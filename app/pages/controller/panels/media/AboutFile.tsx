@@ -51,7 +51,10 @@ export function AboutFile() {
           save={(text) => changeFile(about, { tags: text.split(',') })}
         />
       </div>
-      <Copies file={about} />
+      <div className="line">
+        <span className="label">Copies</span>
+        <Copies file={about} />
+      </div>
       <div className="line ends">
         <button type="button" className="button go" onClick={() => finish(() => addClip(about))}>
           Add to the rundown

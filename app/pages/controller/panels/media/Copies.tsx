@@ -1,3 +1,4 @@
+import './copies.css';
 import { Check, Plus } from 'lucide-react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { fileKey } from '../../model/clip.ts';
@@ -5,42 +6,40 @@ import { connections } from '../../state/connections.ts';
 import { copyFile, copying, copyKey } from '../../state/fileWork.ts';
 import { library } from '../../state/library.ts';
 import { hasFiles } from '../../state/media.ts';
+import { CopyHere } from './CopyHere.tsx';
 
-/** The other sources: those that have the file, and those that can get it. */
-export function Copies({ file }: { file: MediaClip }) {
+/** Where else the file is, and where it can be had: on this computer, and in the other sources. */
+export function Copies({ file }: { file: Pick<MediaClip, 'connectionId' | 'path' | 'mediaId'> }) {
   const { known } = library.use((state) => state);
   const { keys } = copying.use((state) => state);
   const others = connections
     .use((state) => state.list)
     .filter((each) => hasFiles(each) && each.id !== file.connectionId);
   const mediaId = known[fileKey(file)]?.mediaId ?? file.mediaId;
-  if (!others.length || !mediaId) return null;
   const having = new Set(Object.values(known).flatMap((item) => (item.mediaId === mediaId ? [item.connectionId] : [])));
   return (
-    <div className="line">
-      <span className="label">Copies</span>
-      <div className="copies">
-        {others.map((source) => {
-          if (keys.has(copyKey(file, source))) return <span key={source.id}>{source.name}: copying…</span>;
-          if (having.has(source.id)) {
-            return (
-              <span key={source.id}>
-                <Check size="1.1em" /> {source.name}
-              </span>
-            );
-          }
+    <div className="copies">
+      <CopyHere file={file} />
+      {(mediaId ? others : []).map((source) => {
+        if (keys.has(copyKey(file, source))) return <span key={source.id}>{source.name}: copying…</span>;
+        if (having.has(source.id)) {
           return (
-            <button
-              type="button"
-              key={source.id}
-              title={`Copy to ${source.name}`}
-              onClick={() => copyFile(file, mediaId, source)}
-            >
-              <Plus size="1.1em" /> {source.name}
-            </button>
+            <span key={source.id}>
+              <Check size="1.1em" /> {source.name}
+            </span>
           );
-        })}
-      </div>
+        }
+        return (
+          <button
+            type="button"
+            key={source.id}
+            title={`Copy to ${source.name}`}
+            onClick={() => copyFile(file, mediaId!, source)}
+          >
+            <Plus size="1.1em" /> {source.name}
+          </button>
+        );
+      })}
     </div>
   );
 }

@@ -8,31 +8,54 @@ import {
   testConnection,
 } from '../../state/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';
-import { PublishMedia } from './PublishMedia.tsx';
+import { LocalCopies } from './LocalCopies.tsx';
+import { SharedPool } from './SharedPool.tsx';
 import { KINDS } from './sourceKinds.ts';
 
 type Open = 'list' | 'add' | Entered;
 
-/** Media sources and switchers. */
+const PARTS = { sources: 'Sources', pool: 'Shared pool', copies: 'Local copies' };
+
+/** Media sources and switchers, what this computer shares of its own, and what it keeps of theirs. */
 export function Connections() {
   const [open, setOpen] = useState<Open>('list');
+  const [part, setPart] = useState<keyof typeof PARTS>('sources');
   useEffect(() => void loadConnections(), []);
   const back = () => setOpen('list');
   if (open === 'add') return <Add choose={setOpen} back={back} />;
   if (open !== 'list') return <ConnectionForm entered={open} change={setOpen} back={back} />;
-  return <List open={setOpen} add={() => setOpen('add')} />;
-}
-
-function List({ open, add }: { open: (connection: Connection) => void; add: () => void }) {
-  const { list, tests } = connections.use((state) => state);
   return (
     <>
       <div className="line">
-        <h3>Sources and switchers</h3>
-        <button type="button" className="button go end" onClick={add}>
-          Add a source
-        </button>
+        <span className="seg">
+          {Object.entries(PARTS).map(([key, title]) => (
+            <button
+              type="button"
+              key={key}
+              aria-pressed={key === part}
+              onClick={() => setPart(key as keyof typeof PARTS)}
+            >
+              {title}
+            </button>
+          ))}
+        </span>
+        {part === 'sources' && (
+          <button type="button" className="button go end" onClick={() => setOpen('add')}>
+            Add a source
+          </button>
+        )}
       </div>
+      {part === 'sources' && <List open={setOpen} />}
+      {part === 'pool' && <SharedPool />}
+      {part === 'copies' && <LocalCopies />}
+    </>
+  );
+}
+
+function List({ open }: { open: (connection: Connection) => void }) {
+  const { list, tests } = connections.use((state) => state);
+  return (
+    <>
       <ul className="kept">
         {list.map((connection) => {
           const tested = tests[connection.id];
@@ -53,7 +76,6 @@ function List({ open, add }: { open: (connection: Connection) => void; add: () =
         })}
       </ul>
       {!list.length && <p>None yet. Add a switcher to cut its inputs from here, or a folder with clips.</p>}
-      <PublishMedia />
     </>
   );
 }

@@ -1,24 +1,19 @@
 import { useState } from 'react';
-import { titleOf } from '../../../../shared/rundown.ts';
-import { CLIP } from '../../model/rundown.ts';
 import { connections } from '../../state/connections.ts';
-import { desk } from '../../state/desk.ts';
 import { hasFiles } from '../../state/media.ts';
 import { publishing, publishMedia } from '../../state/publishing.ts';
 
 /** Sends the media of the open rundown to a source that other playout machines reach too. */
 export function PublishMedia() {
-  const { file, titles, rows } = desk.use((state) => state);
   const { to, said } = publishing.use((state) => state);
   const targets = connections.use((state) => state.list).filter(hasFiles);
   const [chosen, setChosen] = useState<number | null>(null);
   // A folder may be on this computer only.
   const shared = targets.find(({ sourceType }) => sourceType !== 'local_folder');
   const target = targets.find(({ id }) => id === chosen) ?? shared ?? targets[0];
-  if (!target || !rows.some(({ template }) => template === CLIP)) return null;
+  if (!target) return null;
   return (
     <>
-      <h3 dir="auto">Media of {file ? titleOf(file, titles) : 'this rundown'}</h3>
       <div className="line">
         <span className="label">Elsewhere</span>
         <select

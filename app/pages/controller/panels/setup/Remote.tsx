@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react';
-import { copyText, desktop, type LocalNetwork } from '../../../shared/desktop.ts';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { desktop, type LocalNetwork } from '../../../shared/desktop.ts';
+import { copyOut } from '../../state/copyOut.ts';
+import { desk } from '../../state/desk.ts';
 import { opensHereOnly, StageAddresses } from './StageAddresses.tsx';
 
 /** Ways to reach this desk from elsewhere. */
 export function Remote() {
   const team = desk.use((state) => state.team);
   const network = useNetwork();
-  const copy = (text: string) => attempt('Nothing was copied', async () => [await copyText(text), note('Copied')]);
   return (
     <>
       <h3>Stream Deck</h3>
@@ -35,7 +35,7 @@ export function Remote() {
                 type="button"
                 className="button"
                 key={output}
-                onClick={() => copy(team.renderUrl.replace('render1', `render${output}`))}
+                onClick={() => copyOut(team.renderUrl.replace('render1', `render${output}`))}
               >
                 Copy address of output {output}
               </button>

@@ -1,5 +1,6 @@
-import { copyText, desktop } from '../../../shared/desktop.ts';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { desktop } from '../../../shared/desktop.ts';
+import { copyOut } from '../../state/copyOut.ts';
+import { desk } from '../../state/desk.ts';
 
 const PAGES = [
   { path: '/stage-timer', name: 'stage timer' },
@@ -9,8 +10,6 @@ const PAGES = [
 /** Any browser becomes a stage timer or a prompter by its address. */
 export function StageAddresses() {
   const team = desk.use((state) => state.team);
-  const copy = (address: () => Promise<string> | string) =>
-    attempt('Nothing was copied', async () => [await copyText(await address()), note('Copied')]);
   return (
     <>
       <h3>Stage timer and prompter</h3>
@@ -20,7 +19,7 @@ export function StageAddresses() {
             type="button"
             className="button"
             key={path}
-            onClick={() => copy(async () => (await studioOrigin()) + path)}
+            onClick={() => copyOut(async () => (await studioOrigin()) + path)}
           >
             Copy address of the {name}
           </button>
@@ -36,7 +35,7 @@ export function StageAddresses() {
               type="button"
               className="button"
               key={path}
-              onClick={() => copy(() => new URL(`${path}/${encodeURIComponent(team.token)}`, team.renderUrl).href)}
+              onClick={() => copyOut(() => new URL(`${path}/${encodeURIComponent(team.token)}`, team.renderUrl).href)}
             >
               {name[0]!.toUpperCase() + name.slice(1)} for the team
             </button>
