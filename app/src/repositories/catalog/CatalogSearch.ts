@@ -20,19 +20,21 @@ export interface TextRules {
   sortingForm(name: string): string;
 }
 
-/** Where a file lies by its path, and by the folder in which its source shows it. */
-export type PlaceRule = (relativePath: string, virtualFolder: string) => string;
+/** What folders count of a file. Times are milliseconds since the epoch. */
+export type TakeFile = (
+  /** Those of the pool before others, pictures before clips. */
+  order: number,
+  id: number,
+  name: string,
+  path: string,
+  /** Where its source shows it, if its path doesn't say. */
+  folder: string | null,
+  created: number | null,
+  changed: number | null,
+) => void;
 
-/** What lies in one folder, those below it left aside. */
-export interface Place {
-  path: string;
-  count: number;
-  /** Milliseconds since the epoch. */
-  created: number | null;
-  changed: number | null;
-  /** The first of its files, pictures before clips: texts that sort as they are, which `previewRef` reads. */
-  previews: string[];
-}
+/** Files of the pool have an order below this one, all others from it on. */
+export const FIRST_SHARED = 3;
 
 /** Both forms of stored times as one number; 0 for none that can be read. */
 export const timeOf = (column: string): string => `ifnull(julianday(${column}), 0)`;
@@ -45,27 +47,24 @@ const FITS = `(NOT @searched OR fits(name || char(10) || relative_path || char(1
 const VISIBLE = `${IN_SHARED_SCOPE} AND status = 'ready' AND (@sourceKey IS NULL OR source_key = @sourceKey)`;
 const SORTED_BY = 'id, name, favorite, duration, created_at, updated_at';
 
-/** Pictures first, then clips, each by name. */
-const PREVIEW_ORDER = `CASE media_type WHEN 'image' THEN 0 WHEN 'video' THEN 1 ELSE 2 END || lower(name) || char(1) ||
-  substr('00000000000' || id, -12)`;
-const MOST_PREVIEWS = 4;
-const ID_DIGITS = 12;
+const milliseconds = (column: string) => `(julianday(${column}) - 2440587.5) * 86400000`;
+const takeFile = (order: number, changedAt: string) => `count(take_file(
+  ${order} + CASE media_type WHEN 'image' THEN 0 WHEN 'video' THEN 1 ELSE 2 END, id, lower(name), relative_path,
+  iif(instr(relative_path, '/') > 1, NULL, virtual_folder), ${milliseconds('created_at')}, ${milliseconds(changedAt)}))`;
 
 /** Answers what lists show. The two tables are one in every question, so that an order has no seams. */
 export class CatalogSearch {
   private rules?: TextRules;
-  private placeRule?: PlaceRule;
+  private takeFile?: TakeFile;
 
   constructor(private readonly db: Connection) {
     const isPure = { deterministic: true };
     db.function('fits', isPure, (lines) => Number(this.rules!.fits(String(lines))));
     db.function('rank_of', isPure, (name) => this.rules!.rank(String(name)));
     db.function('sorting_form', isPure, (name) => this.rules!.sortingForm(String(name)));
-    db.function('place_of', isPure, (path, folder) => this.placeRule!(String(path), String(folder ?? '')));
-    db.aggregate('first_previews', {
-      start: (): string[] => [],
-      step: (first: string[], next) => keepFirst(first, String(next)),
-      result: (first: string[]) => JSON.stringify(first),
+    db.function('take_file', { varargs: true }, (...file) => {
+      this.takeFile!(...(file as Parameters<TakeFile>));
+      return 0;
     });
   }
 
@@ -92,32 +91,21 @@ export class CatalogSearch {
     return { refs: rows.map(({ is_shared, id }) => ({ isShared: is_shared === 1, id })), total: Number(total) };
   }
 
-  /** Every folder that has files. */
-  places(scope: ScopeValues, sourceKey: string | null, rule: PlaceRule): Place[] {
-    this.placeRule = rule;
-    return this.db
-      .prepare<unknown[], Omit<Place, 'previews'> & { previews: string }>(
-        `SELECT place_of(relative_path, virtual_folder) AS path, count(*) AS count,
-           ${millisecondsOf('min', 'created_at')} AS created, ${millisecondsOf('max', 'changed_at')} AS changed,
-           first_previews(preview) AS previews
-         FROM (
-           SELECT relative_path, virtual_folder, created_at, ifnull(nullif(modified_at, ''), updated_at) AS changed_at,
-             '0' || ${PREVIEW_ORDER} AS preview
-           FROM ${OWN} WHERE @sourceKey IS NULL AND ${IN_OWN_SCOPE} AND status <> 'offline'
-           UNION ALL
-           SELECT relative_path, virtual_folder, created_at, updated_at, '1' || ${PREVIEW_ORDER}
-           FROM ${SHARED} WHERE ${VISIBLE}
-         ) GROUP BY 1`,
-      )
-      .all({ ...scope, sourceKey })
-      .map((place) => ({ ...place, previews: JSON.parse(place.previews) }));
+  /** Hands over every file that folders show, one by one: to read them as rows takes twice as long. */
+  eachFile(scope: ScopeValues, sourceKey: string | null, take: TakeFile): void {
+    this.takeFile = take;
+    const changedAt = "ifnull(nullif(modified_at, ''), updated_at)";
+    const own = `SELECT ${takeFile(0, changedAt)} FROM ${OWN} WHERE ${IN_OWN_SCOPE} AND status <> 'offline'`;
+    const shared = `SELECT ${takeFile(FIRST_SHARED, 'updated_at')} FROM ${SHARED} WHERE ${VISIBLE}`;
+    if (sourceKey === null) this.db.prepare(own).get(scope);
+    this.db.prepare(shared).get({ ...scope, sourceKey });
   }
 
   /** Every folder that sources told of, also those without files. */
   toldFolders(scope: ScopeValues, sourceKey: string | null): { path: string; changed: number | null }[] {
     return this.db
       .prepare<unknown[], { path: string; changed: number | null }>(
-        `SELECT folder_path AS path, ${millisecondsOf('max', 'updated_at')} AS changed FROM ${FOLDERS}
+        `SELECT folder_path AS path, max(${milliseconds('updated_at')}) AS changed FROM ${FOLDERS}
          WHERE scope_key = @scopeKey AND (@sourceKey IS NULL OR source_key = @sourceKey) GROUP BY folder_path`,
       )
       .all({ ...scope, sourceKey });
@@ -144,17 +132,3 @@ export class CatalogSearch {
     return String(this.db.prepare(sql).pluck().get());
   }
 }
-
-const millisecondsOf = (which: 'min' | 'max', column: string) =>
-  `CAST(round((${which}(julianday(${column})) - 2440587.5) * 86400000) AS INTEGER)`;
-
-export const firstPreviews = (previews: string[]): string[] => previews.sort().slice(0, MOST_PREVIEWS);
-
-function keepFirst(first: string[], next: string): string[] {
-  return first.length === MOST_PREVIEWS && next >= first.at(-1)! ? first : firstPreviews([...first, next]);
-}
-
-export const previewRef = (preview: string): EntryRef => ({
-  isShared: preview.startsWith('1'),
-  id: Number(preview.slice(-ID_DIGITS)),
-});

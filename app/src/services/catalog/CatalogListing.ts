@@ -1,10 +1,10 @@
 import type { MediaType } from '../../../shared/media.ts';
 import type { MediaCatalogCollection, MediaCatalogPage, MediaQuickFilter } from '../../../shared/mediaCatalog.ts';
 import type { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
-import { type CatalogFilter, type CatalogSearch, previewRef } from '../../repositories/catalog/CatalogSearch.ts';
+import type { CatalogFilter, CatalogSearch } from '../../repositories/catalog/CatalogSearch.ts';
 import type { ScopeValues } from '../../repositories/catalog/rows.ts';
 import { asText, limited, numericReading } from '../../utils/looseValues.ts';
-import { folderPath, foldersBelow, placeOf } from './folders.ts';
+import { folderPath, foldersBelow, foldersWithFiles } from './folders.ts';
 import { searchWords, sortingForm } from './folding.ts';
 import { itemId, itemsOf, type PoolSource } from './items.ts';
 import { catalogSorting, rankOf } from './sorting.ts';
@@ -83,18 +83,20 @@ export class CatalogListing {
     folder: string,
     pool: PoolSource | null,
   ): MediaCatalogCollection[] {
-    const [places, told] = this.once(['places', scope.scopeKey, scope.userId, sourceKey], () => [
-      this.search.places(scope, sourceKey, placeOf),
+    const [withFiles, told] = this.once(['folders', scope.scopeKey, scope.userId, sourceKey], () => [
+      foldersWithFiles(this.search, scope, sourceKey),
       this.search.toldFolders(scope, sourceKey),
     ]);
-    const folders = foldersBelow(folder, places, told);
-    const refs = folders.flatMap(({ previews }) => previews.map(previewRef));
+    const folders = foldersBelow(folder, withFiles, told);
+    const refs = folders.flatMap(({ previews }) => previews);
     const items = new Map(itemsOf(this.entries, refs, 'preview', pool).map((item) => [item.id, item]));
-    return folders.map(({ name, path, count, created, changed, previews }) => ({
-      ...{ name, path, count },
+    return folders.map(({ path, count, created, changed, previews }) => ({
+      name: path.slice(path.lastIndexOf('/') + 1),
+      path,
+      count,
       created_at: isoTime(created),
       changed_at: isoTime(changed),
-      previewItems: previews.flatMap((preview) => items.get(itemId(previewRef(preview))) ?? []),
+      previewItems: previews.flatMap((preview) => items.get(itemId(preview)) ?? []),
     }));
   }
 
@@ -131,4 +133,4 @@ function mediaTypeOf(type: string): MediaType | null {
   return ['video', 'audio', 'image', 'media'].includes(type) ? (type as MediaType) : null;
 }
 
-const isoTime = (time: number | null) => (time === null ? null : new Date(time).toISOString());
+const isoTime = (time: number | null) => (time === null ? null : new Date(Math.round(time)).toISOString());
