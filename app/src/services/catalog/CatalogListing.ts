@@ -5,7 +5,7 @@ import type { CatalogFilter, CatalogSearch } from '../../repositories/catalog/Ca
 import type { ScopeValues } from '../../repositories/catalog/rows.ts';
 import { asText, limited, numericReading } from '../../utils/looseValues.ts';
 import { folderPath, foldersBelow, foldersWithFiles } from './folders.ts';
-import { searchWords, sortingForm } from './folding.ts';
+import { type SearchWords, searchWords, sortingForm } from './folding.ts';
 import { itemId, itemsOf, type PoolSource } from './items.ts';
 import { catalogSorting, rankOf } from './sorting.ts';
 import { normalizeTags, scopeKey, scopeOf } from './values.ts';
@@ -46,27 +46,15 @@ export class CatalogListing {
 
   list(question: CatalogQuestion, pool: PoolSource | null): MediaCatalogPage {
     const words = searchWords(asText(question.query));
-    const type = asText(question.type).toLowerCase();
+    const filter = filterOf(question, words);
+    const range = rangeOf(question);
     const sort = asText(question.sort);
-    const filter: CatalogFilter = {
-      ...scopeValues(question.userId, question.teamId),
-      type: mediaTypeOf(type),
-      favorite: isSet(question.favorite),
-      folder: folderPath(question.folder),
-      directFolderOnly: isSet(question.directFolderOnly),
-      sourceKey: question.sourceKey ?? null,
-      sharedOnly: isSet(question.sharedOnly),
-      searched: Number(words.text !== ''),
-    };
-    const range = {
-      limit: Math.trunc(limited(numericReading(asText(question.limit)) || PAGE, 1, LARGEST_PAGE, PAGE)),
-      offset: Math.trunc(limited(asText(question.offset), 0, Number.MAX_SAFE_INTEGER, 0)),
-    };
     const sorting = catalogSorting(sort, words.text);
-    let collections = this.listCollections(filter, filter.sourceKey, filter.folder, pool);
-    if (sort && (sort !== 'relevance' || words.text)) collections = collections.toSorted(sorting.compare);
     const quickFilters = this.listQuickFilters(filter);
-    if (type === 'collection') {
+    const folders = this.listCollections(filter, filter.sourceKey, filter.folder, pool);
+    const isOrdered = sort !== '' && (sort !== 'relevance' || words.text !== '');
+    const collections = isOrdered ? folders.sort(sorting.compare) : folders;
+    if (asText(question.type).toLowerCase() === 'collection') {
       const fitting = collections.filter(({ name, path }) => words.fitFolder(`${name} ${path}`));
       return { items: [], total: fitting.length, ...range, nextOffset: null, collections: fitting, quickFilters };
     }
@@ -77,6 +65,7 @@ export class CatalogListing {
     return { items, total, ...range, nextOffset: end < total ? end : null, collections, quickFilters };
   }
 
+  /** What a folder shows of those right below it. */
   listCollections(
     scope: ScopeValues,
     sourceKey: string | null,
@@ -128,9 +117,27 @@ export function scopeValues(userId: unknown, teamId: unknown): ScopeValues {
   return { ...scope, scopeKey: scopeKey(scope) };
 }
 
+function filterOf(question: CatalogQuestion, words: SearchWords): CatalogFilter {
+  return {
+    ...scopeValues(question.userId, question.teamId),
+    type: mediaTypeOf(asText(question.type).toLowerCase()),
+    favorite: isSet(question.favorite),
+    folder: folderPath(question.folder),
+    directFolderOnly: isSet(question.directFolderOnly),
+    sourceKey: question.sourceKey ?? null,
+    sharedOnly: isSet(question.sharedOnly),
+    searched: Number(words.text !== ''),
+  };
+}
+
 function mediaTypeOf(type: string): MediaType | null {
   if (type === 'graphics') return 'image';
   return ['video', 'audio', 'image', 'media'].includes(type) ? (type as MediaType) : null;
 }
+
+const rangeOf = ({ limit, offset }: CatalogQuestion) => ({
+  limit: Math.trunc(limited(numericReading(asText(limit)) || PAGE, 1, LARGEST_PAGE, PAGE)),
+  offset: Math.trunc(limited(asText(offset), 0, Number.MAX_SAFE_INTEGER, 0)),
+});
 
 const isoTime = (time: number | null) => (time === null ? null : new Date(Math.round(time)).toISOString());

@@ -36,12 +36,15 @@ const folderIdentity = (folder: string) => slashed(folder).replace(/\/+$/, '').t
 /** A TriCaster is one source whatever its address ends with. */
 function hostIdentity(url: string, type: string): string {
   const address = url.trim();
-  if (!URL.canParse(address))
+  const parsed = URL.canParse(address) ? new URL(address) : null;
+  // "studio:5951" parses, as a scheme and a path
+  if (!parsed?.hostname) {
     return slashed(address)
       .toLowerCase()
       .replace(/^https?:\/\//, '')
       .split(/[/?#]/)[0]!;
-  const { hostname, port, pathname } = new URL(address);
+  }
+  const { hostname, port, pathname } = parsed;
   const path = type === 'tricaster' ? '' : pathname.replace(/\/+$/, '');
   return `${hostname}${port && `:${port}`}${path}`.toLowerCase();
 }

@@ -5,6 +5,7 @@ import { refusal } from '../../utils/errors.ts';
 import { asText, isNothing, limited, numericReading, recordOf } from '../../utils/looseValues.ts';
 import { listOf, normalizeMediaId } from '../media/library/values.ts';
 import { buildStableMediaId } from '../media/mediaId.ts';
+import { folderPath } from './folders.ts';
 import { mediaType, mimeType, normalizeDate, scopeKey, scopeOf } from './values.ts';
 import { writeInTurns } from './writeInTurns.ts';
 
@@ -41,7 +42,7 @@ export async function syncSharedSource(
   const unverified = listOf(listing.unverifiedPaths).filter((path) => typeof path === 'string');
   if (items.length > MOST_ITEMS) throw refusal('Media source scan exceeds the 20,000 item limit');
   if (unverified.length > MOST_ITEMS) throw refusal('Media source verification exceeds the 20,000 item limit');
-  const folders = withAncestors(listOf(listing.folders).map(folderPath));
+  const folders = withAncestors(listOf(listing.folders).map(sentFolder));
 
   const merge = new SnapshotMerge(db);
   merge.begin();
@@ -78,7 +79,9 @@ function sourceOf({ sourceKey, sourceType, sourceName, ...listing }: SharedSourc
 /** Nothing for what is no media file, or lies outside its source. */
 function fileOf(sent: unknown): SnapshotFile[] {
   const item = recordOf(sent);
-  const path = slashed(item.path || item.filename).replace(/^\/+/, '');
+  const path = asText(item.path || item.filename)
+    .replaceAll('\\', '/')
+    .replace(/^\/+/, '');
   const name = (asText(item.name) || (path.split('/').at(-1) ?? '')).trim().slice(0, LONGEST_NAME);
   const type = mediaType(path);
   if (!path || path.includes('../') || !name || type === 'media') return [];
@@ -102,15 +105,14 @@ function fileOf(sent: unknown): SnapshotFile[] {
 }
 
 function virtualFolderOf(given: unknown, path: string): string {
-  const folder = isNothing(given) ? path.slice(0, Math.max(0, path.lastIndexOf('/'))) : slashed(given);
-  return folder === '.' || folder === './' ? '' : folder.replace(/^\/+|\/+$/g, '');
+  const folder = folderPath(isNothing(given) ? path.slice(0, Math.max(0, path.lastIndexOf('/'))) : given);
+  return folder === '.' ? '' : folder;
 }
 
-const slashed = (path: unknown) => asText(path).replaceAll('\\', '/');
-
-function folderPath(sent: unknown): string {
+/** Nothing for what lies outside its source. */
+function sentFolder(sent: unknown): string {
   const { path, name, virtualFolder } = recordOf(sent);
-  const folder = slashed(typeof sent === 'string' ? sent : path || name || virtualFolder).replace(/^\/+|\/+$/g, '');
+  const folder = folderPath(typeof sent === 'string' ? sent : path || name || virtualFolder);
   return folder.split('/').includes('..') ? '' : folder;
 }
 
