@@ -18,6 +18,8 @@ interface NewAsset {
   start?: number;
   end?: number;
   tags?: string[];
+  /** Seconds of the whole file; looked up when missing. */
+  duration?: number;
   /** Where its file lies; several assets can share one. */
   path: string;
   fileId?: string;
@@ -39,9 +41,11 @@ export class LibraryRecords {
   private readonly stored = new Map<string, StoredRecord>();
   private readonly assets: { id: string; type: string }[] = [];
   private count = 0;
+  /** By file and second: many assets of a test play the same one. */
+  private readonly posters = new Map<string, ReturnType<typeof drawPoster>>();
 
   /** The id of the new asset. */
-  addAsset({ path, title = parse(path).name, fileId, ...part }: NewAsset): string {
+  addAsset({ path, title = parse(path).name, fileId, duration, ...part }: NewAsset): string {
     this.count += 1;
     const id = `asset~${this.count}`;
     const file =
@@ -50,6 +54,7 @@ export class LibraryRecords {
     this.change(`${id}:general.title`, { value: title });
     this.change(`${id}:general.tags`, { value: part.tags ?? [] });
     this.change(`${id}:media.source`, { input: { type: 'file', file }, start: part.start, end: part.end });
+    if (duration) this.change(`${id}:measured`, { value: duration });
     return id;
   }
 
@@ -126,7 +131,8 @@ export class LibraryRecords {
 
   private async duration(asset: string): Promise<Value | undefined> {
     const { path } = this.sourceOf(asset);
-    if (!path) return undefined;
+    const known = this.valueOf(`${asset}:measured`);
+    if (known.value || !path) return known;
     const asked = ['-v', 'error', '-show_entries', 'format=duration', '-of', 'csv=p=0', path];
     const { stdout } = await promisify(execFile)('ffprobe', asked).catch(() => ({ stdout: '' }));
     return stdout ? { value: Number(stdout) } : undefined;
@@ -136,7 +142,7 @@ export class LibraryRecords {
     const { path, start = 0 } = this.sourceOf(parent);
     const id = randomBytes(8).toString('hex');
     if (type === 'image') {
-      const picture = path && (await drawPoster(path, start + 1));
+      const picture = path && (await this.poster(path, start + 1));
       if (!picture) return { error: 'no picture' };
       this.rendered.set(`${id}.jpg`, picture);
       return { url: `/file/${id}.jpg` };
@@ -145,6 +151,13 @@ export class LibraryRecords {
     if (!drawn) return { error: 'no sound' };
     this.rendered.set(`${id}.audiowave`, drawn.peaks);
     return { id, files: [`${id}.mp4`, `${id}.audiowave`], audio: drawn.audio };
+  }
+
+  private poster(path: string, second: number): ReturnType<typeof drawPoster> {
+    const key = `${path}:${second}`;
+    const known = this.posters.get(key) ?? drawPoster(path, second);
+    this.posters.set(key, known);
+    return known;
   }
 
   readonly userId = USER;
