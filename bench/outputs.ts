@@ -44,7 +44,7 @@ export async function run(): Promise<Row[]> {
 }
 
 /** The whole engine: synthetic pages painted at full rate, its loops and sound, the real sender process. */
-export async function throughEngine(seconds = SECONDS, settled = () => {}): Promise<Road> {
+export async function throughEngine(seconds = SECONDS, settled = (_engine: NdiService) => {}): Promise<Road> {
   const platform = syntheticPlatform();
   const handedOver = new Map<string, number>();
   const delays: number[] = [];
@@ -68,7 +68,7 @@ export async function throughEngine(seconds = SECONDS, settled = () => {}): Prom
   await pause(2000);
   measuring = true;
   const droppedBefore = dropped(engine);
-  settled();
+  settled(engine);
   const before = performance.eventLoopUtilization();
   await pause(seconds * 1000);
   measuring = false;

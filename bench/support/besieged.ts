@@ -1,6 +1,10 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
+import type { NdiService } from '../../app/src/ndi/NdiService.ts';
 import { throughEngine } from '../outputs.ts';
 import { percentile } from '../report.ts';
+
+/** What else the engine does meanwhile; the answer tells how that went. */
+export type Besides = (engine: NdiService) => () => Record<string, number>;
 
 /** A desktop in one process: the server, and the engine with two outputs. Measures them whenever it is asked to. */
 const [script = '', seconds] = process.argv.slice(2);
@@ -11,10 +15,13 @@ const url = `http://127.0.0.1:${port}`;
 for (const path of ['/controller', '/api/templates']) await (await fetch(url + path)).text();
 process.send?.(url);
 
-process.on('message', async () => {
+process.on('message', async ({ besides }: { besides?: string }) => {
+  const start: Besides = besides ? (await import(besides)).besides : () => () => ({});
+  let howItWent: ReturnType<Besides>;
   const delay = monitorEventLoopDelay({ resolution: 1 });
-  const settled = () => {
+  const settled = (engine: NdiService) => {
     delay.enable();
+    howItWent = start(engine);
     process.send?.('settled');
   };
   const { sent, dropped, delays } = await throughEngine(Number(seconds), settled);
@@ -24,6 +31,7 @@ process.on('message', async () => {
     dropped,
     p95: percentile(delays, 0.95),
     p99: delay.percentile(99) / 1e6,
+    besides: howItWent!(),
   });
 });
 process.on('disconnect', () => process.exit());

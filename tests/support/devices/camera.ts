@@ -13,6 +13,8 @@ const STEP = 4;
 export interface Camera {
   /** As receivers see it. */
   name: string;
+  /** It stays in the network and sends nothing. */
+  isOff: boolean;
   stop(): Promise<void>;
 }
 
@@ -28,6 +30,7 @@ export async function startCamera(name = 'Quay camera', binding?: NdiBinding): P
     const left = (pictures * STEP) % AROUND;
     pictures += 1;
     timer = setTimeout(film, begun + (pictures * 1000) / FPS - performance.now());
+    if (camera.isOff) return;
     void sender.video({
       xres: WIDTH,
       yres: HEIGHT,
@@ -43,13 +46,15 @@ export async function startCamera(name = 'Quay camera', binding?: NdiBinding): P
     });
   };
   let timer = setTimeout(film);
-  return {
+  const camera: Camera = {
     name: sender.sourcename?.() ?? name,
+    isOff: false,
     async stop() {
       clearTimeout(timer);
       await sender.destroy?.();
     },
   };
+  return camera;
 }
 
 /** All around, and as much again as one picture is wide: whoever turns further sees the beginning. */

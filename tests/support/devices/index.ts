@@ -85,6 +85,7 @@ library.events.on('request', (request) => console.log(`Record lib.   ${request}`
 
 createInterface({ input: process.stdin }).on('line', () => {
   atem.isOff = !atem.isOff;
+  camera.isOff = atem.isOff;
   for (const { instead } of [tricaster, mediaServer]) {
     if (atem.isOff) instead.set('/', () => {});
     else instead.delete('/');
