@@ -174,7 +174,8 @@ test('an output says how its ways out fare, and has a key for what can be mended
   const page = await browser.newPage();
   await page.addInitScript(`{
     const output = { connectedReceivers: 1, sentFps: 25, lastError: null };
-    const answers = { getNdiStatus: { available: true, outputs: { render1: output, render2: output } } };
+    const status = { available: true, outputs: { render1: output, render2: output } };
+    const answers = { getNdiStatus: status, listNdiSources: [] };
     window.asked = [];
     window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on')
       ? (hear) => { window[name] = hear; return () => {}; }

@@ -5,6 +5,7 @@ export const FAKE_TEAM = `{
   const answers = {
     getTeamBroadcastInfo: { success: true, team, publicBaseUrl: 'https://torva.test' },
     getNdiStatus: { outputs: {} },
+    listNdiSources: [],
   };
   window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on') ? () => () => {} : async (told) => {
     if (name === 'sendTeamBroadcastUpdate') window.hosted.push(told);
