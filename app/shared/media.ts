@@ -99,6 +99,8 @@ export interface NdiVideoCommand {
   muted?: boolean;
   /** 0 to 2; 1 when missing. */
   gain?: number;
+  /** Its sound fades in so long, and music out. */
+  crossfadeSeconds?: number;
   /** Keeps a clip's transparency. */
   preserveAlpha?: boolean;
   /** Reads the source itself, also when there is a local copy. */

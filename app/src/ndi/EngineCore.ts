@@ -51,6 +51,8 @@ export class EngineCore {
   buffer: Pick<EngineSettings, 'bufferMode' | 'adaptiveBuffering' | 'bufferMs'>;
   localAudioEnabled = false;
   eventLoopDelayP95Ms = 0;
+  /** How many tracks have made way for others: each fades out under an id of its own. */
+  retiredTracks = 0;
   sources: NdiSource[] = [];
   discovery: NdiDiscoveryState = { state: 'idle', lastRefreshAt: null, lastChangeAt: null, lastError: null };
   receiver: NdiReceiverState;

@@ -232,6 +232,7 @@ export class NdiBridge {
     request<object>('ndi:microphone-controls', (service, controls) => service.setMicrophoneControls(controls ?? {}));
     request<object>('ndi:output-audio-controls', (service, controls) => service.setOutputAudioControls(controls ?? {}));
     request<string | MicrophoneTarget>('ndi:microphone-stop', (service, target) => service.stopMicrophone(target));
+    startedRequest<object>('ndi:music-control', (service, command) => service.handleMusicAudioCommand(command ?? {}));
     startedRequest<object>('ndi:test-pattern-control', (service, command) =>
       service.handleTestPatternCommand(command ?? {}),
     );

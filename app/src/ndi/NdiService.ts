@@ -21,6 +21,7 @@ import {
   setMicrophoneControls,
   stopMicrophone,
 } from './microphones.ts';
+import { handleMusicAudioCommand, type NdiMusicCommand } from './music/commands.ts';
 import type { StreamHandlers } from './OutputFeeds.ts';
 import { startOutput, stopOutput } from './outputRun.ts';
 import { isOutputId, isRenderOutput } from './outputs.ts';
@@ -196,6 +197,11 @@ export class NdiService extends EventEmitter<NdiEvents> {
   /** Plays, mutes or stops clips; false while the outputs are off. */
   handleNdiVideoCommand(event: NdiVideoCommandEvent): boolean {
     return handleNdiVideoCommand(this.core, event);
+  }
+
+  /** Music in the sound of the outputs. */
+  handleMusicAudioCommand(command: NdiMusicCommand): true {
+    return handleMusicAudioCommand(this.core, command);
   }
 
   /** The sound of the pages on this computer's speakers. */

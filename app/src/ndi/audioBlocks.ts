@@ -6,6 +6,8 @@ export const BLOCK_SAMPLES = 9600;
 export const BLOCK_MS = 200;
 export const FRAME_BYTES = CHANNELS * 4;
 export const BLOCK_BYTES = BLOCK_SAMPLES * FRAME_BYTES;
+/** 20 ms: how a sound begins, and how the others make room for it. */
+export const START_FADE_SAMPLES = 960;
 /** 5 ms: long enough that an edge doesn't click. */
 export const AUDIO_EDGE_FADE_SAMPLES = 240;
 
@@ -33,17 +35,36 @@ export function interleavedFloat32ToPlanar(block: Buffer, channels: number, samp
   return bytesOf(planar);
 }
 
-/** Sums blocks at 1/√n each, so that more sources don't get louder, and never beyond full scale. */
-export function mixInterleavedFloat32(blocks: Buffer[], channels: number, samples: number): Buffer {
+/** What each of several sources has of the mix, so that more of them don't get louder. */
+export const shareOf = (sources: number): number => 1 / Math.sqrt(Math.max(1, sources));
+
+/** Sums blocks at 1/√n each, and never beyond full scale. The share that was heard last glides to the new one. */
+export function mixInterleavedFloat32(
+  blocks: Buffer[],
+  channels: number,
+  samples: number,
+  share = shareOf(blocks.length),
+  lastShare = share,
+): Buffer {
   const mix = new Float32Array(samples * channels);
-  const gain = 1 / Math.sqrt(Math.max(1, blocks.length));
   for (const block of blocks) {
     const input = samplesOf(block);
     const count = Math.min(mix.length, input.length);
-    for (let index = 0; index < count; index += 1) mix[index]! += input[index]! * gain;
+    for (let index = 0; index < count; index += 1) mix[index]! += input[index]!;
   }
-  for (let index = 0; index < mix.length; index += 1) mix[index] = clampSample(mix[index]!);
+  glide(mix, lastShare, share, START_FADE_SAMPLES);
   return bytesOf(mix);
+}
+
+/**
+ * Multiplies a block by a factor that goes from its last value to a new one, within so many frames or all of them, since
+ * a jump between two blocks clicks.
+ */
+export function glide(values: Float32Array, from: number, to: number, frames = values.length / CHANNELS): void {
+  for (let index = 0; index < values.length; index += 1) {
+    const frame = Math.floor(index / CHANNELS) + 1;
+    values[index] = clampSample(values[index]! * (frame < frames ? from + ((to - from) * frame) / frames : to));
+  }
 }
 
 /** Fades the beginning or the end of a block, in place. */

@@ -3,7 +3,13 @@ import { test } from 'node:test';
 import { engineCore } from '../../../tests/support/engineCore.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
 import { nextBlock, setOutputAudioControls } from './audioBus.ts';
-import { configureMicrophone, microphoneStatus, pushMicrophoneAudio, setMicrophoneControls } from './microphones.ts';
+import {
+  configureMicrophone,
+  microphoneStatus,
+  pushMicrophoneAudio,
+  setMicrophoneControls,
+  stopMicrophone,
+} from './microphones.ts';
 import { commandTestPattern } from './testPattern.ts';
 
 const half = 24_000;
@@ -29,14 +35,14 @@ test('a microphone is heard once 400 ms are there, on both channels, at the mast
   push(packet(0.5, 19_199));
   assert.equal(block()[0], 0);
   push(packet(0.5, 1));
-  assert.deepEqual([...block().subarray(0, 2)], [0.5, 0.5]);
+  assert.deepEqual([...block().subarray(-2)], [0.5, 0.5]);
   push(packet(0.8));
   setOutputAudioControls(core, { outputId: 'render1', gain: 2 });
   block();
-  assert.equal(block()[0], 1, 'never beyond full scale');
+  assert.equal(block().at(-1), 1, 'never beyond full scale');
   assert.equal(output.audioPeak, 1);
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
-  assert.equal(block()[0], 0);
+  assert.equal(block().at(-1), 0);
   assert.throws(() => setOutputAudioControls(core, { outputId: 'prompter' }), { code: 'NDI_AUDIO_OUTPUT_INVALID' });
 });
 
@@ -79,7 +85,40 @@ test('two sources share the room: each at 1/√2', () => {
   const { output, block, push } = renderWithMicrophone();
   configureMicrophone(output, { inputId: 'second', muted: false });
   push(packet(0.5), packet(0.5, half, { inputId: 'second' }));
-  assert.ok(Math.abs(block()[0]! - Math.SQRT1_2) < 1e-6);
+  assert.ok(Math.abs(block().at(-1)! - Math.SQRT1_2) < 1e-6);
+});
+
+test('no level, mute or source that comes or goes makes a click', () => {
+  const { core, output, block, push } = renderWithMicrophone();
+  const second = { inputId: 'second' };
+  const changes = [
+    () => {},
+    () => setMicrophoneControls(output, { gain: 0.4 }),
+    () => configureMicrophone(output, { ...second, muted: false }),
+    () => {},
+    () => setOutputAudioControls(core, { outputId: 'render1', gain: 0.2 }),
+    () => setMicrophoneControls(output, { ...second, muted: true }),
+    () => setOutputAudioControls(core, { outputId: 'render1', gain: 1 }),
+    () => setMicrophoneControls(output, { ...second, muted: false }),
+    () => stopMicrophone(output, 'second'),
+    () => setOutputAudioControls(core, { outputId: 'render1', muted: true }),
+    () => setOutputAudioControls(core, { outputId: 'render1', muted: false }),
+    () => stopMicrophone(output, 'default'),
+  ];
+  push(packet(0.6), packet(0.6));
+  let last = 0;
+  for (const [index, change] of changes.entries()) {
+    change();
+    push(packet(0.6, BLOCK_SAMPLES), packet(0.6, half, second));
+    const heard = block();
+    let steepest = 0;
+    for (let at = 0; at < heard.length; at += 2) {
+      steepest = Math.max(steepest, Math.abs(heard[at]! - last));
+      last = heard[at]!;
+    }
+    assert.ok(steepest < 0.6 / 200, `change ${index} jumps by ${steepest}`);
+  }
+  assert.equal(last, 0);
 });
 
 test('the test pattern is one pip a second from its start, whatever the master says, then the programme returns', () => {

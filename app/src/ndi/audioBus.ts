@@ -5,11 +5,13 @@ import {
   BLOCK_MS,
   BLOCK_SAMPLES,
   CHANNELS,
-  clampSample,
+  glide,
   interleavedFloat32ToPlanar,
   mixInterleavedFloat32,
+  rampFromLastSamples,
   SAMPLE_RATE,
   samplesOf,
+  shareOf,
 } from './audioBlocks.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
@@ -93,46 +95,57 @@ export function nextBlock(core: EngineCore, output: NdiOutput): Buffer {
     if (source.finished && source.playbackReady) source.finish();
   }
   const master = output.audioMasterMuted ? 0 : output.audioMasterGain;
+  const lastMaster = output.heardMaster ?? master;
+  output.heardMaster = master;
   const pattern = output.testPattern;
-  if (pattern?.enabled) return levelled(output, testTone(output, pattern, BLOCK_SAMPLES), 1);
+  if (pattern?.enabled) return measured(output, testTone(output, pattern, BLOCK_SAMPLES));
   const programme = mixOutputAudio(core, output) ?? Buffer.alloc(BLOCK_BYTES);
   if (pattern && (pattern.fadeOutEndSample ?? 0n) > output.ndiAudioCursorSamples) {
-    return levelled(output, fadeOutTestTone(output, pattern, programme, BLOCK_SAMPLES, master), 1);
+    return measured(output, fadeOutTestTone(output, pattern, programme, BLOCK_SAMPLES, master));
   }
   output.testPattern = undefined;
-  return levelled(output, programme, master);
+  glide(samplesOf(programme), lastMaster, master);
+  return measured(output, programme);
 }
 
-function levelled(output: NdiOutput, block: Buffer, gain: number): Buffer {
-  const samples = samplesOf(block);
-  let peak = 0;
-  for (let index = 0; index < samples.length; index += 1) {
-    const value = clampSample(samples[index]! * gain);
-    samples[index] = value;
-    peak = Math.max(peak, Math.abs(value));
-  }
-  output.audioPeak = peak;
+function measured(output: NdiOutput, block: Buffer): Buffer {
+  output.audioPeak = samplesOf(block).reduce((peak, value) => Math.max(peak, Math.abs(value)), 0);
   return block;
 }
 
 function mixOutputAudio(core: EngineCore, output: NdiOutput): Buffer | null {
-  const blocks: Buffer[] = [];
-  for (const source of [...output.audioSources.values()]) {
-    if (!source.bufferReady || !source.playbackReady || source.startSample > output.ndiAudioCursorSamples) continue;
+  const blocks = output.brokenOff.splice(0).map((last) => rampFromLastSamples(last, CHANNELS, BLOCK_SAMPLES));
+  let sources = 0;
+  for (const source of sourcesInTime(output)) {
+    if (output.audioSources.get(source.id) !== source) continue;
     if (source.ended && source.buffer.length === 0) {
       source.finish();
       continue;
     }
     // a muted source is played all the same: it keeps its place in time
+    const before = source.presence;
     const block = source.take(BLOCK_SAMPLES);
-    if (!source.muted) blocks.push(block);
+    if (before > 0 || source.presence > 0) blocks.push(block);
+    sources += source.presence ** 2;
   }
   for (const input of output.microphones.values()) {
     const block = takeMicrophoneAudio(input, core.buffer.bufferMs);
     if (block) blocks.push(block);
+    if (input.level > 0) sources += 1;
   }
-  return blocks.length > 0 ? mixInterleavedFloat32(blocks, CHANNELS, BLOCK_SAMPLES) : null;
+  const share = shareOf(sources);
+  const lastShare = output.heardShare ?? share;
+  output.heardShare = blocks.length > 0 ? share : undefined;
+  return blocks.length > 0 ? mixInterleavedFloat32(blocks, CHANNELS, BLOCK_SAMPLES, share, lastShare) : null;
 }
+
+/** Those that begin come first: what they take the place of fades in the same block. */
+const sourcesInTime = (output: NdiOutput) =>
+  [...output.audioSources.values()]
+    .filter(({ bufferReady, playbackReady, startSample }) => {
+      return bufferReady && playbackReady && startSample <= output.ndiAudioCursorSamples;
+    })
+    .sort((a, b) => Number(a.hasBegun) - Number(b.hasBegun));
 
 /** How much decoded sound a source holds before it may start, in bytes. */
 export const audioPrebufferBytes = (core: EngineCore, output: NdiOutput): number =>

@@ -2,7 +2,7 @@ import type { NdiVideoCommand } from '../../shared/media.ts';
 
 /** A clip's or a track's decoded sound, as the audio bus sees it: 48 kHz stereo float, interleaved. */
 export interface NdiMediaAudioSource {
-  readonly id: string;
+  id: string;
   readonly name: string;
   buffer: Buffer;
   bufferReady: boolean;
@@ -10,8 +10,13 @@ export interface NdiMediaAudioSource {
   /** Where on the output's audio cursor it may enter. */
   startSample: bigint;
   ended: boolean;
+  /** Something of it has been mixed. */
+  hasBegun: boolean;
   finished: boolean;
   muted: boolean;
+  gain: number;
+  /** How much of it the last block had, from 0 to 1: what fades or is muted leaves its room to the others. */
+  presence: number;
   /** Exactly so many samples, with the source's own fades and gain. */
   take(samples: number): Buffer;
   /** It is over: leaves the output's sources and ends its decoder. */

@@ -8,6 +8,7 @@ import {
   clampSample,
   FRAME_BYTES,
   fadeInterleavedEdge,
+  glide,
   rampFromLastSamples,
   rememberLastSamples,
   SAMPLE_RATE,
@@ -26,6 +27,8 @@ export interface NdiMicrophoneInput {
   name: string;
   gain: number;
   muted: boolean;
+  /** The factor that it was last heard with. */
+  level: number;
   /** Packets as they came, not joined: a packet is appended without copying what waits already. */
   packets: Buffer[];
   bufferedBytes: number;
@@ -78,18 +81,20 @@ export function configureMicrophone(output: NdiOutput, config: MicrophoneConfig)
     name: asText(config.name).trim().slice(0, MAX_NAME) || 'Microphone',
     gain: before?.gain ?? 1,
     muted: before?.muted ?? true,
+    level: 0,
     packets: [],
     bufferedBytes: 0,
     playbackStarted: false,
     receivedBlocks: 0,
     droppedBlocks: 0,
     underflows: 0,
-    underflowed: false,
+    underflowed: true, // it begins as it comes back: from silence
     lastSamples: [0, 0],
     peak: 0,
     lastPacketAt: null,
   };
   applyControls(input, config);
+  if (before) output.brokenOff.push(before.lastSamples);
   output.microphones.set(id, input);
   return inputStatus(output, input);
 }
@@ -172,6 +177,7 @@ export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number)
     const targetBytes = Math.ceil((targetMs * SAMPLE_RATE) / 1000) * FRAME_BYTES;
     if (input.bufferedBytes < Math.max(2 * BLOCK_BYTES, targetBytes)) return null;
     input.playbackStarted = true;
+    input.level = input.muted ? 0 : input.gain;
   }
   if (input.bufferedBytes < BLOCK_BYTES) {
     input.underflows += 1;
@@ -181,25 +187,21 @@ export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number)
     return ramp;
   }
   const block = Buffer.from(takeBytes(input, BLOCK_BYTES));
-  if (input.muted || input.gain <= 0) return null;
+  const { level } = input;
+  input.level = input.muted ? 0 : input.gain;
+  if (level === 0 && input.level === 0) return null;
   if (input.underflowed) fadeInterleavedEdge(block, CHANNELS, BLOCK_SAMPLES, 'in');
   input.underflowed = false;
-  if (input.gain !== 1) amplify(samplesOf(block), input.gain);
+  glide(samplesOf(block), level, input.level);
   rememberLastSamples(input, block, CHANNELS, BLOCK_SAMPLES);
   return block;
 }
 
-function amplify(samples: Float32Array, gain: number): void {
-  for (let index = 0; index < samples.length; index += 1) samples[index] = clampSample(samples[index]! * gain);
-}
-
 /** Closes one input or, without an input id, all of them. False when the named one isn't open. */
 export function stopMicrophone(output: NdiOutput, inputId: unknown): boolean {
-  if (!inputId) {
-    output.microphones.clear();
-    return true;
-  }
-  return output.microphones.delete(microphoneInputId(inputId));
+  const ids = inputId ? [microphoneInputId(inputId)] : [...output.microphones.keys()];
+  for (const id of ids) output.brokenOff.push(output.microphones.get(id)?.lastSamples ?? []);
+  return ids.map((id) => output.microphones.delete(id)).every(Boolean);
 }
 
 export const hasOpenMicrophone = (output: NdiOutput): boolean =>

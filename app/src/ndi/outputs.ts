@@ -83,6 +83,11 @@ export interface NdiOutput {
   audioLoopMaxLagMsLastSecond: number;
   audioMasterGain: number;
   audioMasterMuted: boolean;
+  /** The factors of the last block: of the master, and of each source in the mix. */
+  heardMaster?: number;
+  heardShare?: number;
+  /** The last samples of sounds that were taken away: the next block leads them down to silence. */
+  readonly brokenOff: number[][];
   audioPeak: number;
   audioUnderruns: number;
   audioDroppedFrames: number;
@@ -170,6 +175,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     audioLoopMaxLagMsLastSecond: 0,
     audioMasterGain: 1,
     audioMasterMuted: false,
+    brokenOff: [],
     audioPeak: 0,
     audioUnderruns: 0,
     audioDroppedFrames: 0,
@@ -205,6 +211,7 @@ export function resetTimeline(output: NdiOutput): void {
   output.ndiTimelineSamples = 0n;
   output.ndiAudioCursorSamples = 0n;
   output.audioSampleRemainder = 0;
+  output.brokenOff.length = 0;
   output.nextAudioBlockAt = undefined;
 }
 

@@ -90,6 +90,7 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
     setNdiMicrophoneControls: request('ndi:microphone-controls'),
     setNdiOutputAudioControls: request('ndi:output-audio-controls'),
     stopNdiMicrophone: request('ndi:microphone-stop'),
+    controlNdiMusic: request('ndi:music-control'),
     controlNdiTestPattern: request('ndi:test-pattern-control'),
     sendNdiMicrophoneAudio: (packet: Record<string, unknown> = {}) =>
       link.send('ndi:microphone-audio', {

@@ -3,29 +3,36 @@ import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import {
   CHANNELS,
-  clampSample,
   FRAME_BYTES,
   fadeInterleavedEdge,
+  glide,
   rampFromLastSamples,
   rememberLastSamples,
   SAMPLE_RATE,
+  START_FADE_SAMPLES,
   samplesOf,
 } from '../audioBlocks.ts';
 import { audioPrebufferBytes } from '../audioBus.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaAudioSource, NdiMediaCommandEntry } from '../media.ts';
+import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { secondsOf } from './items.ts';
 
 const SECOND_BYTES = SAMPLE_RATE * FRAME_BYTES;
 const HIGH_WATERMARK_BYTES = 1.5 * SECOND_BYTES;
 const LOW_WATERMARK_BYTES = 0.5 * SECOND_BYTES;
-const START_FADE_SAMPLES = 960;
 /** 80 ms between having enough sound and being allowed to play it. */
 const CUSHION_SAMPLES = 3840n;
 const UNDERRUN_INTERVAL_MS = 10_000;
 const LONGEST_NAME = 256;
+
+/** A way up or down, in samples. */
+interface Fade {
+  total: number;
+  remaining: number;
+}
 
 interface Options {
   /** Goes on inside a clip that is on air: its sound enters at that sample, so many seconds into the file. */
@@ -45,6 +52,9 @@ export class MediaSound implements NdiMediaAudioSource {
   ended = false;
   finished = false;
   muted: boolean;
+  gain: number;
+  presence = 0;
+  hasBegun = false;
   startSample: bigint;
   /** Why there is less sound than there should be. */
   decodeFailed = false;
@@ -53,21 +63,23 @@ export class MediaSound implements NdiMediaAudioSource {
   mediaSamplesConsumed = 0;
   /** When sound last came out of the decoder; 0 before any. */
   lastBufferAt = 0;
-  private readonly gain: number;
   private decoder: FfmpegRun | null = null;
   private isPaused = false;
-  private hasBegun = false;
   private underflowed = false;
   /** Samples whose time went by before they were there: they are left out, so that picture and sound stay together. */
   private missed = 0;
+  /** Before its own factors; those it was last heard with. */
   lastSamples = [0, 0];
+  private level = 0;
+  private heardFactor = 0;
   private lastUnderrunAt = Number.NEGATIVE_INFINITY;
-  private fade: { total: number; remaining: number } | null = null;
+  private readonly fadeIn: Fade;
+  private fade: Fade | null = null;
 
   constructor(
     private readonly core: EngineCore,
     private readonly output: NdiOutput,
-    readonly id: string,
+    public id: string,
     readonly entry: NdiMediaCommandEntry,
     private readonly options: Options,
   ) {
@@ -78,6 +90,7 @@ export class MediaSound implements NdiMediaAudioSource {
     this.name = (command.name || file || id).slice(0, LONGEST_NAME);
     this.muted = command.muted === true;
     this.gain = limited(command.gain, 0, 2, 1);
+    this.fadeIn = fadeOf(secondsOf(command.crossfadeSeconds));
     this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
     this.startSample = options.resumes?.atSample ?? output.ndiAudioCursorSamples;
   }
@@ -181,14 +194,14 @@ export class MediaSound implements NdiMediaAudioSource {
 
   take(samples: number): Buffer {
     this.leaveOutMissed();
-    if (!this.hasBegun && !this.canBegin()) {
-      this.missed += samples;
+    if (!this.hasBegun && !this.canBegin(samples)) {
+      this.miss(samples);
       return Buffer.alloc(samples * FRAME_BYTES);
     }
     const block = this.nextBlock(samples);
     this.readOn();
-    this.shape(block, samples);
     rememberLastSamples(this, block, CHANNELS, samples);
+    this.shape(block, samples);
     if (this.ended && this.buffer.length === 0) this.finished = true;
     return block;
   }
@@ -207,16 +220,22 @@ export class MediaSound implements NdiMediaAudioSource {
     this.decoder?.output.resume();
   }
 
-  private canBegin(): boolean {
+  private canBegin(samples: number): boolean {
     const { length } = this.buffer;
-    return this.ended ? length > 0 : length >= audioPrebufferBytes(this.core, this.output);
+    const needed = Math.max(samples * FRAME_BYTES, audioPrebufferBytes(this.core, this.output));
+    return this.ended ? length > 0 : length >= needed;
+  }
+
+  /** A picture goes on meanwhile; music without one only comes later. */
+  private miss(samples: number): void {
+    if (this.entry.startedAtSample !== undefined) this.missed += samples;
   }
 
   /** Decoded sound, its padded end, or a way down to silence when the decoder is late. */
   private nextBlock(samples: number): Buffer {
     const bytes = samples * FRAME_BYTES;
     if (this.buffer.length < bytes && !this.ended) {
-      this.missed += samples;
+      this.miss(samples);
       this.underflowed = true;
       this.reportUnderrun();
       return rampFromLastSamples(this.lastSamples, CHANNELS, samples);
@@ -225,26 +244,33 @@ export class MediaSound implements NdiMediaAudioSource {
     this.buffer = this.buffer.subarray(bytes);
     if (block.length < bytes) block = Buffer.concat([block], bytes);
     this.mediaSamplesConsumed += samples;
-    if (!this.hasBegun) fadeInterleavedEdge(block, CHANNELS, samples, 'in', START_FADE_SAMPLES);
+    if (!this.hasBegun) this.begin(block, samples);
     else if (this.underflowed) fadeInterleavedEdge(block, CHANNELS, samples, 'in');
     if (this.ended && this.buffer.length === 0) fadeInterleavedEdge(block, CHANNELS, samples, 'out');
-    this.hasBegun = true;
     this.underflowed = false;
     return block;
   }
 
+  /** Music makes way for a sound that takes its time to come in. */
+  private begin(block: Buffer, samples: number): void {
+    this.hasBegun = true;
+    this.level = this.muted ? 0 : this.gain;
+    const { total } = this.fadeIn;
+    if (total === 0) fadeInterleavedEdge(block, CHANNELS, samples, 'in', START_FADE_SAMPLES);
+    const others = total > 0 ? musicOn(this.output).filter((track) => track !== this) : [];
+    for (const track of others) track.fadeOut(total / SAMPLE_RATE);
+  }
+
   private shape(block: Buffer, samples: number): void {
-    const { fade, gain } = this;
-    if (!fade && gain === 1) return;
     const values = samplesOf(block);
-    for (let frame = 0; frame < samples; frame += 1) {
-      const level = fade ? (gain * Math.max(0, fade.remaining - frame)) / fade.total : gain;
-      for (let at = frame * CHANNELS; at < (frame + 1) * CHANNELS; at += 1)
-        values[at] = clampSample(values[at]! * level);
-    }
-    if (!fade) return;
-    fade.remaining -= samples;
-    if (fade.remaining > 0) return;
+    const level = this.muted ? 0 : this.gain;
+    glide(values, this.level, level);
+    this.level = level;
+    const isIn = 1 - pass(this.fadeIn, samples, (from, to, frames) => glide(values, 1 - from, 1 - to, frames));
+    const isStill = this.fade ? pass(this.fade, samples, (...way) => glide(values, ...way)) : 1;
+    this.heardFactor = level * isIn * isStill;
+    this.presence = level > 0 ? isIn * isStill : 0;
+    if (isStill > 0) return;
     this.finished = true;
     this.buffer = Buffer.alloc(0);
   }
@@ -283,9 +309,8 @@ export class MediaSound implements NdiMediaAudioSource {
 
   fadeOut(seconds = 1): void {
     const isHeard = this.playbackReady && this.hasBegun && !this.muted;
-    const total = Math.max(1, Math.round(SAMPLE_RATE * seconds));
     if (!isHeard) this.stop();
-    else this.fade ??= { total, remaining: total };
+    else this.fade ??= fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
   }
 
   finish(): void {
@@ -296,10 +321,37 @@ export class MediaSound implements NdiMediaAudioSource {
     if (!isFading) this.options.onPlayed(this);
   }
 
+  /** Leaves its place to another sound. */
+  moveTo(id: string): void {
+    const { audioSources } = this.output;
+    if (this.isCurrent) audioSources.delete(this.id);
+    this.id = id;
+    audioSources.set(id, this);
+  }
+
   stop(): void {
-    if (this.isCurrent) this.output.audioSources.delete(this.id);
+    if (this.isCurrent) {
+      this.output.audioSources.delete(this.id);
+      if (this.heardFactor > 0) this.output.brokenOff.push(this.lastSamples.map((value) => value * this.heardFactor));
+    }
     this.buffer = Buffer.alloc(0);
     this.decoder?.stop();
     this.decoder?.output.destroy();
   }
+}
+
+function fadeOf(seconds: number): Fade {
+  const total = Math.round(SAMPLE_RATE * seconds);
+  return { total, remaining: total };
+}
+
+/** Goes on with a fade for a block, and gives what is left of it, from 1 to 0. */
+function pass(fade: Fade, samples: number, apply: (from: number, to: number, frames: number) => void): number {
+  if (fade.remaining === 0) return 0;
+  const frames = Math.min(samples, fade.remaining);
+  const from = fade.remaining / fade.total;
+  fade.remaining -= frames;
+  const to = fade.remaining / fade.total;
+  apply(from, to, frames);
+  return to;
 }

@@ -1,42 +1,17 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { createServer } from 'node:http';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { engineCore } from '../../../../tests/support/engineCore.ts';
 import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
-import { portOf } from '../../listening.ts';
-import { BLOCK_SAMPLES, samplesOf } from '../audioBlocks.ts';
-import { nextBlock } from '../audioBus.ts';
-import { clockNow } from '../clock.ts';
+import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import { handleNdiVideoCommand } from './commands.ts';
 import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'torva-sound-'));
-const file = join(folder, 'tone.mka');
-execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=duration=300:sample_rate=48000', file]);
-const tone = readFileSync(file);
-const server = createServer((request, response) => {
-  response.end(request.url?.includes('silent') ? '' : tone);
-}).listen(0, '127.0.0.1');
-await once(server, 'listening');
-after(() => {
-  server.closeAllConnections();
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+const server = await serveSound('sine=duration=300:sample_rate=48000');
 
-/** One output whose clock stands where the test puts it, and whose page shows every clip it is asked for. */
+/** One output whose page shows every clip it is asked for. */
 function output() {
-  const { core, diagnostics } = engineCore();
-  core.started = true;
-  core.session = { serverBaseUrl: `http://127.0.0.1:${portOf(server)}`, renderToken: 'secret' };
-  const { render1 } = core.outputs;
+  const { core, diagnostics, render1, hear } = soundingOutput(server);
   const page = new SyntheticPage({ width: 64, height: 36, fps: 25 });
   const shown: string[] = [];
   page.run = async (script) => {
@@ -49,13 +24,7 @@ function output() {
     const played = { action: 'play', connectionId: 1, path: `${itemId}.mp4`, ...more };
     handleNdiVideoCommand(core, { renderTarget: 1, itemId, command: played });
   };
-  /** The next 200 ms of the output. */
-  const block = () => {
-    const sound = samplesOf(nextBlock(core, render1));
-    render1.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
-    render1.nextAudioBlockAt = clockNow() + 200;
-    return Math.max(...sound);
-  };
+  const block = () => Math.max(...hear());
   const until = async (holds: () => boolean) => {
     while (!holds()) {
       block();
@@ -64,9 +33,6 @@ function output() {
   };
   const sound = (id: string) => render1.audioSources.get(id) as MediaSound | undefined;
   const stopAll = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
-  after(() => {
-    for (const source of [...render1.audioSources.values()]) source.stop();
-  });
   return { core, render1, diagnostics, shown, command, block, until, sound, stopAll };
 }
 

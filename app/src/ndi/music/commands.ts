@@ -1,0 +1,95 @@
+import { asText, limited } from '../../utils/looseValues.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { applyCaptureFrameRate } from '../pacing.ts';
+import { secondsOf } from '../playback/items.ts';
+import { MediaSound } from '../playback/MediaSound.ts';
+import { MUSIC_ID, musicOn } from './musicOn.ts';
+
+const QUICK_FADE_SECONDS = 0.04;
+
+/** What the music player says; it repeats nothing, so each command is whole. */
+export interface NdiMusicCommand {
+  /** Begins with `torva-music-player-`. Two tracks that are heard together need two of them. */
+  sourceId?: unknown;
+  /** `play`, `crossfade` or `controls`; everything else stops. */
+  action?: unknown;
+  /** Ids of the outputs that the track plays on. */
+  routes?: unknown;
+  /** 0 to 2; silent when missing. */
+  gain?: unknown;
+  muted?: unknown;
+  connectionId?: unknown;
+  path?: unknown;
+  name?: unknown;
+  /** Seconds into the track where it begins, and how long it plays. */
+  position?: unknown;
+  duration?: unknown;
+  crossfadeSeconds?: unknown;
+}
+
+/** Plays, levels or stops music in the sound of the two outputs. */
+export function handleMusicAudioCommand(core: EngineCore, command: NdiMusicCommand): true {
+  const action = asText(command.action).toLowerCase();
+  const routes = Array.isArray(command.routes) ? command.routes : [];
+  for (const output of core.started ? [core.outputs.render1, core.outputs.render2] : []) {
+    if (action === 'controls') {
+      for (const track of musicOn(output)) Object.assign(track, levelOf(command));
+      continue;
+    }
+    const id = idOf(command);
+    for (const track of musicOn(output)) if (action !== 'crossfade' || track.id === id) retire(core, output, track.id);
+    const isPlayed = (action === 'play' || action === 'crossfade') && routes.includes(output.id);
+    if (isPlayed) play(core, output, id, command, action === 'crossfade');
+    applyCaptureFrameRate(core, output);
+  }
+  core.emitStatus();
+  return true;
+}
+
+function idOf({ sourceId }: NdiMusicCommand): string {
+  const id = asText(sourceId).trim();
+  return id.startsWith(MUSIC_ID) ? id : `${MUSIC_ID}file`;
+}
+
+function levelOf({ gain, muted }: NdiMusicCommand) {
+  const level = limited(gain, 0, 2, 0);
+  return { gain: level, muted: muted === true || level === 0 };
+}
+
+/** Fades a track out under another id, so that a new one can have its own. */
+function retire(core: EngineCore, output: NdiOutput, id: string): void {
+  const track = output.audioSources.get(id) as MediaSound;
+  core.retiredTracks += 1;
+  track.moveTo(`${MUSIC_ID}retired-${core.retiredTracks}`);
+  track.fadeOut(QUICK_FADE_SECONDS);
+}
+
+function play(core: EngineCore, output: NdiOutput, id: string, command: NdiMusicCommand, crossfades: boolean): void {
+  const { connectionId, path } = command;
+  if (!Number.isInteger(connectionId) || Number(connectionId) <= 0 || !asText(path).trim()) return;
+  const track = {
+    ...levelOf(command),
+    connectionId: Number(connectionId),
+    path: asText(path),
+    name: asText(command.name) || 'Music Player',
+    trimStart: secondsOf(command.position),
+    playbackDuration: secondsOf(command.duration),
+    crossfadeSeconds: crossfades ? secondsOf(command.crossfadeSeconds) : 0,
+  };
+  const entry = {
+    command: track,
+    localAudioPrimary: false,
+    sourceFrameRate: null,
+    sourceFrameRateReported: false,
+    at: clockNow(),
+  };
+  new MediaSound(core, output, id, entry, {
+    // no picture has to be waited for
+    onReady: (sound) => {
+      sound.playbackReady = true;
+    },
+    onPlayed: () => core.emitStatus(),
+  }).start();
+}
