@@ -63,7 +63,7 @@ export class Downloads {
 
   private shown({ state, progress, force }: DownloadTask): CopyStatus {
     const isOnItsWay = state === 'queued' || state === 'downloading';
-    return { state, progress, ...(isOnItsWay && !force && this.playouts.count > 0 && { waitsForPlayout: true }) };
+    return { state, progress, ...(isOnItsWay && !force && this.playouts.goFirst && { waitsForPlayout: true }) };
   }
 
   async control(wish: Wish, action: unknown): Promise<CopyStatus> {
@@ -96,7 +96,7 @@ export class Downloads {
   }
 
   private goOn(task: DownloadTask, force: boolean): void {
-    const isHeldBack = !task.force && this.playouts.count > 0;
+    const isHeldBack = !task.force && this.playouts.goFirst;
     task.action = undefined;
     task.force ||= force;
     if (task === this.running) {

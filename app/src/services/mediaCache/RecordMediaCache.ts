@@ -88,6 +88,11 @@ export class RecordMediaCache {
   /** The last rundown that somebody fetched, as far as it has come. */
   syncJob(owner: string): RundownCopies | undefined {
     const job = this.rundowns.syncJobs.get(owner);
-    return job && { ...job, ...(job.state === 'downloading' && this.playouts > 0 && { waitsForPlayout: true }) };
+    return (
+      job && {
+        ...job,
+        ...(job.state === 'downloading' && this.downloads.playouts.goFirst && { waitsForPlayout: true }),
+      }
+    );
   }
 }
