@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Connection } from '../../database/connection.ts';
 
-const SLICE = 100;
+const SLICE = 50;
 
 /**
  * Writes a long list a few entries at a time and then rests for longer than that took. Whoever else wants to write, such
