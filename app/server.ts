@@ -81,18 +81,19 @@ ${rule}
 
 let isClosing = false;
 
-/** Ends the server for good: connections first, the database last. */
+/** Ends the server for good: connections first, then the database. */
 export async function closeServer(): Promise<void> {
   if (isClosing) return;
   isClosing = true;
   if (server.listening) await endConnections();
   container.resolve('switcherControlService').close();
-  await container.resolve('mediaCatalogService').close();
   try {
     container.resolve('database').close();
   } catch (error) {
     console.warn(`[Server] Database close skipped: ${messageOf(error)}`);
   }
+  // last, as a disk that it looks through may hang
+  await container.resolve('mediaCatalogService').close();
 }
 
 async function endConnections(): Promise<void> {

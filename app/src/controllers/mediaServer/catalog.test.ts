@@ -221,6 +221,24 @@ test('a source is taken over as it was listed, and people keep what they gave it
   assert.deepEqual(namesOf(await list(account, { folder: 'A' })), ['one.mp4', 'two.png']);
   assert.deepEqual(namesOf(await list(account, { folder: '/A/', directFolderOnly: 'true' })), ['two.png']);
   assert.deepEqual(namesOf(await list(account, { directFolderOnly: 'true', type: 'audio' })), ['three.wav']);
+  const tiles = await list(account, { type: 'collection', offset: 100, q: 'a #live' });
+  assert.deepEqual([tiles.total, tiles.items, tiles.nextOffset], [1, [], null]);
+  assert.deepEqual(namesOf(await list(account, { type: 'graphics' })), ['two.png']);
+  const ranges = [
+    ['0', ''],
+    ['500', 'x'],
+    ['-5', '-10'],
+    ['two', '2'],
+  ].map(async ([limit, offset]) => {
+    const page = await list(account, { limit: limit!, offset: offset! });
+    return [page.limit, page.offset];
+  });
+  assert.deepEqual(await Promise.all(ranges), [
+    [60, 0],
+    [200, 0],
+    [1, 0],
+    [60, 2],
+  ]);
   const many = Array.from({ length: 20_001 }, (_, index) => ({ path: `${index}.mp4` }));
   const { status, error } = await sync(account, source, many);
   assert.deepEqual([status, error], [400, 'Media source scan exceeds the 20,000 item limit']);
