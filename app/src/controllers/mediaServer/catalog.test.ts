@@ -11,6 +11,7 @@ import { postJson, registerAccount, type TestAccount } from '../../../../tests/s
 import type {
   CatalogChange,
   CatalogChangeAnswer,
+  CatalogScanAnswer,
   MediaCatalogAnswer,
   MediaCatalogItem,
   MediaCatalogStatsAnswer,
@@ -26,6 +27,8 @@ const { server, container, closeServer } = await import('../../../server.ts');
 
 const pool = container.resolve('mediaServerHostService').defaultPoolPath;
 const accounts: TestAccount[] = [];
+/** Whom `libraryChanged` told what. */
+const news: [number, string][] = [];
 let root: string;
 
 before(async () => {
@@ -33,6 +36,10 @@ before(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   root = `${url}/api/media-server/catalog`;
+  const hub = container.resolve('socketHandler');
+  mock.method(hub, 'emitToUser', (event: string, { action }: { action: string }, user: number) => {
+    if (event === 'libraryChanged') news.push([user, action]);
+  });
 });
 after(async () => {
   await closeServer();
@@ -280,17 +287,39 @@ test('a scan finds what lies in the pool, also after one that was cut off', asyn
     'a.mp4': 'a',
     ...Object.fromEntries(Array.from({ length: 400 }, (_, index) => [`Many/${index}.mp4`, '.'])),
   });
-  const begun = await postJson(`${root}/sync`, {}, account.headers);
-  const again = await postJson(`${root}/sync`, {}, account.headers);
-  assert.deepEqual([begun.status, again.status], [202, 200]);
-  await container.resolve('mediaCatalogService').close();
+  // while somebody else writes, it gets no further than to the first files
+  const db = container.resolve('database').getDb();
+  db.exec('BEGIN IMMEDIATE');
+  const begin = async () => {
+    const answer = await postJson(`${root}/sync`, {}, account.headers);
+    return { status: answer.status, ...((await answer.json()) as CatalogScanAnswer) };
+  };
+  assert.equal((await begin()).status, 202);
+  let again = await begin();
+  while (again.scan.scanned === 0) again = await begin();
+  assert.deepEqual([again.status, again.accepted], [200, false]);
+  const cutOff = container.resolve('mediaCatalogService').close();
+  db.exec('COMMIT');
+  await cutOff;
   assert.ok((await scanned(account)).scan.error);
   const { scan: last, total } = await scan(account);
   assert.deepEqual([last.error, last.scanned, last.indexed, total], [null, 402, 402, 402]);
   const [back] = (await list(account, { q: '#live', favorite: 'true' })).items;
   assert.deepEqual([back!.id, back!.name, back!.status], [a!.id, 'a.mp4', 'ready']);
 
-  const elsewhere = { ...(await newAccount()).headers, 'Sec-Fetch-Site': 'cross-site' };
+  news.length = 0;
+  const other = await newAccount();
+  await sync(other, addSource(other, 'tricaster'), [{ path: 'x.mp4' }]);
+  await change(account, back!, { favorite: false });
+  assert.deepEqual(
+    news,
+    [
+      [account.id, 'sharedCatalogSynced'],
+      [account.id, 'catalogItemUpdated'],
+    ],
+    'the owner alone',
+  );
+  const elsewhere = { ...other.headers, 'Sec-Fetch-Site': 'cross-site' };
   assert.equal((await postJson(`${root}/sync`, {}, elsewhere)).status, 403);
 });
 
