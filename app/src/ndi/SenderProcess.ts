@@ -87,6 +87,11 @@ export class SenderProcess {
     this.settle(error);
   }
 
+  /** What was just painted goes out soon. */
+  prepareVideo({ id, latestFrame, latestFrameVersion }: NdiOutput): void {
+    this.pictures?.prepare(id, latestFrameVersion, latestFrame);
+  }
+
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<void> {
     const data = await this.packed(output, frame, pictureName(output.id, id));
     this.noteFirstFrame(output);
@@ -111,7 +116,7 @@ export class SenderProcess {
   /** How a full picture travels: through memory that both processes see, in the message itself where that fails. */
   private async packed(output: NdiOutput, frame: Buffer, name: string): Promise<NdiVideoFrame['data']> {
     try {
-      if (this.pictures) return await this.pictures.write(name, frame);
+      if (this.pictures) return await this.pictures.send(name, output.id, output.latestFrameVersion, frame);
     } catch (error) {
       // a process that has just ended closed them itself
       if (this.pictures) this.core.logger.warn?.(NO_SHARED_MEMORY, error);
@@ -151,7 +156,7 @@ export class SenderProcess {
 async function sharedPictures({ allOutputs, logger }: EngineCore): Promise<PictureWriter | null> {
   const largest = Math.max(...allOutputs.map(({ width, height }) => width * height * 4));
   try {
-    return await PictureWriter.create(allOutputs.length * MAX_PENDING_VIDEO_SENDS, largest);
+    return await PictureWriter.create(allOutputs.length, largest);
   } catch (error) {
     logger.warn?.(NO_SHARED_MEMORY, error);
     return null;

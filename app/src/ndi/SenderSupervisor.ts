@@ -3,6 +3,7 @@ import type { EngineCore } from './EngineCore.ts';
 import type { NdiAudioFrame } from './frames.ts';
 import { endHelper } from './helpers.ts';
 import { isOutputId, type NdiOutput } from './outputs.ts';
+import { sendFrameRate } from './pacing.ts';
 import { MAX_PENDING_VIDEO_SENDS, SenderProcess } from './SenderProcess.ts';
 import type { SenderReport } from './senderMessages.ts';
 import { takeOutputReport } from './senderReports.ts';
@@ -20,7 +21,9 @@ export class SenderSupervisor {
   private restartTimer?: NodeJS.Timeout;
   private stableTimer?: NodeJS.Timeout;
 
-  constructor(private readonly core: EngineCore) {}
+  constructor(private readonly core: EngineCore) {
+    for (const output of core.allOutputs) core.feeds.subscribePreview(output.id, () => this.prepareVideo(output));
+  }
 
   /** The engine's start: a sender that was given up earlier gets a fresh chance. */
   start(): Promise<void> {
@@ -44,6 +47,12 @@ export class SenderSupervisor {
     if (!sender) return;
     sender.stopping = true;
     await endHelper(sender.child);
+  }
+
+  /** Copied at once, a picture waits for nothing when it is due. Where fewer go out than are painted, most would be copied in vain. */
+  private prepareVideo(output: NdiOutput): void {
+    if (!this.current?.isReady || sendFrameRate(this.core, output) < output.captureFrameRate) return;
+    this.current.prepareVideo(output);
   }
 
   /** True when the frame was taken or, with two on their way already, skipped; false without a sender. */

@@ -2,6 +2,19 @@ import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { memoryFolder } from '../utils/memoryFolder.ts';
 import type { SharedPicture } from './frames.ts';
+import { hold, letGo } from './heldPictures.ts';
+
+/** A picture in its place, for as long as somebody needs it there. */
+interface Placed {
+  version: number;
+  place: SharedPicture;
+  holders: number;
+  written: Promise<void>;
+  isWritten: boolean;
+}
+
+/** Of one output: two on their way, the newest, and one that was replaced while it was written. */
+const SLOTS_FOR_OUTPUT = 4;
 
 /**
  * Full-size pictures on their way to another process: one file that stays in memory, cut into equal slots.
@@ -10,33 +23,40 @@ import type { SharedPicture } from './frames.ts';
 export class PictureWriter {
   readonly path: string;
   private readonly free: number[];
-  private readonly taken = new Map<string, number>();
+  private readonly newest = new Map<string, Placed>();
+  private readonly sent = new Map<string, Placed>();
 
   private constructor(
     private readonly folder: string,
     private readonly file: FileHandle,
     readonly slotBytes: number,
-    slots: number,
+    outputs: number,
   ) {
     this.path = join(folder, 'pictures');
-    this.free = Array.from({ length: slots }, (_, slot) => slot);
+    this.free = Array.from({ length: outputs * SLOTS_FOR_OUTPUT }, (_, slot) => slot);
   }
 
-  static async create(slots: number, slotBytes: number): Promise<PictureWriter> {
+  static async create(outputs: number, slotBytes: number): Promise<PictureWriter> {
     const folder = await mkdtemp(join(memoryFolder(), 'torva-pictures-'));
     const file = await open(join(folder, 'pictures'), 'wx+', 0o600);
-    return new PictureWriter(folder, file, slotBytes, slots);
+    return new PictureWriter(folder, file, slotBytes, outputs);
   }
 
-  /** Puts a picture into a free slot until it is released by its name. */
-  async write(name: string, picture: Buffer): Promise<SharedPicture> {
-    const slot = this.free.pop();
-    if (slot === undefined) throw new Error('Every picture is still on its way');
-    this.taken.set(name, slot);
+  /** Copies an output's newest picture as soon as it is painted: once it is due, nothing is left to wait for. */
+  prepare(outputId: string, version: number, picture: Buffer): void {
+    if (this.newest.get(outputId)?.isWritten === false) return; // slow memory gets no more to do
+    this.place(outputId, version, picture).written.catch(() => {});
+  }
+
+  /** Where a picture lies until it is released by its name. One that goes out again is not copied again. */
+  async send(name: string, outputId: string, version: number, picture: Buffer): Promise<SharedPicture> {
+    const known = this.newest.get(outputId);
+    const placed = known?.version === version ? known : this.place(outputId, version, picture);
+    placed.holders += 1;
+    this.sent.set(name, placed);
     try {
-      const { bytesWritten } = await this.file.write(picture, 0, picture.length, slot * this.slotBytes);
-      if (bytesWritten < picture.length) throw new Error('The memory for shared files is full');
-      return { slot, length: picture.length };
+      await placed.written;
+      return placed.place;
     } catch (error) {
       this.release(name);
       throw error;
@@ -44,9 +64,38 @@ export class PictureWriter {
   }
 
   release(name: string): void {
-    const slot = this.taken.get(name);
-    if (slot !== undefined) this.free.push(slot);
-    this.taken.delete(name);
+    this.leave(this.sent.get(name));
+    this.sent.delete(name);
+  }
+
+  private place(outputId: string, version: number, picture: Buffer): Placed {
+    this.leave(this.newest.get(outputId));
+    this.newest.delete(outputId);
+    const slot = this.free.pop();
+    if (slot === undefined) throw new Error('Every picture is still on its way');
+    const placed = { version, place: { slot, length: picture.length }, holders: 2, isWritten: false } as Placed;
+    placed.written = this.write(picture, slot).finally(() => {
+      placed.isWritten = true;
+      this.leave(placed);
+    });
+    this.newest.set(outputId, placed);
+    return placed;
+  }
+
+  private async write(picture: Buffer, slot: number): Promise<void> {
+    hold(picture);
+    try {
+      const { bytesWritten } = await this.file.write(picture, 0, picture.length, slot * this.slotBytes);
+      if (bytesWritten < picture.length) throw new Error('The memory for shared files is full');
+    } finally {
+      letGo(picture);
+    }
+  }
+
+  private leave(placed: Placed | undefined): void {
+    if (!placed) return;
+    placed.holders -= 1;
+    if (placed.holders === 0) this.free.push(placed.place.slot);
   }
 
   /** Takes the file's name away once the other side has it open: then a crash leaves nothing behind. */

@@ -88,6 +88,8 @@ async function deliver(
 ): Promise<boolean> {
   const { latestFrame: frame, latestFrameVersion: version, width, height } = output;
   const timecode = timecodeAt(output, output.ndiTimelineSamples);
+  const sentBefore = output.lastSentVersion;
+  output.lastSentVersion = Math.max(sentBefore, version);
   hold(frame);
   if (core.feeds.isStreamed(output.id)) hold(frame); // for good: nobody knows when a stream has written it
   core.feeds.notifyStream(output.id, 'video', {
@@ -101,7 +103,6 @@ async function deliver(
   });
   try {
     if (await sendVideo(output, frame, timecode, id, rate)) {
-      output.lastSentVersion = Math.max(output.lastSentVersion, version);
       core.clearOutputError(output, 'NDI_VIDEO_SEND_FAILED');
       return true;
     }
@@ -113,6 +114,7 @@ async function deliver(
   } finally {
     letGo(frame);
   }
+  output.lastSentVersion = sentBefore;
   return false;
 }
 
