@@ -36,6 +36,8 @@ export class SenderProcess {
   /** From when on a wait is a sign of load, by output. */
   private readonly settledAt = new Map<string, number>();
 
+  private readonly pending = new Map<string, Set<number>>();
+
   private constructor(
     private readonly core: EngineCore,
     private pictures: PictureWriter | null,
@@ -57,8 +59,8 @@ export class SenderProcess {
       listeners.exit(code);
     });
     const outputs = Object.fromEntries(core.allOutputs.map(({ id, sourceName }) => [id, { sourceName }]));
-    const shared = pictures ? { path: pictures.path, slotBytes: pictures.slotBytes } : undefined;
-    this.post({ type: 'start', config: { modulePath: core.settings.ndiModuleName, outputs, pictures: shared } });
+    const modulePath = core.settings.ndiModuleName;
+    this.post({ type: 'start', config: { modulePath, outputs, pictures: pictures?.layout } });
   }
 
   static async launch(core: EngineCore, listeners: Listeners): Promise<SenderProcess> {
@@ -93,6 +95,7 @@ export class SenderProcess {
   }
 
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<void> {
+    this.onTheWay(output).add(id);
     const data = await this.packed(output, frame, pictureName(output.id, id));
     this.noteFirstFrame(output);
     this.post({
@@ -132,7 +135,23 @@ export class SenderProcess {
 
   /** Whatever became of a picture, its place on the road is free again. */
   videoEnded(output: NdiOutput, id: number): void {
-    this.pictures?.release(pictureName(output.id, id));
+    if (this.onTheWay(output).delete(id)) this.pictures?.release(pictureName(output.id, id));
+  }
+
+  /** How many pictures are on their way. A busy loop reads their reports late, so a full road is looked at itself. */
+  pendingVideo(output: NdiOutput): number {
+    const pending = this.onTheWay(output);
+    if (pending.size >= MAX_PENDING_VIDEO_SENDS && this.pictures) {
+      const last = this.pictures.lastSent(output.id);
+      for (const id of pending) if (id <= last) this.videoEnded(output, id);
+    }
+    return pending.size;
+  }
+
+  private onTheWay({ id }: NdiOutput): Set<number> {
+    const known = this.pending.get(id) ?? new Set();
+    this.pending.set(id, known);
+    return known;
   }
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): void {
@@ -156,7 +175,10 @@ export class SenderProcess {
 async function sharedPictures({ allOutputs, logger }: EngineCore): Promise<PictureWriter | null> {
   const largest = Math.max(...allOutputs.map(({ width, height }) => width * height * 4));
   try {
-    return await PictureWriter.create(allOutputs.length, largest);
+    return await PictureWriter.create(
+      allOutputs.map(({ id }) => id),
+      largest,
+    );
   } catch (error) {
     logger.warn?.(NO_SHARED_MEMORY, error);
     return null;

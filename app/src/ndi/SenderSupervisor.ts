@@ -59,18 +59,19 @@ export class SenderSupervisor {
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<boolean> {
     const sender = this.current;
     if (!sender?.isReady) return false;
-    if (output.senderVideoPending >= MAX_PENDING_VIDEO_SENDS) {
+    if (sender.pendingVideo(output) >= MAX_PENDING_VIDEO_SENDS) {
       output.droppedFrames += 1;
       return true;
     }
-    output.senderVideoPending += 1;
     try {
       await sender.sendVideo(output, frame, timecode, id, frameRate);
     } catch (error) {
-      if (this.current === sender) freePlace(output);
+      sender.videoEnded(output, id);
       throw error;
     }
-    return this.current === sender;
+    if (this.current !== sender) return false;
+    output.senderVideoPending = sender.pendingVideo(output);
+    return true;
   }
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
@@ -172,8 +173,8 @@ export class SenderSupervisor {
       report.type === 'video-dropped' ||
       (report.type === 'output-error' && report.kind === 'video');
     if (endsVideo) {
-      freePlace(output);
       sender.videoEnded(output, report.id);
+      output.senderVideoPending = sender.pendingVideo(output);
     }
     const isTiming = report.type === 'video-queue-timing' || report.type === 'audio-queue-timing';
     if (isTiming && !sender.isSettled(output)) return;
@@ -222,6 +223,3 @@ export class SenderSupervisor {
 }
 
 const coded = (message: string, code: string) => new ServiceError(message, { code });
-const freePlace = (output: NdiOutput) => {
-  output.senderVideoPending = Math.max(0, output.senderVideoPending - 1);
-};

@@ -55,7 +55,7 @@ async function start(config: NdiSenderConfig): Promise<void> {
   started = true;
   try {
     const binding = await startBinding(config.modulePath);
-    if (config.pictures) pictures = await PictureReader.open(config.pictures.path, config.pictures.slotBytes);
+    if (config.pictures) pictures = await PictureReader.open(config.pictures);
     const outputs: Record<string, ReadyOutput> = {};
     for (const [outputId, { sourceName }] of Object.entries(config.outputs)) {
       outputs[outputId] = await addSender(binding, outputId, sourceName);
@@ -125,6 +125,7 @@ async function send(
     const begun = performance.now();
     await submit();
     const nativeSendMs = performance.now() - begun;
+    if (kind === 'video') pictures?.noteSent(outputId, id);
     report({ type: `${kind}-sent`, outputId, id, nativeSendMs, ...figures(outputId) });
   };
   const onTiming = (timing: SendTiming) => {

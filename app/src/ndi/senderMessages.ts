@@ -1,11 +1,12 @@
 import type { SerializedError } from '../utils/errors.ts';
 import type { NdiAudioFrame, NdiVideoFrame } from './frames.ts';
+import type { PictureMemory } from './sharedPictures.ts';
 
 export interface NdiSenderConfig {
   modulePath: string;
   outputs: Record<string, { sourceName: string }>;
   /** Where full-size pictures wait that are not in their message. */
-  pictures?: { path: string; slotBytes: number };
+  pictures?: PictureMemory | undefined;
 }
 
 /** From the engine to the sender process. */

@@ -1,8 +1,19 @@
+import { readSync, writeSync } from 'node:fs';
 import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { memoryFolder } from '../utils/memoryFolder.ts';
 import type { SharedPicture } from './frames.ts';
 import { hold, letGo } from './heldPictures.ts';
+
+/** The file as both sides know it. */
+export interface PictureMemory {
+  path: string;
+  slotBytes: number;
+  outputs: string[];
+}
+
+const placeOfNote = ({ slotBytes, outputs }: PictureMemory, outputId: string): number =>
+  outputs.length * SLOTS_FOR_OUTPUT * slotBytes + outputs.indexOf(outputId) * NOTE_BYTES;
 
 /** A picture in its place, for as long as somebody needs it there. */
 interface Placed {
@@ -13,6 +24,9 @@ interface Placed {
   isWritten: boolean;
 }
 
+/** Behind the pictures stands the number of the last one that each output has sent. */
+const NOTE_BYTES = 4;
+
 /** Of one output: two on their way, the newest, and one that was replaced while it was written. */
 const SLOTS_FOR_OUTPUT = 4;
 
@@ -21,25 +35,30 @@ const SLOTS_FOR_OUTPUT = 4;
  * Copying happens on worker threads on both sides, so neither event loop stops for 8 MB.
  */
 export class PictureWriter {
-  readonly path: string;
   private readonly free: number[];
   private readonly newest = new Map<string, Placed>();
   private readonly sent = new Map<string, Placed>();
+  private readonly note = Buffer.alloc(NOTE_BYTES);
 
   private constructor(
     private readonly folder: string,
     private readonly file: FileHandle,
-    readonly slotBytes: number,
-    outputs: number,
+    readonly layout: PictureMemory,
   ) {
-    this.path = join(folder, 'pictures');
-    this.free = Array.from({ length: outputs * SLOTS_FOR_OUTPUT }, (_, slot) => slot);
+    this.free = Array.from({ length: layout.outputs.length * SLOTS_FOR_OUTPUT }, (_, slot) => slot);
   }
 
-  static async create(outputs: number, slotBytes: number): Promise<PictureWriter> {
+  static async create(outputs: string[], slotBytes: number): Promise<PictureWriter> {
     const folder = await mkdtemp(join(memoryFolder(), 'torva-pictures-'));
-    const file = await open(join(folder, 'pictures'), 'wx+', 0o600);
-    return new PictureWriter(folder, file, slotBytes, outputs);
+    const path = join(folder, 'pictures');
+    const file = await open(path, 'wx+', 0o600);
+    return new PictureWriter(folder, file, { path, slotBytes, outputs });
+  }
+
+  /** The number of the last picture that the other side has sent. */
+  lastSent(outputId: string): number {
+    const known = readSync(this.file.fd, this.note, 0, NOTE_BYTES, placeOfNote(this.layout, outputId));
+    return known === NOTE_BYTES ? this.note.readUInt32LE() : 0;
   }
 
   /** Copies an output's newest picture as soon as it is painted: once it is due, nothing is left to wait for. */
@@ -85,7 +104,7 @@ export class PictureWriter {
   private async write(picture: Buffer, slot: number): Promise<void> {
     hold(picture);
     try {
-      const { bytesWritten } = await this.file.write(picture, 0, picture.length, slot * this.slotBytes);
+      const { bytesWritten } = await this.file.write(picture, 0, picture.length, slot * this.layout.slotBytes);
       if (bytesWritten < picture.length) throw new Error('The memory for shared files is full');
     } finally {
       letGo(picture);
@@ -113,15 +132,21 @@ export class PictureWriter {
 export class PictureReader {
   private constructor(
     private readonly file: FileHandle,
-    private readonly slotBytes: number,
+    private readonly layout: PictureMemory,
   ) {}
 
-  static async open(path: string, slotBytes: number): Promise<PictureReader> {
-    return new PictureReader(await open(path, 'r'), slotBytes);
+  static async open(layout: PictureMemory): Promise<PictureReader> {
+    return new PictureReader(await open(layout.path, 'r+'), layout);
   }
 
   async read({ slot, length }: SharedPicture, into: Buffer): Promise<Buffer> {
-    const { bytesRead } = await this.file.read(into, 0, length, slot * this.slotBytes);
+    const { bytesRead } = await this.file.read(into, 0, length, slot * this.layout.slotBytes);
     return into.subarray(0, bytesRead);
+  }
+
+  noteSent(outputId: string, id: number): void {
+    const note = Buffer.alloc(NOTE_BYTES);
+    note.writeUInt32LE(id);
+    writeSync(this.file.fd, note, 0, NOTE_BYTES, placeOfNote(this.layout, outputId));
   }
 }
