@@ -15,6 +15,7 @@ export const name = 'Two outputs at 50 pictures a second, from the engine to the
 const SECONDS = 10;
 export const FPS = 50;
 const EXPECTED = 2 * FPS * SECONDS;
+const CLOCKED = `${process.env.NODE_OPTIONS ?? ''} --import ${new URL('./support/clockedReports.mjs', import.meta.url)}`;
 
 export interface Road {
   delays: number[];
@@ -50,8 +51,8 @@ export async function throughEngine(seconds = SECONDS, settled = (_engine: NdiSe
   const delays: number[] = [];
   let measuring = false;
   const launch = platform.startHelper;
-  platform.startHelper = (script, options) => {
-    const child = launch(script, options);
+  platform.startHelper = (script, { env, ...options }) => {
+    const child = launch(script, { ...options, env: { ...env, NODE_OPTIONS: CLOCKED } });
     timePictures(child, (timecode, end) => {
       const begun = handedOver.get(timecode);
       if (measuring && begun !== undefined) delays.push(end - begun);
@@ -82,7 +83,7 @@ export async function throughEngine(seconds = SECONDS, settled = (_engine: NdiSe
 const dropped = (engine: NdiService) =>
   Object.values(engine.getStatus().outputs).reduce((sum, { droppedFrames }) => sum + droppedFrames, 0);
 
-/** Tells when each picture's native call began, as far as this side can know: its report less the call itself. */
+/** Tells when each picture's native call began: its report less the call itself. */
 function timePictures(child: ChildProcess, tell: (picture: string, end: number) => void): void {
   const timecodes = new Map<string, string>();
   const send = child.send.bind(child) as (message: unknown, ...rest: unknown[]) => boolean;
@@ -92,10 +93,11 @@ function timePictures(child: ChildProcess, tell: (picture: string, end: number) 
     }
     return send(message, ...rest);
   }) as ChildProcess['send'];
-  child.on('message', (report: SenderReport) => {
+  child.on('message', (report: SenderReport & { madeAt: bigint }) => {
     if (report.type !== 'video-sent') return;
     const picture = timecodes.get(`${report.outputId} ${report.id}`);
-    if (picture) tell(picture, performance.now() - report.nativeSendMs);
+    const age = Number(process.hrtime.bigint() - report.madeAt) / 1e6;
+    if (picture) tell(picture, performance.now() - age - report.nativeSendMs);
   });
 }
 
