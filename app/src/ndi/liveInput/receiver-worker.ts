@@ -1,13 +1,14 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import sharp from 'sharp';
 import { messageOf } from '../../utils/errors.ts';
 import { limited } from '../../utils/looseValues.ts';
-import { type NdiBinding, type NdiReceiver, type ReceivedVideo, startBinding } from '../binding.ts';
+import { type NdiReceiver, type ReceivedVideo, startBinding } from '../binding.ts';
 import { clockNow } from '../clock.ts';
 import { openParentChannel } from '../helperChannel.ts';
 import { Presentation, Thinning } from './evenPace.ts';
 import { normalizeBufferMode, VideoJitterBuffer } from './jitter-buffer.ts';
 import { KvmControl } from './KvmControl.ts';
+import { openReceiver } from './openReceiver.ts';
+import { copied, type Pack, packed } from './packedPictures.ts';
 import type {
   NdiLiveInputFrame,
   NdiReceiverConfig,
@@ -21,23 +22,6 @@ import type {
 const CAPTURE_MS = 1000;
 const AFTER_FAILURE_MS = 50;
 const STATISTICS_MS = 500;
-const JPEG = { quality: 80 };
-
-const COLOR_FORMATS: Record<string, string> = {
-  bgra: 'BGRX_BGRA',
-  'bgrx-bgra': 'BGRX_BGRA',
-  'uyvy-bgra': 'UYVY_BGRA',
-  'uyvy-rgba': 'UYVY_RGBA',
-  fastest: 'FASTEST',
-};
-const BANDWIDTHS: Record<string, string> = {
-  highest: 'HIGHEST',
-  full: 'HIGHEST',
-  audio: 'AUDIO_ONLY',
-  'audio-only': 'AUDIO_ONLY',
-  metadata: 'METADATA_ONLY',
-  'metadata-only': 'METADATA_ONLY',
-};
 
 let buffer: VideoJitterBuffer<NdiLiveInputFrame> | undefined;
 let presentation: Presentation<NdiLiveInputFrame> | undefined;
@@ -68,9 +52,6 @@ const report = (message: ReceiverReport) => {
 const notice = (status: NdiReceiverNotice) => report({ type: 'status', status });
 const kvm = new KvmControl({ notice, failure: (error) => report({ type: 'kvm-error', error }) });
 
-// one picture after the other: further threads would only take time from the outputs
-sharp.concurrency(1);
-
 async function start(config: NdiReceiverConfig): Promise<void> {
   if (started) return;
   started = true;
@@ -92,22 +73,6 @@ async function start(config: NdiReceiverConfig): Promise<void> {
     if (!stopping) parent.fatal(error, 'NDI_RECEIVER_FAILED');
   }
 }
-
-function openReceiver(binding: NdiBinding, config: NdiReceiverConfig): Promise<NdiReceiver> {
-  const named = (prefix: string, names: Record<string, string>, value: unknown, fallback: string) =>
-    Number.isInteger(value)
-      ? (value as number)
-      : (binding[`${prefix}_${names[String(value).toLowerCase()] ?? fallback}`] as number);
-  return binding.receive({
-    source: config.source,
-    colorFormat: named('COLOR_FORMAT', COLOR_FORMATS, config.colorFormat, 'RGBX_RGBA'),
-    bandwidth: named('BANDWIDTH', BANDWIDTHS, config.bandwidth, 'LOWEST'),
-    allowVideoFields: config.allowVideoFields === true,
-    name: config.receiverName,
-  });
-}
-
-type Pack = (video: ReceivedVideo) => Promise<Pick<NdiLiveInputFrame, 'lineStrideBytes' | 'data'>>;
 
 async function receiveLoop(receiver: NdiReceiver, thinning: Thinning, pack: Pack): Promise<void> {
   while (!stopping) {
@@ -145,19 +110,6 @@ async function capture(receiver: NdiReceiver): Promise<ReceivedVideo | undefined
   }
   return undefined;
 }
-
-/** Small enough that the engine's main loop doesn't notice it. */
-async function packed({ data, xres, yres, lineStrideBytes }: ReceivedVideo) {
-  if (!data?.length) return { lineStrideBytes, data: Buffer.alloc(0) };
-  const rows = sharp(data, { raw: { width: lineStrideBytes / 4, height: yres, channels: 4 } });
-  const picture = rows.extract({ left: 0, top: 0, width: xres, height: yres }).flatten();
-  return { lineStrideBytes: xres * 4, data: await picture.jpeg(JPEG).toBuffer() };
-}
-
-const copied = async ({ data, lineStrideBytes }: ReceivedVideo) => ({
-  lineStrideBytes,
-  data: Buffer.from(data ?? []),
-});
 
 /** One picture at a time is on its way, and each leaves when it is due. */
 function present(): void {
