@@ -45,7 +45,11 @@ export async function run(): Promise<Row[]> {
 }
 
 /** The whole engine: synthetic pages painted at full rate, its loops and sound, the real sender process. */
-export async function throughEngine(seconds = SECONDS, settled = (_engine: NdiService) => {}): Promise<Road> {
+export async function throughEngine(
+  seconds = SECONDS,
+  settled = (_engine: NdiService) => {},
+  session = { serverBaseUrl: 'http://127.0.0.1:9156', renderToken: 'bench' },
+): Promise<Road> {
   const platform = syntheticPlatform();
   const handedOver = new Map<string, number>();
   const delays: number[] = [];
@@ -60,7 +64,7 @@ export async function throughEngine(seconds = SECONDS, settled = (_engine: NdiSe
     return child;
   };
   const engine = new NdiService(platform, { logger: {}, programOutputFrameRate: FPS, ndiModuleName: 'loopback-ndi' });
-  await engine.start({ serverBaseUrl: 'http://127.0.0.1:9156', renderToken: 'bench' });
+  await engine.start(session);
   for (const id of ['render1', 'render2']) {
     engine.subscribeOutputStream(id, {
       video: ({ timecode }) => handedOver.set(`${id} ${timecode}`, performance.now()),
