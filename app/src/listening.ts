@@ -3,6 +3,7 @@ import { createServer, type Server as NetServer, type Socket } from 'node:net';
 import { isDesktopRuntime } from './config/index.ts';
 import type { DatabaseService } from './database/DatabaseService.ts';
 import { wakeStarter } from './ffmpeg/starter.ts';
+import { codeOf } from './utils/errors.ts';
 
 const LOOPBACK = '127.0.0.1';
 const ANSWERED_THERE_TOO = new Set(['0.0.0.0', '::', 'localhost', LOOPBACK]);
@@ -31,6 +32,8 @@ export async function openDoors(server: HttpServer, port: number, host: string):
     await listen(loopbackDoor, portOf(server), LOOPBACK);
   } catch (error) {
     await new Promise((closed) => server.close(closed));
+    // any port was fine, and this one is taken there
+    if (port === 0 && codeOf(error) === 'EADDRINUSE') return openDoors(server, port, host);
     throw error;
   }
   server.once('close', () => loopbackDoor.close());
