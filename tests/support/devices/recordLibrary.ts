@@ -190,10 +190,11 @@ async function openGate(host: string, port: number, answer: RequestListener, soc
     far.pipe(near);
   };
   await once(inside.listen(0, '127.0.0.1'), 'listening');
-  const outside = net.createServer((near) => {
+  const outside = net.createServer({ noDelay: true }, (near) => {
     address.connections += 1;
     near.on('error', () => {});
-    const far = net.connect((inside.address() as AddressInfo).port, '127.0.0.1').on('error', () => {});
+    const { port: door } = inside.address() as AddressInfo;
+    const far = net.connect({ port: door, host: '127.0.0.1', noDelay: true }).on('error', () => {});
     const line: [Socket, Socket] = [near, far];
     lines.add(line);
     for (const end of line) {

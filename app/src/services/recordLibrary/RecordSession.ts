@@ -124,8 +124,14 @@ export class RecordSession implements RecordLine {
   }
 
   send(...parts: string[]): void {
-    if (!this.socket) throw connectionError('Record library connection closed');
-    this.socket.send(parts.join(SEPARATOR));
+    const { socket, line } = this;
+    if (!socket || !line) throw connectionError('Record library connection closed');
+    // a listing asks for dozens of records in the same moment: they go out together
+    if (line.writableCorked === 0) {
+      line.cork();
+      process.nextTick(() => line.uncork());
+    }
+    socket.send(parts.join(SEPARATOR));
   }
 
   private hear(partsIn?: () => string[]): void {

@@ -5,7 +5,7 @@ import { messageOf, refusal, ServiceError } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { readMediaSource, search } from './assets.ts';
 import { connectionError } from './failures.ts';
-import { inBatches } from './listing.ts';
+import { eachOf } from './listing.ts';
 import { isRecordId, mediaAssetId } from './mediaPaths.ts';
 import type { RecordValue } from './RecordLine.ts';
 import type { RecordSessionHandle } from './SessionPool.ts';
@@ -97,18 +97,14 @@ export async function listCollections(session: RecordSessionHandle): Promise<Rec
   if (relation !== 'eq' || total > hits.length) {
     throw connectionError(`Record library exceeds the ${MAX_COLLECTIONS} collection indexing limit`);
   }
-  const collections: RecordCollection[] = [];
-  for (const batch of inBatches(hits)) {
-    const read = batch.map(async (id) => {
-      const [title, pipeline] = await Promise.all([
-        session.read(`${id}:asset.title?`, true),
-        session.read(`${id}:pipeline`),
-      ]);
-      return { id, name: asText(title.value), writable: takesMedia(pipeline) };
-    });
-    collections.push(...(await Promise.all(read)).filter(({ name }) => name.trim()));
-  }
-  return collections.sort((a, b) => a.name.localeCompare(b.name));
+  const collections = await eachOf(hits, async (id): Promise<RecordCollection> => {
+    const [title, pipeline] = await Promise.all([
+      session.read(`${id}:asset.title?`, true),
+      session.read(`${id}:pipeline`),
+    ]);
+    return { id, name: asText(title.value), writable: takesMedia(pipeline) };
+  });
+  return collections.filter(({ name }) => name.trim()).sort((a, b) => a.name.localeCompare(b.name));
 }
 
 /** Others are filled by the library itself, or only point to one. */

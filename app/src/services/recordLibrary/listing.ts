@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import { asText } from '../../utils/looseValues.ts';
 import { boundsIn, checkFileSize, fileIn, search } from './assets.ts';
 import { connectionError } from './failures.ts';
@@ -6,7 +7,9 @@ import type { RecordValue } from './RecordLine.ts';
 import type { RecordSessionHandle } from './SessionPool.ts';
 
 const MAX_RESULTS = 10_000;
-const BATCH_SIZE = 16;
+const AT_ONCE = 16;
+/** Ten thousand assets still come in ten seconds, and the outputs keep most of the loop. */
+const REST_MS = 8;
 
 export interface RecordClip {
   name: string;
@@ -37,25 +40,29 @@ export async function listAssets(session: RecordSessionHandle, { verifyFiles = f
     if (size === null) listing.unverifiedPaths.push(clip.path);
     return size ? { ...clip, size } : null;
   };
-  for (const batch of inBatches(hits)) {
-    const clips = await Promise.all(
-      batch.map(async (id) => {
-        const clip = await clipOf(session, id);
-        return clip && verifyFiles ? verify(clip) : clip;
-      }),
-    );
-    listing.push(...clips.filter((clip) => clip !== null));
-  }
+  const clips = await eachOf(hits, async (id) => {
+    const clip = await clipOf(session, id);
+    return clip && verifyFiles ? verify(clip) : clip;
+  });
+  listing.push(...clips.filter((clip) => clip !== null));
   if (listing.unverifiedPaths.length > 0 && listing.length === 0) {
     throw connectionError('Record file availability could not be verified; the current index was kept');
   }
   return listing;
 }
 
-/** As many as are asked for at once. */
-export function inBatches(ids: string[]): string[][] {
-  const count = Math.ceil(ids.length / BATCH_SIZE);
-  return Array.from({ length: count }, (_, index) => ids.slice(index * BATCH_SIZE, (index + 1) * BATCH_SIZE));
+/** Asks for everything about each asset, a few assets at a time. */
+export async function eachOf<Result>(ids: string[], read: (id: string) => Promise<Result>): Promise<Result[]> {
+  const results: Result[] = [];
+  const waiting = ids.entries();
+  const lane = async () => {
+    for (const [index, id] of waiting) {
+      results[index] = await read(id);
+      await setTimeout(REST_MS);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, lane));
+  return results;
 }
 
 async function clipOf(session: RecordSessionHandle, id: string): Promise<RecordClip | null> {
