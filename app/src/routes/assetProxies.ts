@@ -1,18 +1,20 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
 import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
-import { replaceFile } from '../utils/files.ts';
 import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/httpsGet.ts';
+import { LimitedFolder } from '../utils/LimitedFolder.ts';
 import type { ServerContext } from './context.ts';
 
 const { fontStyles, fontFiles, modelHost } = config.assetServices;
 const FAMILY = /^[\w\s+,:-]{1,200}$/;
+const FONT_FILE = /\.(woff2?|ttf|otf)$/;
 const MODEL_PATH = /^\/dimma\/assets\/.*\.(glb|gltf)$/i;
 const CACHE_FOLDER = join(config.paths.fonts, 'google-cache');
+/** Some two thousand files: every font that a studio uses, and strangers can't fill the disk with others. */
+const kept = new LimitedFolder(CACHE_FOLDER, 100 * 1024 * 1024);
 // The services choose the format by the browser they see.
 const FONT_BROWSER = browser('X11; Linux x86_64', '120');
 const MODEL_BROWSER = browser('Macintosh; Intel Mac OS X 10_15_7', '126');
@@ -69,17 +71,24 @@ async function sendStylesheet(request: Request, response: Response): Promise<voi
 async function sendFontFile(request: Request, response: Response): Promise<void> {
   const { url } = request.query;
   if (typeof url !== 'string' || !url.startsWith(`${fontFiles}/`)) throw refusal('Invalid font URL');
-  const extension = /\.(\w+)(\?[^.]*)?$/.exec(url)?.[1] ?? 'woff2';
-  const cached = join(CACHE_FOLDER, `${createHash('sha256').update(url).digest('hex')}.${extension}`);
-  const font = (await readFile(cached).catch(() => null)) ?? (await fetchFont(url, cached));
+  const address = plainAddress(url);
+  const extension = /\.(\w+)$/.exec(address)?.[1] ?? 'woff2';
+  const name = `${createHash('sha256').update(address).digest('hex')}.${extension}`;
+  const font = (await kept.read(name)) ?? (await fetchFont(address, name));
   response.set('Cache-Control', 'public, max-age=604800');
   response.type(extension === 'woff2' ? 'font/woff2' : 'font/woff').send(font);
 }
 
-async function fetchFont(url: string, cached: string): Promise<Buffer> {
-  const answer = await httpsGet(url);
+/** One file has one address: the service answers any query behind it with the same bytes. */
+function plainAddress(url: string): string {
+  const { origin, pathname, search } = new URL(url);
+  return FONT_FILE.test(pathname) ? origin + pathname : origin + pathname + search;
+}
+
+async function fetchFont(address: string, name: string): Promise<Buffer> {
+  const answer = await httpsGet(address);
   requireOk(answer, 'Font file unavailable');
-  await replaceFile(cached, answer.body);
+  await kept.write(name, answer.body);
   return answer.body;
 }
 

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
 import { placeNumbered, replaceFile, replaceFileSync } from './files.ts';
 import { LatestMap } from './LatestMap.ts';
+import { LimitedFolder } from './LimitedFolder.ts';
 import { limited } from './looseValues.ts';
 import { inside } from './paths.ts';
 import { SerialQueue } from './SerialQueue.ts';
@@ -76,4 +77,22 @@ test('files are replaced whole and placed under free names', async (t) => {
   await Promise.all(sources.map((source) => writeFile(source, source)));
   await Promise.all(sources.map((source) => placeNumbered(source, folder, 'clip.mov')));
   assert.deepEqual((await readdir(folder)).sort(), ['clip (2).mov', 'clip (3).mov', 'clip.mov', 'secret.json']);
+});
+
+test('a limited folder loses its oldest files, also those of earlier runs', async (t) => {
+  const path = await mkdtemp(join(tmpdir(), 'torva-limited-'));
+  t.after(() => rm(path, { recursive: true }));
+  const write = (folder: LimitedFolder, name: string) => folder.write(name, Buffer.alloc(10));
+  const before = new LimitedFolder(path, 30);
+  for (const [age, name] of ['b', 'a', 'c'].entries()) {
+    await write(before, name);
+    await utimes(join(path, name), age, age);
+  }
+  const after = new LimitedFolder(path, 30);
+  await write(after, 'd');
+  assert.deepEqual((await readdir(path)).sort(), ['a', 'c', 'd']);
+  await write(after, 'a');
+  await write(after, 'e');
+  assert.deepEqual((await readdir(path)).sort(), ['a', 'd', 'e']);
+  assert.equal(await after.read('c'), null);
 });

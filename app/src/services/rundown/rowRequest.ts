@@ -14,6 +14,9 @@ import { placementToDbValue } from './placement.ts';
 /** What a request says about a row: some keys are columns, all others are the row's data. */
 export type RowRequest = Record<string, unknown>;
 
+/** More than a day of broadcasting has. All rows are written in one go, which holds up the outputs. */
+const MOST_ROWS = 2000;
+
 const isAbsent = (value: unknown) => value === undefined;
 const asColumnText = (value: unknown) => (Array.isArray(value) ? value.map(asText).join() : asText(value));
 
@@ -77,6 +80,7 @@ export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRe
 
 /** Rows that were given out before; each must still have the id by which pages name it. */
 export function rowsWithIds(rows: unknown[]): RowRequest[] {
+  if (rows.length > MOST_ROWS) throw refusal(`A rundown has ${MOST_ROWS} rows at most. Please divide it.`, 413);
   const isId = (id: unknown) => typeof id === 'number' || (typeof id === 'string' && id !== '');
   if (rows.every((row): row is RowRequest => isRecord(row) && isId(row.id))) return rows;
   throw new Error('Every playlist item must have a valid id');
