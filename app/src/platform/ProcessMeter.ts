@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { ProcessMetrics } from './DesktopPlatform.ts';
 
@@ -36,6 +37,8 @@ export class ProcessMeter {
 
 async function workingSets(pids: number[]): Promise<Map<number, number>> {
   if (process.platform === 'win32') return new Map();
+  // to start a program there holds up the outputs, and this is asked when they are late already
+  if (process.platform === 'linux') return new Map(await Promise.all(pids.map(residentKb)));
   const { stdout } = await promisify(execFile)('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')]);
   return new Map(
     stdout
@@ -43,4 +46,9 @@ async function workingSets(pids: number[]): Promise<Map<number, number>> {
       .split('\n')
       .map((line) => line.trim().split(/\s+/).map(Number) as [number, number]),
   );
+}
+
+async function residentKb(pid: number): Promise<[number, number]> {
+  const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => ''); // it may have ended
+  return [pid, Number(/^VmRSS:\s+(\d+)/m.exec(status)?.[1] ?? 0)];
 }

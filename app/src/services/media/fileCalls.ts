@@ -7,17 +7,49 @@ const PATIENCE_MS = 10_000;
 const CHUNK_BYTES = 1024 * 1024;
 
 const queues: TaskQueues = new Map();
+/** Calls of each source that nobody has answered yet, and how many were. */
+const calls = new Map<number, { waiting: number; answered: number }>();
+
+const silent = () => new ServiceError('The media folder does not answer', { statusCode: 504 });
 
 /** A source that hangs holds these few calls, and no other file of the system waits for it. */
-export const callFiles = <Result>(connectionId: number, call: () => Promise<Result>): Promise<Result> =>
-  runQueuedTask(queues, connectionId, call, AT_ONCE);
+export async function callFiles<Result>(connectionId: number, call: () => Promise<Result>): Promise<Result> {
+  const known = calls.get(connectionId) ?? { waiting: 0, answered: 0 };
+  calls.set(connectionId, known);
+  known.waiting += 1;
+  try {
+    return await runQueuedTask(queues, connectionId, call, AT_ONCE);
+  } finally {
+    known.waiting -= 1;
+    known.answered += 1;
+  }
+}
+
+/** Many calls of one source take as long as they take, but fail together once it answers none for ten seconds. */
+export async function whileAnswering<Result>(connectionId: number, work: Promise<Result>): Promise<Result> {
+  let watch: NodeJS.Timeout | undefined;
+  const silence = new Promise<never>((_, reject) => {
+    let answered = 0;
+    let seconds = 0;
+    watch = setInterval(() => {
+      const known = calls.get(connectionId);
+      seconds = known?.waiting && known.answered === answered ? seconds + 1 : 0;
+      answered = known?.answered ?? 0;
+      if (seconds * 1000 >= PATIENCE_MS) reject(silent());
+    }, 1000);
+  });
+  try {
+    return await Promise.race([work, silence]);
+  } finally {
+    clearInterval(watch);
+  }
+}
 
 /** The same for somebody who waits for the answer: he is told when the source is silent. */
 export async function askFiles<Result>(connectionId: number, call: () => Promise<Result>): Promise<Result> {
   let impatience: NodeJS.Timeout | undefined;
   const silence = new Promise<never>((_, reject) => {
-    const failure = new ServiceError('The media folder does not answer', { statusCode: 504 });
-    impatience = setTimeout(() => reject(failure), PATIENCE_MS);
+    impatience = setTimeout(() => reject(silent()), PATIENCE_MS);
   });
   try {
     return await Promise.race([callFiles(connectionId, call), silence]);

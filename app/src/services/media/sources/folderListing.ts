@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
-import { callFiles } from '../fileCalls.ts';
+import { callFiles, whileAnswering } from '../fileCalls.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import type { SourceFolder } from './folderFiles.ts';
 import { MEDIA_RESULT_LIMIT } from './MediaSource.ts';
@@ -21,12 +21,17 @@ export interface FoundFile {
   found: Stats;
 }
 
+type ClipOf = (file: FoundFile) => MediaClip | Promise<MediaClip>;
+interface FolderListing {
+  clips: MediaClip[];
+  folders: string[];
+}
+
 /** The media files of a folder, those on top first, as clips; and its folders, with `/`. */
-export async function listFolder(
-  source: SourceFolder,
-  clipOf: (file: FoundFile) => MediaClip | Promise<MediaClip>,
-  most = MEDIA_RESULT_LIMIT,
-): Promise<{ clips: MediaClip[]; folders: string[] }> {
+export const listFolder = (source: SourceFolder, clipOf: ClipOf, most = MEDIA_RESULT_LIMIT): Promise<FolderListing> =>
+  whileAnswering(source.connectionId, examineAll(source, clipOf, most));
+
+async function examineAll(source: SourceFolder, clipOf: ClipOf, most: number): Promise<FolderListing> {
   const { files, folders } = await walk(source, most);
   const clips: MediaClip[] = [];
   const examine = async (path: string, index: number) => {

@@ -4,7 +4,7 @@ import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import { statIfThere } from '../../../utils/files.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
-import { callFiles } from '../fileCalls.ts';
+import { askFiles } from '../fileCalls.ts';
 import { basename, inferMediaType, normalizeMediaPath, stableClipId } from '../mediaPaths.ts';
 import { type FoundFile, listFolder, nameBelow } from '../sources/folderListing.ts';
 import { MEDIA_RESULT_LIMIT } from '../sources/MediaSource.ts';
@@ -107,7 +107,7 @@ async function sizeOf(
   reach: typeof shareOf,
 ): Promise<number | null> {
   const place = await placeOf(connection, mediaPath, reach);
-  const found = place && (await callFiles(connection.id, () => statIfThere(place.path)));
+  const found = place && (await askFiles(connection.id, () => statIfThere(place.path)));
   return found?.isFile() ? found.size : null;
 }
 
