@@ -241,7 +241,9 @@ test('what runs on air ends with it, however often a graphic is played', async (
           `for (let i = 0; i < ${times}; i++) {
           await graphic.playAction({ skipAnimation: true });
           await graphic.stopAction({ skipAnimation: true });
-        }`,
+        }
+        // Until its next picture the browser itself holds on to whatever moved.
+        await document.body.animate(null, 1).finished;`,
         );
         await devtools.send('HeapProfiler.collectGarbage');
         return (await devtools.send('Memory.getDOMCounters')).nodes;
