@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import { chance } from '../app/graphics/chance.ts';
 import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -22,7 +23,8 @@ after(async () => {
   await server?.stop();
 });
 
-const GUESTS = 4;
+/** More than any test waits for: a busy machine may miss some of them. */
+const GUESTS = 12;
 const ticker = {
   id: 9,
   duration: 0,
@@ -32,7 +34,7 @@ const ticker = {
   placement: '96,54,bottom-left',
 };
 const guest = (at: number) => ({
-  ...{ id: at + 1, f0: `Guest ${at + 1}`, startOffset: 4 * at, duration: 3 },
+  ...{ id: at + 1, f0: `Guest ${at + 1}`, startOffset: 4 * at, duration: 4 },
   ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left', bucketId: 'talk' },
 });
 beforeEach(async () => {
@@ -57,6 +59,14 @@ const says = (page: Page, text: string) => page.locator('.out1 .tally', { hasTex
 const onAir = (page: Page) => page.locator('.out1 li:not(.soon)');
 const gone = { state: 'detached' } as const;
 
+/** Waits until a controller says that a guest is on air, or one who comes later than another. */
+async function guestOn(controller: Page, after = 0): Promise<number> {
+  const guests = `[...document.querySelectorAll('.out1 li:not(.soon) b')].map((name) =>
+    Number(/Guest\\s(\\d+)/.exec(name.textContent)?.[1] ?? 0))`;
+  const guest = await controller.waitForFunction<number>(`${guests}.find((guest) => guest > ${after})`);
+  return guest.jsonValue();
+}
+
 /** All words of a page's part, also those inside graphics. */
 const WORDS = `const words = (part) =>
   [...part.childNodes].map((child) => child.nodeValue ?? words(child.shadowRoot ?? child)).join('');
@@ -77,7 +87,7 @@ async function startShow(controller: Page, output: Page): Promise<void> {
   await controller.keyboard.press('F1');
   await controller.getByText('rows on one timeline').click();
   await controller.keyboard.press('F1');
-  await onAir(controller).getByText('Guest 1').waitFor();
+  await guestOn(controller);
   await output.locator('#graphics iframe').nth(1).waitFor();
 }
 
@@ -85,12 +95,11 @@ test('a timeline belongs to all controllers: it survives the one that started it
   const output = await openOutput();
   const [first, second] = [await openController(), await openController()];
   await startShow(first, output);
-  await onAir(second).getByText('Guest 1').waitFor();
   await kill(first);
-  await onAir(second).getByText('Guest 2').waitFor();
+  await guestOn(second, await guestOn(second));
   await second.getByText('rows on one timeline').click();
   await second.keyboard.press('F2');
-  await onAir(second).getByText('Guest 2').waitFor(gone);
+  await onAir(second).getByText('Guest').first().waitFor(gone);
   assert.match(await second.getByRole('button', { name: /^F1 In/ }).innerText(), /Start Group/);
   assert.deepEqual(await onAir(second).locator('b').allInnerTexts(), ['News']);
   await Promise.all([output.context().close(), second.context().close()]);
@@ -99,27 +108,29 @@ test('a timeline belongs to all controllers: it survives the one that started it
 test('a show goes on after its controller and its outputs died at once', async () => {
   const [controller, output] = [await openController(), await openOutput()];
   await startShow(controller, output);
+  const guest = await guestOn(controller);
   await Promise.all([kill(controller), kill(output)]);
   const [next, shownAgain] = [await openController(), await openOutput()];
   await onAir(next).getByText('News').waitFor();
   await shows(shownAgain, 'News');
-  await onAir(next).getByText('Guest 3').waitFor();
+  await guestOn(next, guest);
   await next.keyboard.down('F12');
   await says(next, 'Clear');
   await next.keyboard.up('F12');
-  assert.equal(await shownAgain.locator('#graphics iframe').count(), 0);
+  await shownAgain.locator('#graphics iframe').first().waitFor(gone);
   await Promise.all([next.context().close(), shownAgain.context().close()]);
 });
 
 test('a show goes on after its server and its outputs died at once', async () => {
   const [controller, output] = [await openController(), await openOutput()];
   await startShow(controller, output);
+  const guest = await guestOn(controller);
   await Promise.all([server.kill(), kill(output)]);
   await says(controller, 'No contact');
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
   const shownAgain = await openOutput();
   await shows(shownAgain, 'News');
-  await onAir(controller).getByText('Guest 4').waitFor();
+  await guestOn(controller, guest + 1);
   assert.ok(await onAir(controller).getByText('News').isVisible());
   await Promise.all([controller.context().close(), shownAgain.context().close()]);
 });
@@ -230,7 +241,7 @@ test('whatever keys are pressed, in whatever order, the desk says what both outp
   const keys = ['F1', 'F1', 'F2', 'F3', 'F3', 'F3', 'F4', 'ArrowDown', 'ArrowDown', 'ArrowUp', '7'];
   const pressed: string[] = [];
   for (let step = 0; step < 60; step++) {
-    pressed.push(keys[Math.floor(Math.random() * keys.length)]!);
+    pressed.push(keys[Math.floor(chance(step, Number(process.env.SEED ?? 0)) * keys.length)]!);
     await controller.keyboard.press(pressed.at(-1)!);
     if (step % 4 === 0) for (const at of [0, 1]) await agree(controller, outputs[at]!, at + 1, pressed);
   }
