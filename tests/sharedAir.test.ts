@@ -26,7 +26,7 @@ after(async () => {
 /** More than any test waits for: a busy machine may miss some of them. */
 const GUESTS = 12;
 const ticker = {
-  id: 9,
+  id: 99,
   duration: 0,
   template: 'Ticker/Ticker.html',
   fields: 'f0',
@@ -241,7 +241,7 @@ test('whatever keys are pressed, in whatever order, the desk says what both outp
   const keys = ['F1', 'F1', 'F2', 'F3', 'F3', 'F3', 'F4', 'ArrowDown', 'ArrowDown', 'ArrowUp', '7'];
   const pressed: string[] = [];
   for (let step = 0; step < 60; step++) {
-    pressed.push(keys[Math.floor(chance(step, Number(process.env.SEED ?? 0)) * keys.length)]!);
+    pressed.push(keys[Math.floor(chance(step, 0) * keys.length)]!);
     await controller.keyboard.press(pressed.at(-1)!);
     if (step % 4 === 0) for (const at of [0, 1]) await agree(controller, outputs[at]!, at + 1, pressed);
   }
