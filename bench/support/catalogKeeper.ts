@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { SnapshotItem } from '../../app/shared/mediaCatalog.ts';
 import { postJson } from '../../tests/support/accounts.ts';
 
@@ -23,10 +24,16 @@ export const filesOf = (turn: number): SnapshotItem[] =>
     };
   });
 
+/** Each change is written by the thread that also sends out the pictures. */
 async function changeRundown(url: string, headers: Record<string, string>): Promise<never> {
+  const rundown = `${url}/api/playlist`;
+  const playlist = [{ id: 1, template: 'RU3/wrapper.html', f0: 'Guest', duration: 5 }];
+  await postJson(`${rundown}/import`, { playlist }, headers);
+  await postJson(`${rundown}/couple`, { itemIds: [1], bucketId: 'one' }, headers);
   for (let turn = 0; ; turn += 1) {
-    await postJson(`${url}/api/playlist/bucket/meta`, { bucketId: 'one', name: `Take ${turn}` }, headers);
-    await new Promise((resolve) => setTimeout(resolve, CHANGE_MS));
+    const answer = await postJson(`${rundown}/bucket/meta`, { bucketId: 'one', name: `Take ${turn}` }, headers);
+    if (!answer.ok) throw new Error(`The rundown didn't change: ${await answer.text()}`);
+    await setTimeout(CHANGE_MS);
   }
 }
 
