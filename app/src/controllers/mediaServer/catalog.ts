@@ -2,7 +2,6 @@ import type { Request } from 'express';
 import type {
   CatalogChangeAnswer,
   CatalogScanAnswer,
-  MediaCatalogAnswer,
   MediaCatalogStatsAnswer,
   SnapshotAnswer,
 } from '../../../shared/mediaCatalog.ts';
@@ -46,7 +45,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
           ...{ userId: request.user!.id, query, type, sort, folder, favorite, directFolderOnly, limit, offset },
           ...{ sharedOnly, sourceKey },
         });
-        response.json({ success: true, ...page } satisfies MediaCatalogAnswer);
+        response.type('json').send(page);
       },
     ),
 

@@ -1,12 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type {
-  CatalogScanState,
-  MediaCatalogItem,
-  MediaCatalogPage,
-  MediaCatalogStats,
-} from '../../../shared/mediaCatalog.ts';
+import type { CatalogScanState, MediaCatalogItem, MediaCatalogStats } from '../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../database/connection.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { messageOf } from '../../utils/errors.ts';
@@ -44,7 +39,8 @@ export class MediaCatalogService {
     this.thumbnails = new CatalogThumbnails(join(dataFolder, 'cache/media-thumbnails'));
   }
 
-  list(question: CatalogQuestion): Promise<MediaCatalogPage> {
+  /** A `MediaCatalogAnswer` as JSON. */
+  list(question: CatalogQuestion): Promise<string> {
     return this.thread.ask('list', question, this.poolSource());
   }
 

@@ -1,4 +1,4 @@
-import type { MediaCatalogItem, MediaCatalogStats } from '../../../shared/mediaCatalog.ts';
+import type { MediaCatalogAnswer, MediaCatalogItem, MediaCatalogStats } from '../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../database/connection.ts';
 import { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
 import { CatalogSearch } from '../../repositories/catalog/CatalogSearch.ts';
@@ -26,7 +26,11 @@ export function catalogTasks(db: Connection) {
   const sync = (listed: SharedSourceListing) => syncs.run('', () => syncSharedSource(db, listed));
 
   return {
-    list: (question: CatalogQuestion, pool: PoolSource | null) => listing.list(question, pool),
+    /** As JSON: to write out a page takes milliseconds, which the main loop doesn't have. */
+    list(question: CatalogQuestion, pool: PoolSource | null): string {
+      const answer: MediaCatalogAnswer = { success: true, ...listing.list(question, pool) };
+      return JSON.stringify(answer);
+    },
 
     stats(userId: unknown, teamId: unknown): Omit<MediaCatalogStats, 'scan'> {
       const counts = entries.counts(scopeValues(userId, teamId));
