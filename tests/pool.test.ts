@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { MediaListingAnswer } from '../app/shared/media.ts';
+import type { RundownCopies, RundownCopiesRequest } from '../app/shared/mediaCopies.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../app/shared/mediaLibrary.ts';
 import type { MediaServerAnswer, PoolListing } from '../app/shared/mediaServer.ts';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
@@ -51,7 +52,7 @@ async function bring(source: string, name: string, headers = {}): Promise<MediaU
   return (await answer.json()) as MediaUploadAnswer;
 }
 
-test('a desktop plays a clip from another one’s pool, and brings and publishes its own there', {
+test('a desktop plays a clip from another one’s pool, also once that is gone, and brings and publishes its own there', {
   timeout: 170_000,
 }, async (t) => {
   const [studioHome, clips, registry] = ['studio', 'Clips', 'ndi'].map((name) => join(home, name)) as [
@@ -78,7 +79,8 @@ test('a desktop plays a clip from another one’s pool, and brings and publishes
   );
   const ndiVideo = { action: 'play', connectionId: there, path: 'Été 青.mp4', mediaType: 'video', name: 'Été 青' };
   const update = { itemId: '7', template: '__tricaster__', renderTarget: 1, ndiVideo };
-  await watchClip(studioHome, registry, () => postJson(`http://127.0.0.1:${PORT}/api/update`, update));
+  const play = () => postJson(`http://127.0.0.1:${PORT}/api/update`, update);
+  await watchClip(studioHome, registry, play);
 
   assert.equal((await bring(`${sources}/${there}`, 'tour.mp4')).items[0]!.path, 'Brought/tour.mp4');
   const [own] = (await bring(`${sources}/${await add('Clips', clips, 'local_folder')}`, 'regatta.mp4')).items;
@@ -89,10 +91,26 @@ test('a desktop plays a clip from another one’s pool, and brings and publishes
   assert.equal(published[0]?.path, 'Brought/regatta.mp4');
   assert.equal(readFileSync(join(shared, 'Brought/regatta.mp4'), 'utf8'), 'regatta.mp4');
 
+  await fetchRundown(sources, { connectionId: there, path: 'Été 青.mp4' });
   await share('rotate-token');
   assert.equal((await fetch(`${sources}/${there}/media?force=1`)).status, 502);
   ({ token } = await share('start'));
+
+  await gallery.kill();
+  await watchClip(studioHome, registry, play);
+  gallery = await startTestServer({ desktop: true, env, folder: gallery.folder });
 });
+
+/** Copies the media of a rundown to a desktop, which from then on doesn't ask their source any more. */
+async function fetchRundown(sources: string, ...items: RundownCopiesRequest['items']): Promise<void> {
+  await postJson(`${sources}/media-cache/sync`, { items });
+  const told = async () => (await (await fetch(`${sources}/media-cache/sync`)).json()) as RundownCopies;
+  let copies = await told();
+  for (; copies.state === 'queued' || copies.state === 'downloading'; copies = await told()) await setTimeout(50);
+  assert.equal(copies.state, 'complete', copies.error);
+  const body = JSON.stringify({ limitGiB: 8, vpnMode: true });
+  await fetch(`${sources}/record-cache`, { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body });
+}
 
 test('an upload counts in a pool that is larger than its listing', async (t) => {
   for (let number = 0; number < 1201; number += 1) writeFileSync(join(shared, `${number}.mp4`), 'clip');
