@@ -56,6 +56,7 @@ export class TricasterConnectionController {
   forgetConnection(id: number): void {
     this.knownInputs.forget(id);
     this.previews.forget(id);
+    this.copies.stopOutdated(id, this.service.getConnection(id));
     this.switchers.closeConnection(id);
   }
 

@@ -2,6 +2,7 @@ import type { CopyAction, CopyStatus } from '../../../shared/mediaCopies.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { failureText } from '../switchers/networkDiagnostics.ts';
+import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyStore } from './CopyStore.ts';
 import { readSettings } from './cacheSettings.ts';
 import { DownloadTask, type Wish } from './DownloadTask.ts';
@@ -78,6 +79,15 @@ export class Downloads {
       });
     }
     return this.status(wish);
+  }
+
+  /** Nobody can steer these any more. */
+  stopOutdated(connectionId: number, current: TricasterConnection | undefined): void {
+    for (const task of this.tasks.values()) {
+      const { connection, mediaPath } = task.wish;
+      const isCurrent = current && identity(current, mediaPath) === task.key;
+      if (connection.id === connectionId && !isCurrent && !task.committing) void this.halt(task, 'stop');
+    }
   }
 
   /** The one under way begins again where it is, after what was asked of the store before. */

@@ -168,8 +168,10 @@ test('one download after the other, in the order that the operator wants', async
   await first;
   assert.ok(asked.includes('GET /one.mov bytes=5-'));
 
+  cache.stopOutdated(source.id, { ...source, name: 'New name' });
+  assert.equal((await cache.preloadStatus(source, 'two.mov')).state, 'paused');
   const stopped = assert.rejects(second, /Download stopped/);
-  assert.deepEqual(await cache.control(source, 'two.mov', 'stop'), { state: 'stopped' });
+  cache.stopOutdated(source.id, { ...source, url: 'http://elsewhere' });
   await stopped;
   await assert.rejects(cache.control(source, 'two.mov', 'pause'), { statusCode: 409 });
   await assert.rejects(cache.control(source, 'two.mov', 'burn'), { statusCode: 400 });

@@ -71,6 +71,11 @@ export class RecordMediaCache {
     return this.downloads.control({ connection, mediaPath }, action);
   }
 
+  /** Ends the downloads of a source that was deleted, or has another address or other credentials now. */
+  stopOutdated(connectionId: number, current: TricasterConnection | undefined): void {
+    this.downloads.stopOutdated(connectionId, current);
+  }
+
   /** How many clips and sounds play. */
   get playouts(): number {
     return this.downloads.playouts.count;
