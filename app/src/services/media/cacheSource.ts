@@ -36,7 +36,9 @@ export async function openMediaCacheSource(
   const start = range === undefined ? 0 : firstByteOf(range, size);
   const version = await file.version(look);
   const [, torvaChecksum] = /^sha256-(.+)/.exec(version) ?? [];
-  return Object.assign(method === 'HEAD' ? Readable.from([]) : file.read(start ? { start } : undefined), {
+  const bytes = method === 'HEAD' ? Readable.from([]) : file.read(start ? { start } : undefined);
+  bytes.on('error', () => {}); // whoever reads it is told, also when it breaks before that
+  return Object.assign(bytes, {
     statusCode: range === undefined ? 200 : 206,
     headers: {
       etag: `"${version}"`,
