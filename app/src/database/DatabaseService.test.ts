@@ -6,8 +6,10 @@ import { after, afterEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { compareSync } from 'bcrypt';
 import { config } from '../config/index.ts';
+import type { Connection } from './connection.ts';
 import { DatabaseService } from './DatabaseService.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
+import { openSecondConnection } from './openSecondConnection.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-database-'));
 after(() => rmSync(folder, { recursive: true, force: true }));
@@ -142,4 +144,20 @@ test('what was written is in the file itself, although a thread waits for the di
   db.exec("INSERT INTO notes VALUES ('the last')");
   open!.close();
   assert.ok(readFileSync(path).includes('the last'));
+});
+
+test('a change that reads first is not lost when a thread writes in between', () => {
+  const db = start('threads.sqlite');
+  db.exec('CREATE TABLE notes (text)');
+  const thread = openSecondConnection(db.name);
+  thread.pragma('busy_timeout = 0');
+  const add = (to: Connection) => to.prepare("INSERT INTO notes VALUES ('note')").run();
+  db.transaction(() => {
+    db.prepare('SELECT * FROM notes').all();
+    assert.throws(() => add(thread), /locked/, 'it waits for its turn');
+    add(db);
+  })();
+  add(thread);
+  thread.close();
+  assert.equal(db.prepare('SELECT count(*) FROM notes').pluck().get(), 2);
 });

@@ -67,6 +67,7 @@ export class DatabaseService {
     db.pragma('journal_mode = WAL');
     this.createTables(db);
     keepStatements(db);
+    lockFirst(db);
   }
 
   private createTables(db: Connection): void {
@@ -77,6 +78,12 @@ export class DatabaseService {
     generateRenderTokens(db);
     createPersonalTeams(db);
   }
+}
+
+/** Threads write as well: a transaction that reads first, and finds that one of them has written since, could only fail. */
+function lockFirst(db: Connection): void {
+  const transaction = db.transaction.bind(db) as (run: () => void) => { immediate: unknown };
+  db.transaction = ((run: () => void) => transaction(run).immediate) as Connection['transaction'];
 }
 
 /** Threads that still have the file open would leave the last changes beside it, unless they are moving them just now. */
