@@ -1,5 +1,6 @@
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
 import type { NdiMediaStartedEvent } from '../../shared/media.ts';
+import type { NdiMusicCommand } from '../../shared/music.ts';
 import type { DesktopUpdateState } from '../../shared/updates.ts';
 
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
@@ -17,6 +18,7 @@ export interface DesktopBridge {
   startRenderPreview(output: string): Promise<unknown>;
   stopRenderPreview(output: string): Promise<unknown>;
   onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;
+  controlNdiMusic(command: NdiMusicCommand): Promise<true>;
   controlNdiTestPattern(command: { outputId: string; enabled: boolean }): Promise<unknown>;
   listRtmpProfiles(): Promise<RtmpProfileStore>;
   createRtmpProfile(): Promise<RtmpProfileStore>;
@@ -106,6 +108,8 @@ export interface NdiOutputStatus {
   connectedReceivers: number;
   sentFps: number;
   testPatternActive: boolean;
+  /** The names of all that is heard; null in silence. */
+  audioSource: string | null;
   lastError: { message: string } | null;
 }
 

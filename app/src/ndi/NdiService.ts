@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { NdiMusicCommand } from '../../shared/music.ts';
 import { ServiceError, serializeError } from '../utils/errors.ts';
 import { type OutputAudioControls, setOutputAudioControls } from './audioBus.ts';
 import type { NdiSource } from './binding.ts';
@@ -21,7 +22,7 @@ import {
   setMicrophoneControls,
   stopMicrophone,
 } from './microphones.ts';
-import { handleMusicAudioCommand, type NdiMusicCommand } from './music/commands.ts';
+import { handleMusicAudioCommand } from './music/commands.ts';
 import type { StreamHandlers } from './OutputFeeds.ts';
 import { startOutput, stopOutput } from './outputRun.ts';
 import { isOutputId, isRenderOutput } from './outputs.ts';
@@ -200,7 +201,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   /** Music in the sound of the outputs. */
-  handleMusicAudioCommand(command: NdiMusicCommand): true {
+  handleMusicAudioCommand(command: Partial<NdiMusicCommand>): true {
     return handleMusicAudioCommand(this.core, command);
   }
 

@@ -1,3 +1,4 @@
+import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -9,28 +10,8 @@ import { MUSIC_ID, musicOn } from './musicOn.ts';
 
 const QUICK_FADE_SECONDS = 0.04;
 
-/** What the music player says; it repeats nothing, so each command is whole. */
-export interface NdiMusicCommand {
-  /** Begins with `torva-music-player-`. Two tracks that are heard together need two of them. */
-  sourceId?: unknown;
-  /** `play`, `crossfade` or `controls`; everything else stops. */
-  action?: unknown;
-  /** Ids of the outputs that the track plays on. */
-  routes?: unknown;
-  /** 0 to 2; silent when missing. */
-  gain?: unknown;
-  muted?: unknown;
-  connectionId?: unknown;
-  path?: unknown;
-  name?: unknown;
-  /** Seconds into the track where it begins, and how long it plays. */
-  position?: unknown;
-  duration?: unknown;
-  crossfadeSeconds?: unknown;
-}
-
 /** Plays, levels or stops music in the sound of the two outputs. */
-export function handleMusicAudioCommand(core: EngineCore, command: NdiMusicCommand): true {
+export function handleMusicAudioCommand(core: EngineCore, command: Partial<NdiMusicCommand>): true {
   const action = asText(command.action).toLowerCase();
   const routes = Array.isArray(command.routes) ? command.routes : [];
   for (const output of core.started ? [core.outputs.render1, core.outputs.render2] : []) {
@@ -48,12 +29,12 @@ export function handleMusicAudioCommand(core: EngineCore, command: NdiMusicComma
   return true;
 }
 
-function idOf({ sourceId }: NdiMusicCommand): string {
+function idOf({ sourceId }: Partial<NdiMusicCommand>): string {
   const id = asText(sourceId).trim();
   return id.startsWith(MUSIC_ID) ? id : `${MUSIC_ID}file`;
 }
 
-function levelOf({ gain, muted }: NdiMusicCommand) {
+function levelOf({ gain, muted }: Partial<NdiMusicCommand>) {
   const level = limited(gain, 0, 2, 0);
   return { gain: level, muted: muted === true || level === 0 };
 }
@@ -66,7 +47,13 @@ function retire(core: EngineCore, output: NdiOutput, id: string): void {
   track.fadeOut(QUICK_FADE_SECONDS);
 }
 
-function play(core: EngineCore, output: NdiOutput, id: string, command: NdiMusicCommand, crossfades: boolean): void {
+function play(
+  core: EngineCore,
+  output: NdiOutput,
+  id: string,
+  command: Partial<NdiMusicCommand>,
+  crossfades: boolean,
+): void {
   const { connectionId, path } = command;
   if (!Number.isInteger(connectionId) || Number(connectionId) <= 0 || !asText(path).trim()) return;
   const track = {

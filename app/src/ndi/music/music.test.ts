@@ -2,8 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
+import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { BLOCK_BYTES } from '../audioBlocks.ts';
-import { handleMusicAudioCommand, type NdiMusicCommand } from './commands.ts';
+import { handleNdiVideoCommand } from '../playback/commands.ts';
+import { handleMusicAudioCommand } from './commands.ts';
 
 /** The same value all the time: whatever jumps is our own doing. */
 const LEVEL = 0.4;
@@ -12,7 +14,7 @@ const server = await serveSound(`aevalsrc=${LEVEL}|${LEVEL}:duration=120:sample_
 /** A player on output 1 and who listens there: to the left channel, without ever being faster than the decoders. */
 function player() {
   const { core, render1, hear } = soundingOutput(server);
-  const tell = (action: string, track = '', more: NdiMusicCommand = {}) =>
+  const tell = (action: NdiMusicCommand['action'], track = '', more: Partial<NdiMusicCommand> = {}) =>
     handleMusicAudioCommand(core, {
       ...{ action, sourceId: `torva-music-player-${track}`, routes: ['render1'], gain: 1 },
       ...{ connectionId: 1, path: `${track}.wav`, name: track, ...more },
@@ -82,4 +84,10 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   assert.deepEqual(names(), [], 'what was silent is gone at once, and what has no file never came');
   tell('stop');
   assert.equal(audioSources.size, 0);
+
+  tell('play', 'fifth');
+  await listen(3);
+  handleNdiVideoCommand(core, { command: { action: 'stop' } });
+  const cleared = await listen(7);
+  assert.deepEqual([names(), cleared.at(-1)], [[], 0], 'whoever clears the outputs takes music out too');
 });

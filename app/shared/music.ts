@@ -1,0 +1,24 @@
+/** What the music player tells the outputs (`controlNdiMusic` of the desktop's page bridge). Each command is whole. */
+export interface NdiMusicCommand {
+  /**
+   * `play` ends every other track at once, `crossfade` when the new one has sound. `controls` sets the level of all
+   * tracks, and everything else stops them.
+   */
+  action: 'play' | 'crossfade' | 'controls' | 'stop';
+  /** Begins with `torva-music-player-`. Tracks that are heard together need one each. */
+  sourceId?: string;
+  /** The outputs that it plays on: `render1`, `render2`. */
+  routes?: string[];
+  /** 0 to 2; silent when missing. */
+  gain?: number;
+  muted?: boolean;
+  connectionId?: number;
+  /** As the source lists it (`MediaClip.path`). */
+  path?: string;
+  name?: string;
+  /** Seconds into the track where it begins. */
+  position?: number;
+  /** Seconds that it plays; 0 or missing: to its end. */
+  duration?: number;
+  crossfadeSeconds?: number;
+}
