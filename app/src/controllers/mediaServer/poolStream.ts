@@ -5,7 +5,7 @@ import { insidePool } from '../../services/pool/insidePool.ts';
 import type { SharedPool } from '../../services/pool/MediaServerHostService.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-import { sendTransparent } from '../tricaster/outputForms.ts';
+import { sendTransparent, tellForm } from '../tricaster/outputForms.ts';
 import { sendFile } from '../tricaster/sendFile.ts';
 import { sendSound } from '../tricaster/sendSound.ts';
 import { answeringFor } from './failures.ts';
@@ -25,6 +25,7 @@ export function poolStreamRoutes({ mediaServerHostService: host }: MediaServerCo
         if (response.destroyed) return;
         const { audio, ndi, preserveAlpha, prepare } = request.query;
         if (request.method === 'HEAD') {
+          await tellForm(request, response, file);
           response.set({ 'Content-Length': String(file.size), 'Last-Modified': file.changedAt.toUTCString() }).end();
         } else if (queryFlag(audio)) await sendSound(response, file, 'MediaServerController');
         else if (queryFlag(ndi) && queryFlag(preserveAlpha)) {

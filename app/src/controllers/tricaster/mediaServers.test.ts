@@ -114,6 +114,12 @@ test('its files are read in part, and what it can’t make for an output is made
     assert.ok(requests.includes(`GET /stream?path=${clip}${flags}`), `${wanted}: ${requests}`);
   }
 
+  const transparent = '&ndi=1&preserveAlpha=1';
+  const ready = await stream(clip, `${transparent}&prepare=1`);
+  assert.equal(((await ready.json()) as { prepared: boolean }).prepared, true);
+  const told = await stream(clip, transparent, { method: 'HEAD' });
+  assert.equal(told.headers.get('X-Torva-NDI-Alpha-Cache'), 'hit');
+
   const picture = await get(`${source}/icon?path=${encodeURIComponent(clip)}`);
   assert.deepEqual([picture.status, picture.headers.get('content-type')], [200, 'image/jpeg']);
   const measured = await postJson(`${source}/duration`, { path: clip }, operator.headers);
