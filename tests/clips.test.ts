@@ -72,7 +72,7 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await page.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByText('2 clips').waitFor();
   await page.getByRole('button', { name: 'Close' }).click();
-  await page.getByRole('button', { name: /^Regatta/ }).waitFor();
+  await page.getByRole('button', { name: /^boats.*take_1/ }).waitFor();
   await page.keyboard.press('/');
   await page.keyboard.type('夜 take_1');
   await page.keyboard.press('Enter');

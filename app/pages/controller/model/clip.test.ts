@@ -148,5 +148,5 @@ it('the media browser goes by what people said of a file', () => {
   assert.deepEqual([found(''), found('#night'), found('forecast')], [['boats.mp4'], ['boats.mp4'], []]);
   assert.deepEqual([found('', true), found('forecast', true)], [['Forecast'], ['Forecast']]);
   const { folders } = shelfOf(files, { text: '', folder: 'News', type: null }, known, ['News', 'News/2024/May']);
-  assert.deepEqual(folders, [{ name: '2024', path: 'News/2024', files: [] }], 'empty ones can be opened too');
+  assert.deepEqual(folders, [{ name: '2024', path: 'News/2024', count: 0, files: [] }], 'empty ones can be opened too');
 });

@@ -1,20 +1,22 @@
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
+import type { Entry } from './catalog.ts';
 import { fileKey, fileName } from './clip.ts';
 
 export interface Wanted {
   /** Typed words; they are looked for in all folders. */
   text: string;
   type: MediaType | null;
-  /** The folder that is open, with `/`; empty at the top. */
-  folder: string;
+  /** The folder that is open, with `/`; empty at the top; null: whatever folder files are in. */
+  folder: string | null;
   /** Only what was hidden, else only what wasn't. */
   isHidden?: boolean;
 }
 
 export interface Shelf {
-  folders: { name: string; path: string; files: MediaClip[] }[];
-  files: MediaClip[];
+  /** `count` files lie in it and below; `files` has at least the first of them. */
+  folders: readonly { name: string; path: string; count: number; files: readonly MediaClip[] }[];
+  files: readonly (MediaClip & { entry?: Entry })[];
 }
 
 /** What people have said of files, by `fileKey`. */
@@ -35,7 +37,7 @@ export function shelfOf(
   );
   const words = text.toLowerCase().split(/\s+/).filter(Boolean);
   if (words.length) return { folders: [], files: ofType.filter((file) => hasWords(file, known, words)) };
-  if (isHidden) return { folders: [], files: ofType };
+  if (isHidden || folder === null) return { folders: [], files: ofType };
   const folders = new Map<string, MediaClip[]>();
   const files: MediaClip[] = [];
   const top = folder ? `${folder}/` : '';
@@ -50,7 +52,8 @@ export function shelfOf(
     else if (place.startsWith(top)) folderIn(place).push(file);
   }
   if (!type) for (const place of empty) if (place !== folder && place.startsWith(top)) folderIn(place);
-  return { folders: [...folders].map(([name, list]) => ({ name, path: top + name, files: list })), files };
+  const tiles = [...folders].map(([name, list]) => ({ name, path: top + name, count: list.length, files: list }));
+  return { folders: tiles, files };
 }
 
 /** What people call a file: the name that it was given, else the file's own. */

@@ -25,7 +25,7 @@ export function FindField({ label, search: { text, at }, count, change, take }: 
       event.preventDefault(); // the caret stays
       change({ text, at: Math.max(0, Math.min(at + step, count - 1)) });
     }
-    if (event.key === 'Enter' && text && at < count) take(at);
+    if (event.key === 'Enter' && text) take(at);
   };
   return (
     <input

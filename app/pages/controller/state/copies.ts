@@ -12,6 +12,7 @@ import type {
 } from '../../../shared/mediaCopies.ts';
 import { get, post, put } from '../../shared/api.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { createStore } from '../../shared/store.ts';
 import { clipIn, fileKey, fileName } from '../model/clip.ts';
 import { CLIP } from '../model/rundown.ts';
@@ -44,20 +45,32 @@ const keep = (file: File, { success: _, ...status }: CopyStatusAnswer) =>
 
 const addressIn = ({ connectionId }: File) => `${addressOf(connectionId)}/record-cache`;
 
+const addressOfCopy = (file: File) => `${addressIn(file)}?${new URLSearchParams({ path: file.path })}`;
+
 /** Finds out whether a file has a copy here, and goes on looking while it is on its way. */
 export async function followCopy(file: File): Promise<void> {
   const key = fileKey(file);
   if (followed.has(key)) return;
   followed.add(key);
-  const address = `${addressIn(file)}?${new URLSearchParams({ path: file.path })}`;
   for (;;) {
-    const answer = await get<CopyStatusAnswer>(address).catch(() => null);
+    const answer = await get<CopyStatusAnswer>(addressOfCopy(file)).catch(() => null);
     if (answer) keep(file, answer);
     if (!answer || SETTLED.includes(answer.state)) break;
     await pause();
   }
   followed.delete(key);
 }
+
+/** Many files come into sight at once: they ask one after the other, and only those that are still seen. */
+const road = inOrder();
+
+export const lookForCopy = (file: File, isWanted: () => boolean) =>
+  road(async () => {
+    if (!isWanted() || copies.get().files[fileKey(file)]) return;
+    const answer = await get<CopyStatusAnswer>(addressOfCopy(file)).catch(() => null);
+    if (answer) keep(file, answer);
+    if (answer && !SETTLED.includes(answer.state)) void followCopy(file);
+  });
 
 /** `fetch` begins, `reload` throws the copy away first. */
 export async function orderCopy(file: File, order: CopyAction | 'fetch' | 'reload'): Promise<void> {

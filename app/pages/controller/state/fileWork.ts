@@ -1,18 +1,24 @@
 import type { MediaClip } from '../../../shared/media.ts';
+import type { CatalogChange } from '../../../shared/mediaCatalog.ts';
 import type { MediaChange, MediaChangeAnswer, TransferAnswer, TransferRequest } from '../../../shared/mediaLibrary.ts';
 import { post, request } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
+import type { CatalogFile } from '../model/catalog.ts';
 import { clipIn, fileKey, fileName } from '../model/clip.ts';
 import { CLIP } from '../model/rundown.ts';
+import { changeEntry, findEntry, readAgain } from './catalog.ts';
 import { addressOf, type Connection } from './connections.ts';
 import { attempt, desk } from './desk.ts';
 import { edit } from './edits.ts';
 import { keepItem, library } from './library.ts';
+import { mirrorSource, reloadSource } from './media.ts';
 
 /** A share may sleep. */
 const PATIENCE_MS = 60_000;
 const COPY_MS = 24 * 60 * 60 * 1000;
+
+type Named = Pick<MediaClip, 'connectionId' | 'path'>;
 
 const addressIn = (id: number) => `${addressOf(id)}/media-library`;
 
@@ -32,8 +38,29 @@ export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'pat
     }),
   );
   if (!answer) return;
-  keepItem(answer.item);
-  if (answer.item.path !== path) follow(file, answer.item.path, answer.item.virtualFolder);
+  const { item } = answer;
+  const before = await entryOf(file);
+  keepItem(item);
+  if (item.path !== path) {
+    follow(file, item.path, item.virtualFolder);
+    await reloadSource(connectionId);
+  } else if (change.source) await mirrorSource(connectionId);
+  // A file that was moved is a new one to the catalog.
+  const { name, tags } = item;
+  const entry = await entryOf({ connectionId, path: item.path });
+  if (entry) await describe(entry, { name, tags, favorite: before?.entry.favorite ?? false });
+}
+
+const entryOf = (file: Named) => findEntry(file).catch(() => undefined);
+
+async function describe(entry: CatalogFile, change: CatalogChange): Promise<void> {
+  await attempt(`${fileName(entry.path)} can’t be found by its tags`, () => changeEntry(entry, change));
+  readAgain();
+}
+
+export async function markFavorite(file: CatalogFile): Promise<void> {
+  const favorite = !file.entry.favorite;
+  await describe(file, { favorite });
 }
 
 /** The rundown and the open sheet go along with a file that was moved. */
@@ -61,7 +88,6 @@ export async function makeFolder(connectionId: number, folder: string): Promise<
 
 /** Copies that are on their way, by `copyKey`. */
 export const copying = createStore<{ keys: ReadonlySet<string> }>({ keys: new Set() });
-type Named = Pick<MediaClip, 'connectionId' | 'path'>;
 export const copyKey = (file: Named, { id }: Connection) => `${fileKey(file)} ${id}`;
 
 export async function copyFile(file: Named, mediaId: string, destination: Connection): Promise<void> {

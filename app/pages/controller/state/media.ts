@@ -1,36 +1,62 @@
 import type { MediaClip, MediaDurationAnswer, MediaListingAnswer } from '../../../shared/media.ts';
+import type { SharedSourceSnapshot } from '../../../shared/mediaCatalog.ts';
 import { request, wordsOf } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
+import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
+import { snapshotItem } from '../model/catalog.ts';
 import { fileKey } from '../model/clip.ts';
+import { learnKeys, readAgain as readCatalog, sendSnapshot } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
-import { readLibrary, syncLibrary } from './library.ts';
+import { attempt } from './desk.ts';
+import { library, readLibrary, syncLibrary } from './library.ts';
+import { isOwnPool, readPool, scanPool } from './pool.ts';
 
 interface Media {
   /** What lies in each source that has answered. */
   files: Readonly<Record<number, readonly MediaClip[]>>;
   /** The folders below each, also empty ones. */
   folders: Readonly<Record<number, readonly string[]>>;
+  /** What a TriCaster has in its players, once somebody has asked. */
+  playlists: Readonly<Record<number, readonly MediaClip[]>>;
   /** Why one doesn't. */
   away: Readonly<Record<number, string>>;
   /** Seconds by `lengthKey`; 0 when the file tells none. */
   lengths: Readonly<Record<string, number>>;
 }
 
-export const media = createStore<Media>({ files: {}, folders: {}, away: {}, lengths: {} });
+export const media = createStore<Media>({ files: {}, folders: {}, playlists: {}, away: {}, lengths: {} });
 
 /** A folder with thousands of files, on a share that sleeps. */
 const LISTING_MS = 120_000;
 
 export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmagic_atem';
 
-/** Every source by itself: one that hangs keeps only its own files back. */
+/** Files come and go while nobody looks, but reading thousands of them is work for their source. */
+const FRESH_MS = 60_000;
+const readAt = new Map<number, number>();
+
+let opening: Promise<void> | undefined;
+
+/** What the catalog knows is there at once. Then each source tells what it has, and one that hangs keeps only its own. */
 export async function loadMedia(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
   const sources = connections.get().list.filter(hasFiles);
-  if (sources.length) void readLibrary();
-  await Promise.all(sources.map(({ id }) => loadSource(id)));
+  if (!sources.length) return;
+  await learnKeys(sources);
+  readCatalog();
+  opening ??= openLibrary();
+  await opening;
+  const isFresh = ({ id }: Connection) => steady() < (readAt.get(id) ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
+  await Promise.all(sources.filter((source) => !isFresh(source)).map(({ id }) => loadSource(id)));
+}
+
+/** What is read once; from then on the page hears of it. */
+async function openLibrary(): Promise<void> {
+  void readLibrary();
+  await readPool().catch(() => {}); // strangers have none
+  void scanPool().then(readCatalog);
 }
 
 const loading = new Map<number, Promise<void>>();
@@ -41,14 +67,19 @@ function loadSource(id: number): Promise<void> {
   return running;
 }
 
-const changed = new Set<number>();
+const due = new Map<number, Promise<void>>();
 
 /** Of a source that somebody has looked at. What changes while it is read is read once more, all together. */
 export async function reloadSource(id: number): Promise<void> {
-  if (!media.get().files[id] || changed.has(id)) return;
-  changed.add(id);
+  if (!media.get().files[id]) return;
+  const next = due.get(id) ?? loadOnceMore(id);
+  due.set(id, next);
+  await next;
+}
+
+async function loadOnceMore(id: number): Promise<void> {
   await loading.get(id);
-  changed.delete(id);
+  due.delete(id);
   await loadSource(id);
 }
 
@@ -60,16 +91,55 @@ async function readFiles(id: number): Promise<void> {
     const { [id]: _, ...away } = media.get().away;
     const { files, folders } = media.get();
     media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
-    void syncLibrary(listing);
+    readAt.set(id, steady());
+    await syncLibrary(listing);
+    await mirrorSource(id, !listing.unverifiedPaths.length);
   } catch (error) {
     media.set({ away: { ...media.get().away, [id]: wordsOf(error) } });
   }
 }
 
-const lengthKey = (file: MediaClip) => `${fileKey(file)}:${file.changedAt}`;
+export async function loadPlaylists(id: number): Promise<void> {
+  const answer = await attempt('The playlists could not be read', () =>
+    slowly(() => request<MediaListingAnswer>(`${addressOf(id)}/media?source=ddr_playlist&force=1`)),
+  );
+  if (answer) media.set({ playlists: { ...media.get().playlists, [id]: answer.clips } });
+}
+
+/** Sources give no more files and folders than this at once. */
+const MOST = { files: 10_000, folders: 1200, sharedFiles: 1200 };
+const mirrored = new Map<number, string>();
+
+/** Tells the catalog what a source has, once the library knows it, when that is something new. */
+export async function mirrorSource(id: number, isWhole = true): Promise<void> {
+  const source = connections.get().list.find((each) => each.id === id);
+  const { files, folders, lengths } = media.get();
+  const clips = files[id];
+  if (!source || !clips) return;
+  const { known } = library.get();
+  // The pool's own files are entries already.
+  const isPool = isOwnPool(source);
+  const shown = isPool ? [] : clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden');
+  const most = source.sourceType === 'media_server' ? MOST.sharedFiles : MOST.files;
+  const completeScan = isWhole && clips.length < most;
+  const snapshot: SharedSourceSnapshot = {
+    connectionId: id,
+    items: shown.map((clip) => snapshotItem(source, clip, known, lengthIn({ lengths }, clip))),
+    folders: isPool ? [] : [...(folders[id] ?? [])],
+    completeScan,
+    completeFolderScan: completeScan && (folders[id]?.length ?? 0) < MOST.folders,
+  };
+  const content = source.url + JSON.stringify(snapshot);
+  if (mirrored.get(id) === content) return;
+  mirrored.set(id, content);
+  await sendSnapshot(snapshot).then(readCatalog, () => mirrored.delete(id)); // the next listing tells it again
+}
+
+const lengthKey = (file: MediaClip) => `${fileKey(file)}:${file.size}`;
 
 /** Seconds of a file, as far as they are known. */
-export const lengthIn = ({ lengths }: Media, file: MediaClip) => file.duration ?? lengths[lengthKey(file)];
+export const lengthIn = ({ lengths }: Pick<Media, 'lengths'>, file: MediaClip) =>
+  file.duration ?? lengths[lengthKey(file)];
 
 /** Each has the server read in a file. */
 const roads = [inOrder(), inOrder()];

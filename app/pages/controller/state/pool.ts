@@ -2,6 +2,7 @@ import type { CatalogScanAnswer, CatalogScanState, MediaCatalogStatsAnswer } fro
 import type { MediaServerAnswer, MediaServerStatus } from '../../../shared/mediaServer.ts';
 import { get, post } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
+import type { Connection } from './connections.ts';
 import { attempt } from './desk.ts';
 
 interface Pool {
@@ -22,6 +23,10 @@ export const readPool = () => get<MediaServerAnswer>(`${ROOT}/status`).then(keep
 const change = (what: string, path: string, body = {}) =>
   attempt(what, () => post<MediaServerAnswer>(`${ROOT}/${path}`, body).then(keep));
 
+/** Whether a source is the pool of this very desktop. */
+export const isOwnPool = ({ sourceType, url }: Connection) =>
+  sourceType === 'local_folder' && url === pool.get().status?.poolPath;
+
 export async function sharePool(on: boolean): Promise<void> {
   await change(on ? 'The pool is not shared' : 'The pool is still shared', on ? 'start' : 'stop');
   if (on) await scanPool();
@@ -39,6 +44,7 @@ let scanning: Promise<void> | undefined;
 
 /** Files that people put into the pool's folder by themselves are found by looking. */
 export function scanPool(): Promise<void> {
+  if (!pool.get().status?.poolExists) return Promise.resolve();
   scanning ??= lookThrough().finally(() => {
     scanning = undefined;
   });

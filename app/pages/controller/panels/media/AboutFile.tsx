@@ -1,6 +1,8 @@
 import './about.css';
-import { useEffect } from 'react';
+import { Star } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
+import type { CatalogFile } from '../../model/catalog.ts';
 import { clipIn, fileKey } from '../../model/clip.ts';
 import { CLIP, keyOf } from '../../model/rundown.ts';
 import { numberIn } from '../../model/scene.ts';
@@ -9,9 +11,10 @@ import { clock } from '../../model/time.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { Film } from '../../parts/Film.tsx';
 import { TextField } from '../../parts/TextField.tsx';
+import { findEntry } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
 import { desk } from '../../state/desk.ts';
-import { changeFile, deleteFile } from '../../state/fileWork.ts';
+import { changeFile, deleteFile, markFavorite } from '../../state/fileWork.ts';
 import { library } from '../../state/library.ts';
 import { lengthIn, measure, media } from '../../state/media.ts';
 import { addClip } from '../../state/rundown.ts';
@@ -72,6 +75,29 @@ export function AboutFile() {
   );
 }
 
+/** Marks the file as one that comes first. */
+function Favorite({ file }: { file: MediaClip }) {
+  const [entry, setEntry] = useState<CatalogFile>();
+  useEffect(() => void findEntry(file).then(setEntry, () => {}), [file]);
+  if (!entry) return null;
+  const mark = async () => {
+    await markFavorite(entry);
+    setEntry(await findEntry(file));
+  };
+  return (
+    <button
+      type="button"
+      className="button"
+      title="Favourite"
+      aria-label="Favourite"
+      aria-pressed={entry.entry.favorite}
+      onClick={mark}
+    >
+      <Star size="1.2em" fill={entry.entry.favorite ? 'currentColor' : 'none'} />
+    </button>
+  );
+}
+
 const TYPES = { video: 'Video', audio: 'Sound', image: 'Picture', media: 'File' };
 
 function Facts({ file }: { file: MediaClip }) {
@@ -127,6 +153,7 @@ function Folder({ file }: { file: MediaClip }) {
           </option>
         ))}
       </select>
+      <Favorite key={fileKey(file)} file={file} />
     </div>
   );
 }

@@ -8,12 +8,14 @@ interface Props {
   sources: readonly Connection[];
   /** The folder that is open, with `/`. */
   folder: string;
+  /** Such as were dropped here already. */
+  files: readonly File[];
   open: (folder: string) => void;
   close: () => void;
 }
 
 /** Puts files of this computer, or a new folder, into the folder that is open. */
-export function BringIn({ sources, folder, open, close }: Props) {
+export function BringIn({ sources, folder, files, open, close }: Props) {
   const [chosen, setChosen] = useState<number | null>(null);
   const [isNaming, setNaming] = useState(false);
   const input = useRef<HTMLInputElement>(null);
@@ -25,6 +27,10 @@ export function BringIn({ sources, folder, open, close }: Props) {
     setChosen(source.id);
     const made = await makeFolder(source.id, folder ? `${folder}/${name}` : name);
     if (made) open(made);
+  };
+  const upload = (wanted: readonly File[]) => {
+    uploadFiles(source.id, folder, wanted);
+    close();
   };
   return (
     <div className="bring">
@@ -44,8 +50,12 @@ export function BringIn({ sources, folder, open, close }: Props) {
         <Naming make={make} />
       ) : (
         <>
-          <button type="button" className="button go" onClick={() => input.current?.click()}>
-            Upload
+          <button
+            type="button"
+            className="button go"
+            onClick={() => (files.length ? upload(files) : input.current?.click())}
+          >
+            Upload{files.length > 1 && ` ${files.length} files`}
           </button>
           <button type="button" className="button" onClick={() => setNaming(true)}>
             New folder
@@ -58,10 +68,7 @@ export function BringIn({ sources, folder, open, close }: Props) {
         accept="video/*,audio/*,image/*,.mxf"
         multiple
         hidden
-        onChange={({ target }) => {
-          uploadFiles(source.id, folder, [...(target.files ?? [])]);
-          close();
-        }}
+        onChange={({ target }) => upload([...(target.files ?? [])])}
       />
     </div>
   );

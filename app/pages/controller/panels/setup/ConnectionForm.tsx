@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
 import { Delete } from '../../parts/Delete.tsx';
+import { forgetSource } from '../../state/catalog.ts';
 import {
   connections,
   deleteConnection,
@@ -31,6 +32,7 @@ export function ConnectionForm({ entered, change, back }: Props) {
   const save = async (event: FormEvent) => {
     event.preventDefault();
     const auth = user && password ? `${user}:${password}` : password;
+    if (stored && stored.url !== entered.url) await forgetSource(stored.id);
     const connection = await storeConnection({ ...entered, ...(auth && { auth }) });
     if (!connection) return;
     setPassword('');
@@ -38,6 +40,7 @@ export function ConnectionForm({ entered, change, back }: Props) {
     await Promise.all([testConnection(connection), loadSwitchers()]);
   };
   const forget = async () => {
+    await forgetSource(id!);
     await deleteConnection(id!);
     await loadSwitchers();
     back();

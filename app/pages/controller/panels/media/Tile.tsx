@@ -1,0 +1,83 @@
+import { Cloud, Ellipsis, Star } from 'lucide-react';
+import { type CSSProperties, useRef } from 'react';
+import type { MediaClip } from '../../../../shared/media.ts';
+import { fileKey } from '../../model/clip.ts';
+import { nameOfFile, type Shelf } from '../../model/shelf.ts';
+import { clock } from '../../model/time.ts';
+import { FileName } from '../../parts/FileName.tsx';
+import { Film } from '../../parts/Film.tsx';
+import { MEDIA } from '../../parts/Rundown.tsx';
+import { copies, lookForCopy } from '../../state/copies.ts';
+import { openAbout } from '../../state/fileWork.ts';
+import { library } from '../../state/library.ts';
+import { lengthIn, measure, media } from '../../state/media.ts';
+import { useInSight } from '../../state/useInSight.ts';
+
+interface Props {
+  file: Shelf['files'][number];
+  isAt: boolean;
+  add: (file: MediaClip) => void;
+}
+
+export function Tile({ file, isAt, add }: Props) {
+  const seconds = media.use((state) => lengthIn(state, file));
+  const copy = copies.use((state) => state.files[fileKey(file)]);
+  const name = library.use(({ known }) => nameOfFile(file, known));
+  const tile = useRef<HTMLLIElement>(null);
+  const isGone = file.entry?.isGone ?? false;
+  const isElsewhere = file.sourceType !== 'local_folder';
+  useInSight(tile, fileKey(file), (isThere) => {
+    if (isGone) return;
+    if (file.type !== 'image' && !seconds) void measure(file, isThere);
+    if (isElsewhere) void lookForCopy(file, isThere);
+  });
+  const isComing = copy?.state === 'downloading' || copy?.state === 'paused';
+  const { progress = 0 } = copy ?? {};
+  return (
+    <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''} ${isGone ? 'lost' : ''}`}>
+      <button
+        type="button"
+        aria-label={name}
+        title={isGone ? `${name} is gone from ${file.connectionName}` : `Add ${name} below the selected row`}
+        disabled={isGone}
+        onClick={() => add(file)}
+        draggable={!isGone}
+        onDragStart={({ dataTransfer }) => dataTransfer.setData(MEDIA, JSON.stringify(file))}
+      >
+        <Film file={file} className="mon" isGone={isGone}>
+          <Marks isFavorite={file.entry?.favorite} isGone={isGone} isAway={isElsewhere && copy?.state !== 'complete'} />
+          <em>{isGone ? 'gone' : isComing ? `${progress} %` : seconds ? clock(seconds) : file.ddrLabel}</em>
+          {isComing && <i className="bar" style={{ '--part': `${progress}%` } as CSSProperties} />}
+        </Film>
+        <FileName name={name} />
+      </button>
+      <button
+        type="button"
+        className="about-key"
+        title="About this file"
+        aria-label={`About ${name}`}
+        onClick={() => openAbout(file)}
+      >
+        <Ellipsis size={16} />
+      </button>
+    </li>
+  );
+}
+
+interface MarksProps {
+  isFavorite: boolean | undefined;
+  isGone: boolean;
+  /** There is no copy on this computer. */
+  isAway: boolean;
+}
+
+function Marks({ isFavorite, isGone, isAway }: MarksProps) {
+  if (!isFavorite && !isGone && !isAway) return null;
+  return (
+    <span className="mark">
+      {isGone && '▲'}
+      {isFavorite && <Star size={12} fill="currentColor" />}
+      {isAway && !isGone && <Cloud size={12} />}
+    </span>
+  );
+}

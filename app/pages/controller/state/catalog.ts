@@ -1,0 +1,182 @@
+import type { MediaType } from '../../../shared/media.ts';
+import type {
+  CatalogChange,
+  CatalogOrder,
+  MediaCatalogAnswer,
+  MediaCatalogItem,
+  MediaCatalogQuery,
+  MediaQuickFilter,
+  SharedSourceSnapshot,
+  SnapshotAnswer,
+} from '../../../shared/mediaCatalog.ts';
+import { get, request, wordsOf } from '../../shared/api.ts';
+import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
+import { type CatalogFile, fileOf, type Source } from '../model/catalog.ts';
+import { fileKey, fileName } from '../model/clip.ts';
+import type { Shelf } from '../model/shelf.ts';
+import { connections } from './connections.ts';
+
+/** What of the catalog is wanted. */
+export interface Wanted {
+  text: string;
+  type: MediaType | null;
+  /** Only from this source. */
+  source: number | null;
+  /** The folder that is open; null: whatever folder files are in. */
+  folder: string | null;
+  isFavorite: boolean;
+  order: CatalogOrder;
+}
+
+interface Catalog extends Shelf {
+  /** What these files were found by. */
+  text: string;
+  /** The most frequent ones. */
+  tags: readonly MediaQuickFilter[];
+  /** Where the next page begins; null when all are here. */
+  next: number | null;
+  isRead: boolean;
+  problem: string;
+}
+
+export const catalog = createStore<Catalog>({
+  text: '',
+  files: [],
+  folders: [],
+  tags: [],
+  next: null,
+  isRead: false,
+  problem: '',
+});
+
+const ROOT = '/api/media-server/catalog';
+const PATIENCE_MS = 120_000;
+const PAGE = 60;
+const LARGEST_PAGE = 200;
+
+// ---- what is shown
+
+let wanted: Wanted | undefined;
+let isReading = false;
+/** How many files are to be shown; something else is wanted by now, or the catalog has changed. */
+let due = 0;
+
+export function show(next: Wanted): void {
+  wanted = next;
+  due = PAGE;
+  void read();
+}
+
+export function showMore(): void {
+  const { files, next } = catalog.get();
+  if (next === null) return;
+  due = Math.max(due, files.length + PAGE);
+  void read();
+}
+
+/** What is on the screen stays where it is, as far as it is still there. */
+export function readAgain(): void {
+  if (!wanted) return;
+  due = Math.max(due, PAGE, catalog.get().files.length);
+  void read();
+}
+
+async function read(): Promise<void> {
+  if (isReading) return;
+  isReading = true;
+  while (due) {
+    const count = due;
+    due = 0;
+    try {
+      const found = await readFiles(wanted!, count);
+      if (!due) catalog.set({ ...found, isRead: true, problem: '' });
+    } catch (error) {
+      catalog.set({ text: wanted!.text, isRead: true, problem: wordsOf(error) });
+    }
+  }
+  isReading = false;
+}
+
+async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>> {
+  const items: MediaCatalogItem[] = [];
+  let page: MediaCatalogAnswer;
+  do {
+    const limit = Math.min(LARGEST_PAGE, count - items.length);
+    page = await get<MediaCatalogAnswer>(`${ROOT}?${queryOf(asked, items.length, limit)}`);
+    items.push(...page.items);
+  } while (page.nextOffset !== null && items.length < count && !due);
+  const isBrowsing = asked.folder !== null && !asked.text;
+  return {
+    text: asked.text,
+    files: items.flatMap(toFile),
+    folders: isBrowsing
+      ? page.collections.map(({ name, path, count: size, previewItems }) => ({
+          name,
+          path,
+          count: size,
+          files: previewItems.flatMap(toFile),
+        }))
+      : [],
+    tags: page.quickFilters,
+    next: page.nextOffset,
+  };
+}
+
+function queryOf({ text, type, source, folder, isFavorite, order }: Wanted, offset: number, limit: number) {
+  const query: MediaCatalogQuery = {
+    offset,
+    limit,
+    ...(text ? { q: text } : { sort: order }),
+    ...(type && { type }),
+    ...(isFavorite && { favorite: true }),
+    ...(source && { sharedOnly: true, connectionId: source }),
+    ...(folder !== null && !text && { folder, directFolderOnly: true }),
+  };
+  return new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));
+}
+
+/** Entries of sources that are no longer there have no file. */
+function toFile(item: Parameters<typeof fileOf>[0]): CatalogFile[] {
+  const id = 'sourceKey' in item ? sourceIds.get(item.sourceKey) : item.connectionId;
+  const source = connections.get().list.find((each) => each.id === id);
+  return source ? [fileOf(item, source)] : [];
+}
+
+// ---- what sources have
+
+/** The catalog names no connections, only keys, and tells each when it is given a snapshot. */
+const sourceIds = new Map<string, number>();
+
+/** Tells the catalog what a source has. */
+export async function sendSnapshot(snapshot: SharedSourceSnapshot): Promise<void> {
+  const { sourceKey } = await slowly(() =>
+    request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body: snapshot, timeout: PATIENCE_MS }),
+  );
+  sourceIds.set(sourceKey, snapshot.connectionId);
+}
+
+/** Also of sources that don't answer, whose files are still in the catalog. */
+export async function learnKeys(sources: readonly Source[]): Promise<void> {
+  const known = new Set(sourceIds.values());
+  const unknown = sources.filter(({ id }) => !known.has(id));
+  const nothing = { items: [], completeScan: false };
+  await Promise.all(unknown.map(({ id }) => sendSnapshot({ connectionId: id, ...nothing }).catch(() => {})));
+}
+
+/** The files of a source that goes away, or somewhere else, are no longer listed. */
+export const forgetSource = (connectionId: number) =>
+  sendSnapshot({ connectionId, items: [], folders: [], completeScan: true, completeFolderScan: true }).catch(() => {});
+
+// ---- what people say of files
+
+/** The entry of a file that was found elsewhere. */
+export async function findEntry(file: Pick<CatalogFile, 'connectionId' | 'path'>): Promise<CatalogFile | undefined> {
+  const words = fileName(file.path).split(/\s+/);
+  const q = words.filter((word) => !word.startsWith('#')).join(' ');
+  const answer = await get<MediaCatalogAnswer>(`${ROOT}?${new URLSearchParams({ q, limit: String(LARGEST_PAGE) })}`);
+  return answer.items.flatMap(toFile).find((found) => fileKey(found) === fileKey(file));
+}
+
+export const changeEntry = ({ entry }: CatalogFile, change: CatalogChange) =>
+  request(`${ROOT}/${entry.id}`, { method: 'PATCH', body: change });
