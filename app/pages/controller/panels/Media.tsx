@@ -60,13 +60,7 @@ export function MediaPanel() {
       onDragOver={(event) => hasOwnFiles(event) && event.preventDefault()}
       onDrop={dropped}
     >
-      <FindField
-        label="Find media"
-        search={search}
-        count={shelf.files.length}
-        change={setSearch}
-        take={take}
-      />
+      <FindField label="Find media" search={search} count={shelf.files.length} change={setSearch} take={take} />
       {text && !isNothing && tags.length > 0 ? (
         <Tags tags={tags} text={text} change={(next) => setSearch({ text: next, at: 0 })} />
       ) : (

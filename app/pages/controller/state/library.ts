@@ -24,15 +24,24 @@ const PATIENCE_MS = 120_000;
 /** A listing of so many files was cut short. */
 const MOST_FILES = 10_000;
 
-const keep = ({ items }: MediaLibraryAnswer) =>
-  library.set({ known: Object.fromEntries(items.map((item) => [fileKey(item), item])) });
+let changes = 0;
 
-export const keepItem = (item: MediaLibraryItem) =>
+export function keepItem(item: MediaLibraryItem): void {
+  changes++;
   library.set({ known: { ...library.get().known, [fileKey(item)]: item } });
+}
+
+/** What the server has of all files. An answer that was on its way while one was changed is old: it is asked for anew. */
+async function keepAnswer(ask: () => Promise<MediaLibraryAnswer>): Promise<void> {
+  const before = changes;
+  const { items } = await slowly(ask);
+  if (changes === before) library.set({ known: Object.fromEntries(items.map((item) => [fileKey(item), item])) });
+  else await readLibrary();
+}
 
 /** Without it, files still have the names and folders of their source. */
-export const readLibrary = () =>
-  slowly(() => request<MediaLibraryAnswer>(ROOT, { timeout: PATIENCE_MS })).then(keep, () => {});
+export const readLibrary = (): Promise<void> =>
+  keepAnswer(() => request<MediaLibraryAnswer>(ROOT, { timeout: PATIENCE_MS })).catch(() => {});
 
 const synced = new Map<number, string>();
 
@@ -48,8 +57,8 @@ export async function syncLibrary({ connection, clips, folders, unverifiedPaths 
   const content = JSON.stringify(body);
   if (synced.get(id) === content) return;
   synced.set(id, content);
-  const sending = slowly(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
-  await sending.then(keep, () => synced.delete(id)); // the next listing tells it again
+  const sending = keepAnswer(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
+  await sending.catch(() => synced.delete(id)); // the next listing tells it again
 }
 
 const listed = ({ connectionId, path, name, mediaId, virtualFolder, size, duration }: MediaClip): ListedMedia => ({

@@ -39,12 +39,24 @@ export function useShelf(view: View, text: string): Shown {
   if (isFromCatalog) {
     const files = found.files.filter((file) => known[fileKey(file)]?.source !== 'hidden');
     const isLoading = !found.isRead || (!files.length && Object.keys(listed.files).length < 1);
-    return { shelf: { files, folders: found.folders }, tags: found.tags, more: showMore, isLoading, isLate: found.text !== text };
+    return {
+      shelf: { files, folders: found.folders },
+      tags: found.tags,
+      more: showMore,
+      isLoading,
+      isLate: found.text !== text,
+    };
   }
   const isPlaylists = special === 'playlists';
   const from = source ? [source] : sources.map(({ id }) => id);
   const files = from.flatMap((id) => (isPlaylists ? listed.playlists : listed.files)[id] ?? []);
   const wanted = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
   const shelf = shelfOf(files, wanted, known, isPoolOnly ? listed.folders[source!] : []);
-  return { shelf, tags: [], more: () => {}, isLoading: !files.length && from.some((id) => !listed.files[id]), isLate: false };
+  return {
+    shelf,
+    tags: [],
+    more: () => {},
+    isLoading: !files.length && from.some((id) => !listed.files[id]),
+    isLate: false,
+  };
 }
