@@ -90,7 +90,7 @@ export function MediaPanel() {
             </small>
           ),
       )}
-      <Tiles shelf={shelf} at={text ? at : -1} open={open} add={add} more={more} />
+      <Tiles shelf={shelf} at={text ? at : -1} open={open} add={add} more={more} about={JSON.stringify([view, text])} />
       {isNothing && (
         <Nothing
           isFinding={text !== ''}

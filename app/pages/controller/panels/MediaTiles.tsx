@@ -2,6 +2,7 @@ import './media/bring.css';
 import { useEffect, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
 import type { Shelf } from '../model/shelf.ts';
+import { pointAtList } from '../state/catalog.ts';
 import { useInSight } from '../state/useInSight.ts';
 import { Coming } from './media/Coming.tsx';
 import { FolderTile } from './media/FolderTile.tsx';
@@ -14,13 +15,15 @@ interface Props {
   add: (file: MediaClip) => void;
   /** Asks for files that aren't in the shelf yet. */
   more: () => void;
+  /** Names what is shown: something else begins at the top. */
+  about: string;
 }
 
 /** So many tiles are added whenever the last one is in sight. */
 const PAGE = 60;
 
 /** Folders first, then files; pictures and lengths come for those in sight. */
-export function Tiles({ shelf: { folders, files }, at, open, add, more }: Props) {
+export function Tiles({ shelf: { folders, files }, at, open, add, more, about }: Props) {
   const [count, setCount] = useState(PAGE);
   const end = useRef<HTMLLIElement>(null);
   const list = useRef<HTMLUListElement>(null);
@@ -28,11 +31,12 @@ export function Tiles({ shelf: { folders, files }, at, open, add, more }: Props)
     if (count < files.length) setCount(count + PAGE);
     else more();
   });
+  useEffect(() => void list.current?.scrollTo(0, 0), [about]);
   useEffect(() => {
     if (at >= 0) list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' });
   }, [at]);
   return (
-    <ul className="tiles" ref={list}>
+    <ul className="tiles" ref={list} onPointerMove={pointAtList}>
       <Coming />
       {folders.map((folder) => (
         <FolderTile key={folder.path} folder={folder} open={open} />

@@ -11,6 +11,7 @@ import type {
 } from '../../../shared/mediaCatalog.ts';
 import { get, request, wordsOf } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
+import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
 import { type CatalogFile, fileOf, type Source } from '../model/catalog.ts';
 import { fileKey, fileName } from '../model/clip.ts';
@@ -75,9 +76,24 @@ export function showMore(): void {
   void read();
 }
 
-/** What is on the screen stays where it is, as far as it is still there. */
+/** Tiles must not change places under a pointer that is about to press one. */
+const REST_MS = 1500;
+let pointedAt = Number.NEGATIVE_INFINITY;
+let resting: ReturnType<typeof setTimeout> | undefined;
+
+export function pointAtList(): void {
+  pointedAt = steady();
+}
+
+/** The catalog has changed. As many files as before are shown. */
 export function readAgain(): void {
+  clearTimeout(resting);
   if (!wanted) return;
+  const rest = pointedAt + REST_MS - steady();
+  if (rest > 0 && catalog.get().files.length) {
+    resting = setTimeout(readAgain, rest);
+    return;
+  }
   due = Math.max(due, PAGE, catalog.get().files.length);
   void read();
 }
