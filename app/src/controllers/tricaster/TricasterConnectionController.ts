@@ -27,7 +27,7 @@ export class TricasterConnectionController {
   readonly knownInputs = new KnownInputs();
   readonly layoutQueues = new SerialQueue<number>();
   readonly copies = new RecordMediaCache({ stream: openMediaCacheSource });
-  readonly previews = new MediaPreviews(this.copies.root);
+  readonly previews = new MediaPreviews(this.copies);
 
   constructor(
     readonly service: TricasterConnectionService,

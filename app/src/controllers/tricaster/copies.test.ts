@@ -150,5 +150,7 @@ test('a rundown that was fetched plays on when its source is gone', async () => 
     const { byteLength } = await answer.arrayBuffer();
     assert.deepEqual([answer.headers.get('content-type'), byteLength > 1000], [type, true], wanted);
   }
+  const picture = await fetch(`${sources}/${gallery}/icon?path=${encodeURIComponent('Été.MOV')}`, operator);
+  assert.equal(picture.headers.get('content-type'), 'image/jpeg');
   assert.notEqual((await stream('short.mp4', '&sourceOnly=1')).status, 200);
 });

@@ -4,6 +4,7 @@ import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile, MediaListing } from '../../services/media/sources/MediaSource.ts';
+import { lookInto } from '../../services/mediaCache/localMedia.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
@@ -61,8 +62,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
       const { path, filename } = bodyOf(request);
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
-      const file = await mediaSourceOf(connection).open(connection, mediaPath);
-      const duration = file && (await secondsOf(file));
+      const duration = await lookInto(sources.copies, connection, mediaPath, async (file) => file && secondsOf(file));
       if (duration) service.updateLastConnected(connection.id);
       const clip = duration ? measuredClip(connection, mediaPath, duration) : null;
       response.json({ success: true, duration, clip: publicClipMetadata(clip) });

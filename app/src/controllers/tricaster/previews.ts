@@ -1,8 +1,8 @@
 import type { Request, Response } from 'express';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { pictureOf } from '../../services/media/previews/MediaPreviews.ts';
-import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { Picture } from '../../services/media/sources/MediaSource.ts';
+import { lookInto } from '../../services/mediaCache/localMedia.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText, leadingInteger, limited } from '../../utils/looseValues.ts';
 import { proxying } from './failures.ts';
@@ -14,7 +14,7 @@ const FRESH = { 'Cache-Control': 'private, no-cache' };
 
 /** Small pictures of media files for the controller's lists. */
 export function previewRoutes(sources: TricasterConnectionController) {
-  const { previews } = sources;
+  const { copies, previews } = sources;
   return {
     icon: proxying('Failed to fetch TriCaster thumbnail', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
@@ -33,14 +33,16 @@ export function previewRoutes(sources: TricasterConnectionController) {
       const path = pathIn(request);
       if (inferMediaType(path) !== 'audio') throw refusal('Waveform analysis requires an audio file', 415);
       const { width, height, start, duration } = request.query;
-      const file = await mediaSourceOf(connection).open(connection, path);
-      if (!file) throw refusal('Audio file is not available to this Torva client/server', 404);
-      if (file.size === 0) throw refusal('Audio file is not available', 404);
-      const picture = await previews.waveform(connection, path, file, {
+      const wish = {
         width: limited(leadingInteger(width), 240, 1600, 900),
         height: limited(leadingInteger(height), 48, 240, 96),
         start: limited(start, 0, LONGEST_SECONDS, 0),
         duration: limited(duration, 0, LONGEST_SECONDS, 0),
+      };
+      const picture = await lookInto(copies, connection, path, async (file) => {
+        if (!file) throw refusal('Audio file is not available to this Torva client/server', 404);
+        if (file.size === 0) throw refusal('Audio file is not available', 404);
+        return previews.waveform(connection, path, file, wish);
       });
       sendPicture(response, pictureOf(picture), FRESH);
     }),

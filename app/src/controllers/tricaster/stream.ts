@@ -6,6 +6,7 @@ import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { boundsTold } from '../../services/media/sources/recordLibrary.ts';
 import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
+import { copyFor, fileOf } from '../../services/mediaCache/localMedia.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
@@ -13,7 +14,7 @@ import { asText } from '../../utils/looseValues.ts';
 import { passOn } from '../../utils/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
-import { copyFor, fileOf, markPlayout, sendCopy, tellCopy } from './localCopies.ts';
+import { markPlayout, sendCopy, tellCopy } from './localCopies.ts';
 import { sendForOutput, startIn, tellForm } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import { sendSound } from './sendSound.ts';
@@ -30,7 +31,7 @@ export function streamRoutes(sources: TricasterConnectionController) {
   return {
     streamMedia: proxying('Failed to stream media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { path, filename, prepare } = request.query;
+      const { path, filename, prepare, sourceOnly } = request.query;
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
       if (inferMediaType(mediaPath) === 'media') {
@@ -40,8 +41,8 @@ export function streamRoutes(sources: TricasterConnectionController) {
         throw refusal('Remote alpha pre-caching is not available', 501);
       }
       markPlayout(sources.copies, request, response);
-      const copy = await copyFor(sources.copies, request, connection, mediaPath);
-      if (copy) return answerFromCopy(request, response, copy, mediaPath);
+      const copy = asText(sourceOnly) === '1' ? null : await copyFor(sources.copies, connection, mediaPath);
+      if (copy) return answerFromCopy(request, response, copy, connection, mediaPath);
       const { relay } = mediaSourceOf(connection);
       const form = relay && formMadeThere(request, mediaPath);
       const method = request.method === 'HEAD' ? 'HEAD' : 'GET';
@@ -64,12 +65,13 @@ async function answerFromCopy(
   request: Request,
   response: Response,
   copy: CachedMediaHandle,
+  connection: TricasterConnection,
   mediaPath: string,
 ): Promise<void> {
   if (response.closed) return copy.release();
   response.once('close', copy.release);
   response.set('X-Torva-Record-Cache', 'hit');
-  const file = fileOf(copy);
+  const file = fileOf(connection, copy);
   if (request.method === 'HEAD') tellCopy(response, copy, mediaPath);
   else await sendWanted(request, response, file, () => sendCopy(request, response, file, mediaPath));
 }

@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
+import { lookInto } from '../../mediaCache/localMedia.ts';
+import type { RecordMediaCache } from '../../mediaCache/RecordMediaCache.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from '../sources/index.ts';
 import type { MediaFile, MediaSource, Picture } from '../sources/MediaSource.ts';
@@ -29,7 +31,8 @@ export class MediaPreviews {
   private readonly local: KeptPreviews;
   private readonly ofLibraries: KeptPreviews;
 
-  constructor(root: string) {
+  constructor(private readonly copies: RecordMediaCache) {
+    const { root } = copies;
     const forever = { maxAgeMs: Number.POSITIVE_INFINITY };
     this.local = new KeptPreviews(new RecordPreviewCache(join(root, 'local-previews'), forever), 'LocalPreviewCache');
     this.ofLibraries = new KeptPreviews(new RecordPreviewCache(join(root, 'previews')), 'RecordPreviewCache');
@@ -43,11 +46,11 @@ export class MediaPreviews {
     { prefersFrame = false } = {},
   ): Promise<Picture> {
     const source = mediaSourceOf(connection);
-    const frame = async () => {
-      const file = await source.open(connection, mediaPath);
-      if (!file) throw refusal('Local media file unavailable', 404);
-      return pictureOf(await this.icon(connection, file, wish));
-    };
+    const frame = () =>
+      lookInto(this.copies, connection, mediaPath, async (file) => {
+        if (!file) throw refusal('Local media file unavailable', 404);
+        return pictureOf(await this.icon(connection, file, wish));
+      });
     if (source.poster && wish.time === undefined) {
       return this.poster(connection, mediaPath, source.poster).catch((error) => {
         console.warn('[RecordMediaLibrary] Poster unavailable; trying a media frame:', messageOf(error));
