@@ -17,9 +17,8 @@ interface RecordRouteState {
   config: string;
   locked: RecordRoute | null;
   active: RecordRoute | null;
-  /** Open handles, and those of them that are files on their way to somebody. */
+  /** Open handles. */
   users: number;
-  readers: number;
   /** When the active address last passed; long ago when it never did, or has failed since. */
   checkedAt: number;
   verified: boolean;
@@ -36,47 +35,42 @@ export class RecordRoutes {
 
   constructor(private readonly sessions: SessionPool) {}
 
-  /** A session at the right address. `reads`: for a file that is read for as long as somebody plays it. */
-  async open(connection: RecordConnection, { force = false, reads = false } = {}): Promise<RecordSessionHandle> {
+  /** A session at the right address. `onAir`: for somebody who can't wait for a better one than the one that works. */
+  async open(connection: RecordConnection, { force = false, onAir = false } = {}): Promise<RecordSessionHandle> {
     const settings = parseSettings(connection);
     if (!settings.vpnUrl) return this.sessions.open(connection);
     const state = this.routeState(connection, settings);
-    // nobody on air waits for a better address than the one that works
-    if (!(reads && state.active && state.verified)) await this.selectRoute(connection, settings, state, force);
+    if (!(onAir && state.verified)) await this.selectRoute(connection, settings, state, force);
+    const route = state.active;
     try {
-      return await this.openActive(connection, settings, state, reads);
+      return await this.openActive(connection, settings, state);
     } catch (error) {
-      this.invalidate(state);
-      if (state.locked || state.readers > 0) throw error;
+      this.invalidate(state, route);
+      if (state.locked) throw error;
     }
     // the address went silent since it was checked: the other one takes over
     await this.selectRoute(connection, settings, state, false);
-    return this.openActive(connection, settings, state, reads);
+    return this.openActive(connection, settings, state);
   }
 
   private async openActive(
     connection: RecordConnection,
     settings: RecordLibrarySettings,
     state: RecordRouteState,
-    reads: boolean,
   ): Promise<RecordSessionHandle> {
-    const count = (by: 1 | -1) => {
-      state.users += by;
-      if (reads) state.readers += by;
-    };
-    count(1);
+    state.users += 1;
     try {
       const endpoint = routeEndpoint(connection, settings, state.active!);
       const session = await this.sessions.open(endpoint, { patient: state.locked !== null });
       let isClosed = false;
       const close = () => {
-        if (!isClosed) count(-1);
+        if (!isClosed) state.users -= 1;
         isClosed = true;
         session.close();
       };
       return { ...session, close };
     } catch (error) {
-      count(-1);
+      state.users -= 1;
       throw error;
     }
   }
@@ -93,7 +87,6 @@ export class RecordRoutes {
       locked: lockedRoute,
       active: lockedRoute,
       users: 0,
-      readers: 0,
       checkedAt: NEVER,
       verified: false,
       failed: null,
@@ -198,23 +191,25 @@ export class RecordRoutes {
     return this.routeStatus(connection);
   }
 
-  /** The next one who opens looks for an address that answers. */
-  invalidateRouteCheck(connection: RecordConnection): void {
+  /** That address has failed somebody: the next one who opens looks for one that answers. */
+  invalidateRouteCheck(connection: RecordConnection, { origin }: URL): void {
     const settings = parseSettings(connection);
-    if (settings.vpnUrl) this.invalidate(this.routeState(connection, settings));
+    const route = origin === settings.url.origin ? 'internal' : 'vpn';
+    if (settings.vpnUrl) this.invalidate(this.routeState(connection, settings), route);
   }
 
-  private invalidate(state: RecordRouteState): void {
+  /** Several can fail at the same address, the last of them when another one is in use already. */
+  private invalidate(state: RecordRouteState, route: RecordRoute | null): void {
+    if (state.active !== route) return;
     state.checkedAt = NEVER;
     if (state.locked) return;
     state.verified = false;
-    state.failed = state.active;
+    state.failed = route;
   }
 }
 
-/** An address that works stays while anybody uses it; one that has failed, only while a file is read through it. */
-const isKept = ({ locked, active, users, readers, verified }: RecordRouteState): boolean =>
-  locked !== null || (active !== null && (readers > 0 || (verified && users > 0)));
+/** An address that works stays while anybody uses it. What is read through one that has failed goes on by itself. */
+const isKept = ({ locked, users, verified }: RecordRouteState): boolean => locked !== null || (verified && users > 0);
 
 /** One of the addresses, as if it were the only one. */
 function routeEndpoint(

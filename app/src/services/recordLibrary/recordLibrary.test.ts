@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
@@ -92,7 +92,7 @@ test('of two addresses a certificate passes that this computer trusts for it', a
 
 test('the second address takes over from one that went silent, and a locked one is used without asking the first', async (test) => {
   const [main, second] = library.addresses;
-  await lengthOf(service.stream(withSecond(), path));
+  const onAir = await service.stream(withSecond(), path);
   assert.equal(service.routeStatus(withSecond()).active, 'internal');
   main.isSilent = true;
   // a moment later, or nobody would doubt the session
@@ -100,6 +100,7 @@ test('the second address takes over from one that went silent, and a locked one 
   test.mock.method(performance, 'now', () => now() + 5000);
   assert.equal(await lengthOf(service.stream(withSecond(), path)), LONG);
   assert.equal(service.routeStatus(withSecond()).active, 'vpn');
+  onAir.body.destroy();
 
   let stored: string | null = null;
   service.setRouteLock(withSecond(), true, (route) => {
@@ -124,6 +125,18 @@ test('a change is refused when somebody else was quicker', async () => {
   });
   await assert.rejects(service.updateTags(connection(), path, ['ours'], []), { statusCode: 409 });
   assert.deepEqual(records.valueOf(name), { value: ['theirs'] });
+});
+
+test('an upload that is cancelled tells what may remain', async () => {
+  const cancelling = new AbortController();
+  library.events.on('request', (told) => told.startsWith('PATCH') && cancelling.abort(new Error('Upload cancelled')));
+  const file = { name: 'New.MP4', size: LONG, read: () => createReadStream(join(home, 'long.mp4')) };
+  const upload = service.upload(connection(), file, { signal: cancelling.signal });
+  await assert.rejects(upload, {
+    statusCode: 502,
+    message: 'Upload cancelled (an incomplete upload may remain on the server)',
+  });
+  assert.equal((await service.list(connection())).length, 1);
 });
 
 test('a library that is too large is refused, and files that nobody can vouch for are named', async () => {

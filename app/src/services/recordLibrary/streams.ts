@@ -22,12 +22,12 @@ export async function openStream(
   { method = 'GET', range }: StreamWish = {},
 ): Promise<RecordStream> {
   const path = webdavPath(mediaPath);
-  const session = await routes.open(connection, { reads: method === 'GET' });
+  const session = await routes.open(connection, { onAir: method === 'GET' });
   try {
     const recordBounds = await readMediaSource(session, mediaPath);
     const wanted = { method, ...(range && { headers: { Range: range } }) };
     const response = await requestFile(session, path, wanted, session.files).catch((error) => {
-      routes.invalidateRouteCheck(connection);
+      routes.invalidateRouteCheck(connection, session.settings.url);
       throw error;
     });
     if (method === 'HEAD') await response.body.dump();
