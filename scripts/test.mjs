@@ -10,6 +10,9 @@ function testsBelow(folder) {
   return files.filter((file) => /\.test\.tsx?$/.test(file)).sort();
 }
 
+// Nothing that is tested speaks to the network around this computer.
+process.env.TORVA_MUSIC_DISCOVERY = 'false';
+
 installPackages();
 run(node, ['node_modules/typescript/bin/tsc', '--noEmit']);
 run(node, ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.pages.json']);

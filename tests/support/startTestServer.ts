@@ -49,7 +49,12 @@ export async function startTestServer({
     // A file, not a pipe: a test that is busy must not hold up a server that prints.
     stdio: ['ignore', printing, printing],
     cwd: folder,
-    env: { ...process.env, HOME: folder, HOST: '127.0.0.1', PORT: '0', TORVA_DESKTOP: String(desktop), ...env },
+    env: {
+      ...process.env,
+      ...{ HOME: folder, HOST: '127.0.0.1', PORT: '0' },
+      ...{ TORVA_DESKTOP: String(desktop), TORVA_MUSIC_DISCOVERY: 'false' },
+      ...env,
+    },
   });
   closeSync(printing);
   const start = statSync(log).size;

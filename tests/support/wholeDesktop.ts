@@ -22,7 +22,12 @@ export interface WholeDesktop {
 /** The desktop as `npm start` runs it on a computer without a screen, with a home folder of its own. */
 export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop {
   const child = spawn(process.execPath, [main], {
-    env: { ...process.env, HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '', TORVA_ACCOUNT_HOST: '', ...env },
+    env: {
+      ...process.env,
+      ...{ HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '' },
+      ...{ TORVA_ACCOUNT_HOST: '', TORVA_MUSIC_DISCOVERY: 'false' },
+      ...env,
+    },
   });
   process.once('exit', () => child.kill('SIGKILL'));
   let text = '';

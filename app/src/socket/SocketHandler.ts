@@ -8,6 +8,7 @@ import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
+import { MusicRelay } from './MusicRelay.ts';
 import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { ShowMemory } from './ShowMemory.ts';
@@ -19,6 +20,7 @@ export class SocketHandler {
   private readonly teams: TeamBroadcasts;
   private readonly displays: LocalDisplays;
   readonly shows = new ShowMemory();
+  readonly music: MusicRelay;
 
   constructor(
     private readonly io: Server,
@@ -27,6 +29,7 @@ export class SocketHandler {
     this.relays = new ControllerRelays(io);
     this.teams = new TeamBroadcasts(io);
     this.displays = new LocalDisplays(io);
+    this.music = new MusicRelay(io);
   }
 
   setupHandlers(): void {
@@ -41,6 +44,7 @@ export class SocketHandler {
     const { rooms, ...state } = identify(socket.handshake, this.container);
     socket.data = state;
     socket.join(rooms);
+    this.music.welcome(socket);
     if (accountOf(socket) !== undefined || state.isTeamBroadcast) readAtOnce(socket.conn);
     console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);
@@ -64,10 +68,15 @@ export class SocketHandler {
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
     on('show:keep', (show) => this.shows.keep(socket, show));
     on('show:recall', (answer) => typeof answer === 'function' && answer(this.shows.recall(socket)));
+    on('music:device-register', (payload) => this.music.registerMusicDevice(socket, payload));
+    on('music:device-list', () => this.music.publishMusicDevices(socket.data.musicRoom));
+    on('music:device-command', (payload) => this.music.routeMusicCommand(socket, payload));
+    on('music:device-state', (payload) => this.music.publishMusicDeviceState(socket, payload));
     on('disconnect', () => this.handleDisconnect(socket));
   }
 
   handleDisconnect(socket: HubSocket): void {
+    this.music.handleDisconnect(socket);
     console.log(`[Socket] ${socket.id} left ${loggedRoom(socket.data.roomName)}`);
   }
 

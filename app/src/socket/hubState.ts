@@ -13,6 +13,8 @@ export interface HubSocketState {
   broadcastToken?: string;
   teamRoomName?: string;
   isLocalDisplay: boolean;
+  /** Where it hears the music players of its account; guests have none. */
+  musicRoom?: string;
 }
 
 export type HubSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, HubSocketState>;

@@ -6,6 +6,7 @@ export const VISITORS = 'visitors';
 export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 
 export const userRoom = (user: number | string) => `user_${user}`;
+export const musicRoom = (account: number) => `music_${account}`;
 export const teamRoom = (broadcastToken: string) => `team_${broadcastToken}`;
 
 /** A room as logs may show it: of a team's token only the beginning. */

@@ -14,7 +14,11 @@ export async function startPoolDesktop(home: string, port: number, poolPath: str
   const desktop = spawn(process.execPath, ['--import', 'tsx', 'app/server.ts'], {
     cwd: join(import.meta.dirname, '../../..'),
     stdio: ['ignore', printing, printing],
-    env: { ...process.env, TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, HOST: '127.0.0.1', PORT: String(port) },
+    env: {
+      ...process.env,
+      ...{ TORVA_DESKTOP: 'true', TORVA_MUSIC_DISCOVERY: 'false' },
+      ...{ HOME: home, APPDATA: home, HOST: '127.0.0.1', PORT: String(port) },
+    },
   });
   process.once('exit', () => desktop.kill());
   const url = `http://127.0.0.1:${port}`;
