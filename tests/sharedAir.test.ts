@@ -151,12 +151,17 @@ const CLOCKS = `const shown = (cell) => {
 const clocksOf = (page: Page) => page.evaluate<number[]>(`{ ${CLOCKS} clocks; }`);
 const clocksCome = (page: Page, to: string) => page.waitForFunction(`{ ${CLOCKS} ${to}; }`);
 
+/** Whatever begins anew on a page is behind by this. */
+const AIRED_S = 100;
+/** Pages go by when they heard of a change, and busy ones hear late. */
+const HEARD_LATE_S = 5;
+
 /** A busy page may paint late, so its digits get some time to agree. */
 async function standTheSame(output: Page, later: Page): Promise<void> {
   const until = Date.now() + PATIENCE_MS;
   for (;;) {
     const [first, now] = await Promise.all([output, later].map(clocksOf));
-    if (first!.every((seconds, at) => Math.abs(seconds - now![at]!) <= 1)) return;
+    if (first!.every((seconds, at) => Math.abs(seconds - now![at]!) <= HEARD_LATE_S)) return;
     assert.ok(Date.now() < until, `${first} on the first output, ${now} on a page that was loaded later`);
   }
 }
@@ -171,15 +176,18 @@ test('clocks on air stand the same on every page that is loaded later', async ()
     { ...match, itemId: 'stopped' },
     { ...match, itemId: 'set anew' },
   ];
-  await update(stopped);
-  await update(setAnew);
+  await update({ ...stopped, airedFor: AIRED_S * 1000 });
+  await update({ ...setAnew, airedFor: AIRED_S * 1000 });
   await Promise.all([controller, output].map((page) => clocksCome(page, 'clocks.length === 2')));
-  await clocksCome(output, 'clocks[0] >= 603');
+  await clocksCome(output, `clocks[0] >= ${600 + AIRED_S}`);
   await update({ ...stopped, f5: 'Stopped' });
   await update({ ...setAnew, f4: '45:00' });
-  await clocksCome(output, 'clocks[1] >= 2703');
+  await clocksCome(output, `clocks[1] >= 2700 && clocks[1] < ${2700 + AIRED_S}`);
 
+  // The controller has to begin again without this output, which is too busy to tell it anything.
+  const isBusy = output.evaluate('for (const till = performance.now() + 9000; performance.now() < till; );');
   const [, later] = await Promise.all([controller.reload(), openOutput()]);
+  await isBusy;
   for (const page of [controller, later]) {
     await clocksCome(page, 'clocks.length === 2');
     await standTheSame(output, page);

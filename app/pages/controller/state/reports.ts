@@ -1,4 +1,4 @@
-import type { AirReport, PictureReport } from '../../../shared/protocol.ts';
+import type { AirReport, GraphicCommand, PictureReport } from '../../../shared/protocol.ts';
 import { steady } from '../../shared/steady.ts';
 import { afterCommand, again, goingOut } from '../model/air.ts';
 import { judge, onOwnClock, SETTLED_MS } from '../model/report.ts';
@@ -28,7 +28,7 @@ export function onReport(told: AirReport): void {
   const { output, graphics } = report;
   const { air, played } = desk.get();
   const { found, overdue, resend, gone, unsettled } = judge(report, { air, played, ...knowledge }, steady());
-  for (const { command } of graphics) knowledge.seen.add(command.itemId);
+  for (const { command } of graphics) trustScreen(command);
   for (const { command, since } of found) {
     changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-in' }, output, since));
   }
@@ -40,11 +40,26 @@ export function onReport(told: AirReport): void {
     tell(again(item, steady()), output, `${titleIn(desk.get(), key)} is not on output ${output}`);
   }
   for (const key of gone) {
-    changeAir(afterCommand(desk.get().air, goingOut(air.get(key)!.command), output, steady()));
+    const { command } = air.get(key)!;
+    const left = afterCommand(desk.get().air, goingOut(command), output, steady());
+    // A busy page may only be late to tell. Noted as taken out, the graphic would then be cleared from the air.
+    if (command.ndiVideo) changeAir(left);
+    else desk.set({ air: left });
   }
   if (!unsettled) return;
   clearTimeout(asking);
   asking = setTimeout(askForAir, SETTLED_MS);
+}
+
+/** What changed on air before this controller listened is known to the screen alone, until a command is heard. */
+function trustScreen(command: GraphicCommand): void {
+  const { itemId } = command;
+  const { air } = desk.get();
+  const onAir = air.get(itemId);
+  if (onAir && !command.ndiVideo && !heard.has(itemId) && !knowledge.seen.has(itemId)) {
+    changeAir(new Map(air).set(itemId, { ...onAir, command }));
+  }
+  knowledge.seen.add(itemId);
 }
 
 export function onPicture(picture: PictureReport): void {
