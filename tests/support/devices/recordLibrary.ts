@@ -126,6 +126,9 @@ export async function startRecordLibrary(
     },
   };
 
+  /** How many more requests a new file refuses. */
+  const locked = new Map<string, number>();
+
   const sockets = new WebSocketServer({ noServer: true, path: '/deepstream' });
   sockets.on('connection', (socket) => {
     socket.on('message', (message) => {
@@ -148,6 +151,9 @@ export async function startRecordLibrary(
     const [, token = ''] = /(?:^|;\s*)token=([^;]+)/.exec(headers.cookie ?? '') ?? [];
     if (!tokens.has(decodeURIComponent(token))) return void response.writeHead(401).end();
     const id = decodeURIComponent(url.split('/').at(-1)!);
+    const refusals = locked.get(id) ?? 0;
+    locked.set(id, refusals - 1);
+    if (refusals > 0) return void response.writeHead(403).end();
     if (url.startsWith('/webdav/')) return sendFile(request, response, records.files.get(id));
     if (method === 'POST' || method === 'PATCH') return void takeUpload(request, response, id);
     const rendered = records.rendered.get(id);
@@ -166,6 +172,7 @@ export async function startRecordLibrary(
       const isWhole = statSync(path).size === Number(length) && checksum === `md5 ${hash.digest('base64')}`;
       if (!isWhole) return void response.writeHead(460).end();
       records.files.set(id, path);
+      locked.set(id, 1);
     }
     response.writeHead(204).end();
   }

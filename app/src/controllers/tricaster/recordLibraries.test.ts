@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -186,10 +186,8 @@ test('tags, collections, uploads and hidden clips are the library’s own, and n
   });
   const { items } = (await uploaded.json()) as { items: { path: string; name: string }[] };
   assert.deepEqual([uploaded.status, items[0]?.name], [201, 'New Horn']);
-  assert.equal(
-    (await stream(items[0]!.path)).headers.get('content-length'),
-    String(readFileSync(join(home, 'horn.wav')).length),
-  );
+  const [, brought] = await ask<{ duration: number }>(`/${id}/duration`, { path: items[0]!.path });
+  assert.equal(brought.duration, 4);
 
   const hide = (more = {}) => ask<object>(`/${id}/media-library`, { path, ...more }, 'DELETE');
   assert.equal((await hide())[0], 409);
@@ -200,6 +198,30 @@ test('tags, collections, uploads and hidden clips are the library’s own, and n
     left.map(({ name }) => name),
     ['clip', 'horn', 'New Horn'],
   );
+});
+
+test('files are copied to and from it, compared, and never brought there with a rundown', async () => {
+  const id = Number(source.split('/').at(-1));
+  const service = container.resolve('tricasterConnectionService');
+  const folder = join(home, 'Clips');
+  mkdirSync(folder);
+  const disk = service.addConnection(operator.id, null, 'Disk', folder, { sourceType: 'local_folder' }).id;
+  const mediaId = `media_${'a'.repeat(24)}`;
+  const horn = clips.at(-1)!;
+  type Copied = { confirmation: { path: string; connectionId: number } };
+  const fetched = { path: horn.path, name: horn.name, mediaId, destinationId: disk };
+  const [, { confirmation }] = await ask<Copied>(`/${id}/media-library/transfer`, fetched);
+  assert.deepEqual(readFileSync(confirmation.path), readFileSync(join(home, 'horn.wav')));
+  const brought = { path: confirmation.path, name: 'Back', mediaId, destinationId: id };
+  const [status, answer] = await ask<Copied>(`/${disk}/media-library/transfer`, brought);
+  assert.deepEqual([status, answer.confirmation.connectionId], [200, id]);
+
+  service.deleteConnection(disk);
+  const [refused, { missing }] = await ask<{ missing: { reason: string }[] }>('/media-library/publish-playlist', {
+    mediaIds: [mediaId],
+  });
+  assert.equal(refused, 409);
+  assert.match(missing[0]!.reason, /No reachable/);
 });
 
 test('an address is kept for a broadcast, and the library’s password is told to nobody', async () => {

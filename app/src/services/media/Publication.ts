@@ -32,7 +32,9 @@ export class Publication {
     this.connections = new Map(stored.filter(hasMedia).map((connection) => [connection.id, connection]));
     const { targetConnectionIds: chosen } = wish;
     const isChosen = ({ id }: TricasterConnection) => !Array.isArray(chosen) || chosen.map(Number).includes(id);
-    this.targets = [...this.connections.values()].filter(isChosen);
+    // a library of another vendor isn't filled behind its owner's back
+    const isShared = (connection: TricasterConnection) => sourceTypeOf(connection) !== 'record_library';
+    this.targets = [...this.connections.values()].filter(isShared).filter(isChosen);
   }
 
   async run(): Promise<this> {

@@ -1,6 +1,6 @@
 import { PassThrough, type Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { setImmediate } from 'node:timers/promises';
+import { setImmediate, setTimeout } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { RECORD_END, RECORD_START, type RecordBounds } from '../../../../shared/recordLibrary.ts';
 import { refusal } from '../../../utils/errors.ts';
@@ -9,6 +9,7 @@ import { connectionError } from '../../recordLibrary/failures.ts';
 import type { RecordClip } from '../../recordLibrary/listing.ts';
 import { RecordMediaLibraryService } from '../../recordLibrary/RecordMediaLibraryService.ts';
 import { headerOf, readableFailure } from '../../recordLibrary/requests.ts';
+import type { RecordStream } from '../../recordLibrary/streams.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { addressOf } from '../addresses.ts';
 import type { ByteRange } from '../byteRange.ts';
@@ -18,6 +19,8 @@ import type { MediaListing, MediaSource } from './MediaSource.ts';
 
 /** So many clips are described before other things have their turn. */
 const SLICE = 500;
+const ATTEMPTS = 5;
+const PAUSE_MS = 1000;
 
 const listings = new Remembered<MediaListing>({ ageMs: 2 * 60_000, items: 100 });
 
@@ -34,9 +37,10 @@ export const recordLibrary: MediaSource = {
   },
 
   async open(connection, mediaPath) {
-    const answer = await recordLibraries.stream(connection, mediaPath, { method: 'HEAD' });
+    const answer = await askAbout(connection, mediaPath);
     const { statusCode, recordBounds: bounds } = answer;
     if (statusCode === 404 || statusCode === 410) return null;
+    if (statusCode === 403) throw refusal('Record source denied access to the media file', 403);
     if (statusCode !== 200) throw connectionError(`Record library responded HTTP ${statusCode}`);
     const [, version = ''] = /^"(.+)"$/.exec(headerOf(answer, 'etag') ?? '') ?? [];
     return {
@@ -104,6 +108,14 @@ export const boundsTold = (bounds?: RecordBounds): Record<string, string> => ({
   ...(bounds && bounds.end !== null && { [RECORD_END]: String(bounds.end) }),
 });
 
+/** For a while after an upload the library lets nobody read the file. */
+async function askAbout(connection: TricasterConnection, mediaPath: string, attempt = 1): Promise<RecordStream> {
+  const answer = await recordLibraries.stream(connection, mediaPath, { method: 'HEAD' });
+  if (answer.statusCode !== 403 || attempt === ATTEMPTS) return answer;
+  await setTimeout(PAUSE_MS);
+  return askAbout(connection, mediaPath, attempt + 1);
+}
+
 async function listAll(connection: TricasterConnection, verifyFiles: boolean): Promise<MediaListing> {
   const found = await recordLibraries.list(connection, { verifyFiles });
   const clips: MediaClip[] = [];
@@ -147,7 +159,6 @@ function readFile(
         return pipeline(answer.body, bytes);
       }
       answer.body.destroy();
-      if (answer.statusCode === 403) throw refusal('Record library denied access to the media file', 403);
       throw connectionError(`Record library responded HTTP ${answer.statusCode}, or with a changed file`);
     })
     .catch((error) => bytes.destroy(readableFailure(error)));
