@@ -66,12 +66,6 @@ test('an account’s pages list its players, command them and follow what they p
   );
   again.disconnect();
   while ((await listed(tab!)).length > 0);
-  assert.deepEqual(
-    others,
-    [
-      ['music:devices', []],
-      ['music:devices', []],
-    ].slice(0, others.length),
-  );
+  assert.deepEqual(others.flat(), []);
   for (const page of [tab!, output!, stranger!, guest!]) page.disconnect();
 });
