@@ -82,10 +82,8 @@ export class MediaCatalogService {
   scanPool(userId: number, teamId: number | null = null): { accepted: boolean; scan: CatalogScanState } {
     if (this.scan.running) return { accepted: false, scan: this.scanState() };
     this.scan = { running: true, startedAt: new Date().toISOString(), finishedAt: null, error: null };
-    this.scanned.fill(0);
-    const scan = this.scanState();
     void this.runScan(userId, teamId);
-    return { accepted: true, scan };
+    return { accepted: true, scan: this.scanState() };
   }
 
   private async runScan(userId: number, teamId: number | null): Promise<void> {
@@ -94,6 +92,7 @@ export class MediaCatalogService {
   }
 
   async scanPoolNow(userId: number, teamId: number | null = null): Promise<{ scanned: number; indexed: number }> {
+    this.scanned.fill(0);
     const { poolPath } = await this.poolHost.getStatus(userId, teamId);
     const connectionId = this.poolSource()?.id ?? null;
     await this.thread.ask('scanPool', { userId, teamId, poolPath, connectionId, counts: this.scanned });

@@ -26,7 +26,8 @@ export interface PoolScan {
   counts: Int32Array;
 }
 
-const SLICE = 50;
+/** New files take several steps each, and whoever else writes waits for them. */
+const SLICE = 15;
 
 /** Brings the catalog up to what lies in the pool's folder. One file after the other: a disk that hangs holds no more than that. */
 export async function scanPool(db: Connection, scan: PoolScan): Promise<void> {
