@@ -122,15 +122,19 @@ test('a page that can’t load is opened again, one that dies while it loads too
   assert.doesNotMatch(messages.join(), /a%2Fb/, 'the account’s token is in no log');
 });
 
-test('a binding that leaves colours as they are gets them with straight alpha', async () => {
+test('a binding that leaves colours as they are gets them with straight alpha, also those that stand still', async () => {
   const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
   await engine.start(session);
+  engine.subscribeOutputStream('render1', { video: () => {} });
   for (const { pictures } of platform.pages) pictures.fill(pictures[0]!);
   const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')));
+  let seen = 0;
   for await (const [{ kind, data }] of on(sender!, 'message')) {
     if (kind !== 'video' || !data[3]) continue;
     assert.deepEqual(data.slice(0, 4), [0, 128, 255, 128]);
-    break;
+    for (const page of platform.pages) page.setFps(0.01);
+    seen += 1;
+    if (seen === 10) break;
   }
 });
 

@@ -7,6 +7,8 @@ export const FRAME_TYPE_PROGRESSIVE = 1;
 export interface SharedPicture {
   slot: number;
   length: number;
+  /** Counts an output's pictures: one that goes out again has the same number. */
+  version: number;
 }
 
 export const isShared = (data: Uint8Array | SharedPicture): data is SharedPicture =>

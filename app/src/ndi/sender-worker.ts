@@ -17,7 +17,8 @@ const VIDEO_QUEUE_DIAGNOSTIC_THRESHOLD_MS = 20;
 const FAILED = { video: 'NDI_VIDEO_SEND_FAILED', audio: 'NDI_AUDIO_SEND_FAILED' };
 
 const senders = new Map<string, NdiSender>();
-const canvases = new Map<string, Buffer>();
+/** The memory that each output's pictures are read into, and which one is there with straight alpha. */
+const canvases = new Map<string, { memory: Buffer; straight?: number | undefined }>();
 const sends = new SerializedSendBuffer();
 let pictures: PictureReader | undefined;
 let started = false;
@@ -98,14 +99,20 @@ function sendAudio(message: Frame<'audio'>): Promise<void> {
 /** Each output sends one picture at a time, so that one buffer for each is enough. Shared ones come as painted. */
 async function pixels(outputId: string, data: NdiVideoFrame['data'], sender: NdiSender): Promise<Buffer> {
   if (!isShared(data)) return toBuffer(data, 'video');
+  if (!pictures) throw new ServiceError('No shared pictures were announced', { code: 'NDI_VIDEO_BUFFER_INVALID' });
   let canvas = canvases.get(outputId);
-  if (!canvas || canvas.length < data.length) {
-    canvas = Buffer.allocUnsafeSlow(data.length);
+  if (!canvas || canvas.memory.length < data.length) {
+    canvas = { memory: Buffer.allocUnsafeSlow(data.length) };
     canvases.set(outputId, canvas);
   }
-  if (!pictures) throw new ServiceError('No shared pictures were announced', { code: 'NDI_VIDEO_BUFFER_INVALID' });
-  const picture = await pictures.read(data, canvas);
-  return sender.nativeUnpremultiply === true ? picture : unpremultiplyBgra(picture);
+  // most graphics stand still most of the time
+  if (canvas.straight === data.version) return canvas.memory.subarray(0, data.length);
+  canvas.straight = undefined;
+  const picture = await pictures.read(data, canvas.memory);
+  if (sender.nativeUnpremultiply === true) return picture;
+  unpremultiplyBgra(picture);
+  canvas.straight = data.version;
+  return picture;
 }
 
 /** The road of every frame: behind the output's earlier sends, checked, into native code, and its end reported. */

@@ -17,7 +17,6 @@ const placeOfNote = ({ slotBytes, outputs }: PictureMemory, outputId: string): n
 
 /** A picture in its place, for as long as somebody needs it there. */
 interface Placed {
-  version: number;
   place: SharedPicture;
   holders: number;
   written: Promise<void>;
@@ -70,7 +69,7 @@ export class PictureWriter {
   /** Where a picture lies until it is released by its name. One that goes out again is not copied again. */
   async send(name: string, outputId: string, version: number, picture: Buffer): Promise<SharedPicture> {
     const known = this.newest.get(outputId);
-    const placed = known?.version === version ? known : this.place(outputId, version, picture);
+    const placed = known?.place.version === version ? known : this.place(outputId, version, picture);
     placed.holders += 1;
     this.sent.set(name, placed);
     try {
@@ -92,7 +91,7 @@ export class PictureWriter {
     this.newest.delete(outputId);
     const slot = this.free.pop();
     if (slot === undefined) throw new Error('Every picture is still on its way');
-    const placed = { version, place: { slot, length: picture.length }, holders: 2, isWritten: false } as Placed;
+    const placed = { place: { slot, length: picture.length, version }, holders: 2, isWritten: false } as Placed;
     placed.written = this.write(picture, slot).finally(() => {
       placed.isWritten = true;
       this.leave(placed);
