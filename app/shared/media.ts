@@ -39,7 +39,8 @@ export interface MediaClip {
   virtualFolder?: string;
 }
 
-/** `GET :id/media` (`?source=ddr_playlist`: a TriCaster's playlists; `force=1`: not from memory). */
+/** `GET :id/media` (`?source=ddr_playlist`: a TriCaster's playlists; `force=1`: not from memory;
+ * `verifyRecordFiles=1`: a record library asks for each file whether it can be read). */
 export interface MediaListingAnswer {
   success: true;
   /** The source as `GET /api/tricaster-connections` lists it. */

@@ -224,12 +224,15 @@ test('files are copied to and from it, compared, and never brought there with a 
   assert.match(missing[0]!.reason, /No reachable/);
 });
 
-test('an address is kept for a broadcast, and the library’s password is told to nobody', async () => {
+test('an address is kept for a broadcast, copies stay usable, and the library’s password is told to nobody', async () => {
   const id = source.split('/').at(-1);
   const lock = (locked: boolean) => ask<object>(`/${id}/record-route-lock`, { locked }, 'PUT');
+  const { path } = clips[1]!;
+  await ask(`/${id}/record-cache`, { path });
   const [status, { recordRoute }] = (await lock(true)) as [number, { recordRoute: { locked: boolean } }];
   assert.deepEqual([status, recordRoute.locked], [200, true]);
   assert.equal((await ask(`/${id}`, undefined, 'DELETE'))[0], 409);
+  assert.equal((await stream(path)).headers.get('x-torva-record-cache'), 'hit');
   assert.equal((await lock(false))[0], 200);
 
   await ask('');

@@ -9,6 +9,8 @@ export interface StreamWish {
   method?: 'GET' | 'HEAD';
   /** As an HTTP header has it. */
   range?: string | undefined;
+  /** Looks for no better address than the one that works; HEAD alone does, while nobody waits to see the clip. */
+  onAir?: boolean;
 }
 
 /** What the library answers for a file, whatever its status is. */
@@ -19,10 +21,10 @@ export async function openStream(
   routes: RecordRoutes,
   connection: RecordConnection,
   mediaPath: string,
-  { method = 'GET', range }: StreamWish = {},
+  { method = 'GET', range, onAir = method === 'GET' }: StreamWish = {},
 ): Promise<RecordStream> {
   const path = webdavPath(mediaPath);
-  const session = await routes.open(connection, { onAir: method === 'GET' });
+  const session = await routes.open(connection, { onAir });
   try {
     const recordBounds = await readMediaSource(session, mediaPath);
     const wanted = { method, ...(range && { headers: { Range: range } }) };

@@ -110,7 +110,7 @@ export const boundsTold = (bounds?: RecordBounds): Record<string, string> => ({
 
 /** For a while after an upload the library lets nobody read the file. */
 async function askAbout(connection: TricasterConnection, mediaPath: string, attempt = 1): Promise<RecordStream> {
-  const answer = await recordLibraries.stream(connection, mediaPath, { method: 'HEAD' });
+  const answer = await recordLibraries.stream(connection, mediaPath, { method: 'HEAD', onAir: true });
   if (answer.statusCode !== 403 || attempt === ATTEMPTS) return answer;
   await setTimeout(PAUSE_MS);
   return askAbout(connection, mediaPath, attempt + 1);
