@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -306,6 +306,13 @@ test('a scan finds what lies in the pool, also after one that was cut off', asyn
   assert.deepEqual([last.error, last.scanned, last.indexed, total], [null, 402, 402, 402]);
   const [back] = (await list(account, { q: '#live', favorite: 'true' })).items;
   assert.deepEqual([back!.id, back!.name, back!.status], [a!.id, 'a.mp4', 'ready']);
+
+  renameSync(pool, `${pool} elsewhere`);
+  writeFileSync(pool, 'no folder');
+  assert.match((await scan(account)).scan.error!, /ENOTDIR/);
+  assert.equal((await list(account, { q: '#live' })).items[0]!.status, 'ready', 'nobody has looked for it');
+  rmSync(pool);
+  renameSync(`${pool} elsewhere`, pool);
 
   news.length = 0;
   const other = await newAccount();

@@ -60,11 +60,16 @@ export async function scanPool(db: Connection, scan: PoolScan): Promise<void> {
   await writeInTurns(db, gone, (slice) => entries.markPoolFilesOffline(slice.map(({ id }) => id)));
 }
 
-/** Level by level. Hidden files and links are no part of the pool, and a folder that can't be read is empty. */
+/** Level by level. Hidden files and links are no part of the pool, and a folder in it that can't be read is empty. */
 async function* mediaFilesIn(root: string): AsyncGenerator<string> {
   const folders = [root];
+  const entriesOf = (folder: string): Promise<Dirent[]> =>
+    readdir(folder, { withFileTypes: true }).catch((error) => {
+      if (folder === root) throw error;
+      return [];
+    });
   for (const folder of folders) {
-    for (const entry of await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => [])) {
+    for (const entry of await entriesOf(folder)) {
       if (entry.name.startsWith('.')) continue;
       const path = join(folder, entry.name);
       if (entry.isDirectory()) folders.push(path);
