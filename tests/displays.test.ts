@@ -163,6 +163,25 @@ test('prompters of any size read the same line, whoever steers', async () => {
   await Promise.all([...pages, late].map((page) => page.close()));
 });
 
+test("a team's prompter follows the last word, also when the one before was longer on its way", async () => {
+  const token = await teamToken();
+  const prompter = await open(`/prompter/${token}`);
+  const controller = await connectPage(server.url, { token: account.token });
+  controller.emit('broadcast:status', { active: true, token });
+  const script = ['first', 'second'].map((rowId) => ({ rowId, title: rowId, text: 'Wind easing by the evening.' }));
+  const jumpTo = (rowId: string, generatedAt: number, age: number) => {
+    const steering = { sourceId: rowId, ownerId: 'desk', rowId, generatedAt, age };
+    controller.emit('stage-timer:update', { timer: {}, script, prompter: steering });
+  };
+  jumpTo('first', 1000, 0);
+  jumpTo('second', 1200, 900);
+  await prompter.waitForFunction(
+    "new DOMMatrix(getComputedStyle(document.querySelector('.script')).transform).m42 < 0",
+  );
+  controller.disconnect();
+  await prompter.close();
+});
+
 test('a display counts on while the server is away, says so, and a new server learns it all again', async () => {
   const desk = await open('/controller', 1366, 768);
   const display = await open('/stage-timer');

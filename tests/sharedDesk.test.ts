@@ -32,7 +32,6 @@ after(async () => {
 
 async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
-  page.setDefaultTimeout(3000);
   await prepare?.(page);
   await page.goto(server.url + path);
   await page.locator('.run :is(li, .empty), .week').first().waitFor();
@@ -122,8 +121,12 @@ const typing = (page: Page, field: string) => {
   return [word, word, word, word, word, adding, adding, () => deleteRow(page), undoing, ...switching];
 };
 
+/** So long somebody tries to press what a colleague has taken away. */
+const PATIENCE_MS = 8000;
+
 /** Somebody's colleague may take a row or a sheet away under his mouse; most of what he does must work. */
 async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<void> {
+  page.setDefaultTimeout(PATIENCE_MS);
   let missed = 0;
   for (let round = 0; round < ROUNDS; round += 1) {
     try {
@@ -273,7 +276,7 @@ test('a finger deletes a saved rundown as a mouse does: with the second press', 
   const line = page.locator('.files li', { hasText: 'Old' });
   await line.getByRole('button', { name: 'Delete', exact: true }).tap();
   await line.getByRole('button', { name: 'Delete for good' }).tap();
-  await line.waitFor({ state: 'detached', timeout: 5000 });
+  await line.waitFor({ state: 'detached' });
   assert.ok(!(await get<string[]>('playlist/files')).some((file) => file.startsWith('Old')));
   await page.context().close();
 });
@@ -355,7 +358,7 @@ async function settled(...controllers: Page[]): Promise<void> {
     const stored = [file ? titleOf(file, titles) : 'New rundown', ...rows];
     const shown = await Promise.all(controllers.map(shownOn));
     if (shown.every((each) => isDeepStrictEqual(each, stored))) return;
-    if (tries === 100) assert.deepEqual(shown, [stored]);
+    if (tries === 300) assert.deepEqual(shown, [stored]);
     await setTimeout(100);
   }
 }

@@ -32,7 +32,7 @@ export interface StageState {
   changedAt: number;
   /** The displays of this studio learn these two by events of their own; those of a team learn them here. */
   arrangement?: StageTimerLayout;
-  prompter?: Steering & { age: number };
+  prompter?: Steering & Told & { age: number };
 }
 
 export interface StageTimerLayout {

@@ -13,14 +13,19 @@ const prompter: Prompter = new Prompter(element('text'), display.clock, (steerin
   display.socket.emit(display.isTeam ? 'prompter:update' : 'prompter:local-update', steering),
 );
 
-let heard: string | undefined;
+/** What a controller told last, by the studio's clock and by the one of this display's server. */
+let heard = { sourceId: '', generatedAt: 0, at: 0 };
 
 display.follow('prompter:update', steeringFrom, (steering) => prompter.follow(steering, steering.generatedAt));
 display.follow('stage-timer:update', stageStateFrom, ({ script, prompter: steering, generatedAt }) => {
   prompter.show(script);
   // The controller can't reach a team's prompters by an event of their own, and tells the same steering many times.
-  if (steering && steering.sourceId !== heard) prompter.follow(steering, generatedAt - steering.age);
-  heard = steering?.sourceId;
+  if (!steering || steering.sourceId === heard.sourceId) return;
+  // The word before may have been on its way for longer, and seems to be the later one.
+  const isNewer = steering.generatedAt > heard.generatedAt;
+  const at = Math.max(generatedAt - steering.age, isNewer ? heard.at : 0);
+  heard = { ...steering, at };
+  prompter.follow(steering, at);
 });
 
 watchContact(display, element('contact'));
