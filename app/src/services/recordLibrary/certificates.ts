@@ -9,6 +9,7 @@ import {
   type SecureContext,
   type TLSSocket,
 } from 'node:tls';
+import { messageOf } from '../../utils/errors.ts';
 import { taggedFor } from '../switchers/networkDiagnostics.ts';
 import { connectionError, NOT_APPROVED, within } from './failures.ts';
 import { checkedAddress, hostOf, type RecordLibrarySettings } from './settings.ts';
@@ -22,14 +23,20 @@ export type Approval = Pick<RecordLibrarySettings, 'fingerprint' | 'allowTrusted
 const trustsNobody = createSecureContext({ ca: [] });
 let trustsSystem: Promise<SecureContext> | undefined;
 
-/** What this computer trusts, read once. */
+/** What this computer trusts, read once. Where it can't tell, the certificates that were approved still pass. */
 const systemTrust = (): Promise<SecureContext> => {
   trustsSystem ??= import('system-ca')
     .then(({ systemCertsAsync }) => systemCertsAsync())
-    .then((ca) => createSecureContext({ ca }));
-  trustsSystem.catch(() => {
-    trustsSystem = undefined;
-  });
+    .then(
+      (ca) => createSecureContext({ ca }),
+      (error) => {
+        console.warn(
+          '[RecordMediaLibrary] The certificates that this computer trusts can’t be read:',
+          messageOf(error),
+        );
+        return trustsNobody;
+      },
+    );
   return trustsSystem;
 };
 

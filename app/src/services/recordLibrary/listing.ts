@@ -40,11 +40,13 @@ export async function listAssets(session: RecordSessionHandle, { verifyFiles = f
     if (size === null) listing.unverifiedPaths.push(clip.path);
     return size ? { ...clip, size } : null;
   };
+  const unusable: string[] = [];
   const clips = await eachOf(hits, async (id) => {
-    const clip = await clipOf(session, id);
+    const clip = await clipOf(session, id, unusable);
     return clip && verifyFiles ? verify(clip) : clip;
   });
-  listing.push(...clips.filter((clip) => clip !== null));
+  for (const clip of clips) if (clip) listing.push(clip);
+  if (unusable.length > 0) console.warn('[RecordMediaLibrary] Left out assets with unusable files:', unusable);
   if (listing.unverifiedPaths.length > 0 && listing.length === 0) {
     throw connectionError('Record file availability could not be verified; the current index was kept');
   }
@@ -61,11 +63,15 @@ export async function eachOf<Result>(ids: string[], read: (id: string) => Promis
       await setTimeout(REST_MS);
     }
   };
-  await Promise.all(Array.from({ length: AT_ONCE }, lane));
-  return results;
+  try {
+    await Promise.all(Array.from({ length: AT_ONCE }, lane));
+    return results;
+  } finally {
+    Array.from(waiting); // after a failure nobody asks for the rest
+  }
 }
 
-async function clipOf(session: RecordSessionHandle, id: string): Promise<RecordClip | null> {
+async function clipOf(session: RecordSessionHandle, id: string, unusable: string[]): Promise<RecordClip | null> {
   const worked = (field: string) => session.read(`${id}:${field}`, true, { optional: true });
   const timed = (field: string) => session.read(`${id}:${field}`, hasTime, { optional: true });
   const [title, source, created, modified, measured] = await Promise.all([
@@ -78,7 +84,7 @@ async function clipOf(session: RecordSessionHandle, id: string): Promise<RecordC
   const file = fileIn(source);
   if (!file) return null;
   if (!isFileId(file) || !isRecordId(id)) {
-    console.warn(`[RecordMediaLibrary] Left out an asset that can't be addressed: ${JSON.stringify([id, file])}`);
+    unusable.push(id);
     return null;
   }
   const path = mediaPathOf(id, file);
