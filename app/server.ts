@@ -58,6 +58,7 @@ export async function startServer(options: { port?: number; host?: string } = {}
   const port = options.port || config.server.port;
   const host = options.host || config.server.host;
   await openDoors(server, port, host);
+  hub.music.musicNetwork?.start(portOf(server));
   logServerStarted(portOf(server), host);
   return server;
 }
@@ -85,6 +86,7 @@ let isClosing = false;
 export async function closeServer(): Promise<void> {
   if (isClosing) return;
   isClosing = true;
+  hub.music.musicNetwork?.close();
   if (server.listening) await endConnections();
   container.resolve('switcherControlService').close();
   try {

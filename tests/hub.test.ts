@@ -165,6 +165,8 @@ test('whatever a stranger sends, the show goes on', async () => {
   const payloads = [null, 'x', [hostile], { itemId: hostile, layout: hostile, rowId: hostile, speed: hostile }];
   const events = ['colors:change', 'clear:all', 'template:size', 'item:auto-stop', 'render:reload', 'broadcast:status'];
   const displayEvents = ['stage-timer:update', 'stage-timer:local-update', 'stage-timer:layout-update'];
+  const musicEvents = ['register', 'list', 'command', 'state'].map((what) => `music:device-${what}`);
+  const networkEvents = ['status', 'add', 'connect'].map((what) => `music:network-${what}`);
   const prompterEvents = ['prompter:update', 'prompter:local-update', 'show:keep', 'show:recall'];
   for (const auth of [
     { renderToken: hostile },
@@ -173,7 +175,7 @@ test('whatever a stranger sends, the show goes on', async () => {
     { localDisplay: true },
   ]) {
     const stranger = await connectPage(server.url, auth);
-    for (const event of [...events, ...displayEvents, ...prompterEvents]) {
+    for (const event of [...events, ...displayEvents, ...musicEvents, ...networkEvents, ...prompterEvents]) {
       for (const payload of payloads) stranger.emit(event, payload);
     }
     // Can be read, but not written out again to the displays that come later.

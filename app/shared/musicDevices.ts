@@ -13,6 +13,8 @@ export const ACTIONS = [
 ] as const;
 export type MusicAction = (typeof ACTIONS)[number];
 
+export const isMusicAction = (action: unknown): action is MusicAction => ACTIONS.includes(action as MusicAction);
+
 /** A player of this account, or one of another desktop in the network. */
 export interface MusicDeviceListItem {
   /** Of another desktop it begins with `lan:`, and changes whenever that is started. */

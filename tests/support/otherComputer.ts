@@ -1,5 +1,8 @@
-import { execFile, execFileSync } from 'node:child_process';
+import { execFile, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { promisify } from 'node:util';
+import { portOf } from '../../app/src/listening.ts';
 
 interface Answer {
   status: number;
@@ -21,12 +24,15 @@ const ASKING = `
     process.stdout.write(JSON.stringify({ status: answer.status, text: await answer.text() }));
   });`;
 
-/** Linux lets an administrator have one; elsewhere there is none. */
+/** Linux lets an administrator have other computers; elsewhere there are none. */
+const canHaveComputers = () => process.platform === 'linux' && process.getuid?.() === 0;
+
+const ip = (words: string) => execFileSync('ip', words.split(' ')).toString();
+
 export function plugInComputer(): OtherComputer | null {
-  if (process.platform !== 'linux' || process.getuid?.() !== 0) return null;
+  if (!canHaveComputers()) return null;
   const name = `torva${process.pid}`;
   const [address, other] = [1, 2].map((last) => `10.213.${process.pid % 250}.${last}`) as [string, string];
-  const ip = (words: string) => execFileSync('ip', words.split(' '));
   ip(`netns add ${name}`);
   ip(`link add ${name} type veth peer name eth0 netns ${name}`);
   ip(`addr add ${address}/30 dev ${name}`);
@@ -41,5 +47,71 @@ export function plugInComputer(): OtherComputer | null {
       return JSON.parse(stdout) as Answer;
     },
     unplug: () => ip(`netns delete ${name}`),
+  };
+}
+
+/** One of two computers with a cable between them. Nothing that they send reaches this one, or its network. */
+export interface JoinedComputer {
+  /** What runs a program there, as the beginning of its command line. */
+  runner: string[];
+  setAddress(address: string): void;
+  /** How many packets have come through the cable, whatever they were. */
+  received(): number;
+  /** Opens an address of this computer that leads to one that is reached from there. */
+  lead(port: number, address?: string): Promise<string>;
+  unplug(): void;
+}
+
+const LEADING = `
+  const { connect } = require('node:net');
+  const [port, address] = process.argv.slice(1);
+  process.on('message', (_message, caller) => {
+    const called = connect(port, address);
+    caller.pipe(called).pipe(caller);
+    caller.on('error', () => called.destroy());
+    called.on('error', () => caller.destroy());
+  });`;
+
+export function joinComputers(): [JoinedComputer, JoinedComputer] | null {
+  if (!canHaveComputers()) return null;
+  const names = ['a', 'b'].map((end) => `torva${process.pid}${end}`) as [string, string];
+  for (const name of names) ip(`netns add ${name}`);
+  ip(`link add eth0 netns ${names[0]} type veth peer name eth0 netns ${names[1]}`);
+  return names.map(joinedComputer) as [JoinedComputer, JoinedComputer];
+}
+
+function joinedComputer(name: string): JoinedComputer {
+  const runner = ['ip', 'netns', 'exec', name];
+  const ends: (() => void)[] = [];
+  // else the system itself would speak, to look for others with IPv6
+  ip(`-n ${name} link set eth0 addrgenmode none`);
+  for (const device of ['lo', 'eth0']) ip(`-n ${name} link set ${device} up`);
+  return {
+    runner,
+    setAddress(address) {
+      ip(`-n ${name} addr flush dev eth0`);
+      ip(`-n ${name} addr add ${address}/24 dev eth0`);
+    },
+    received() {
+      const [{ stats64 }] = JSON.parse(ip(`-n ${name} -s -j link show eth0`)) as [
+        { stats64: { rx: { packets: number } } },
+      ];
+      return stats64.rx.packets;
+    },
+    async lead(port, address = '127.0.0.1') {
+      const command = [...runner.slice(1), process.execPath, '-e', LEADING, String(port), address];
+      const guide = spawn('ip', command, { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
+      const door = createServer({ pauseOnConnect: true }, (caller) => guide.send({}, caller)).listen(0, '127.0.0.1');
+      await once(door, 'listening');
+      ends.push(() => {
+        door.close();
+        guide.kill();
+      });
+      return `http://127.0.0.1:${portOf(door)}`;
+    },
+    unplug() {
+      for (const end of ends) end();
+      ip(`netns delete ${name}`);
+    },
   };
 }

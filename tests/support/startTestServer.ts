@@ -35,6 +35,8 @@ interface Options {
   desktop?: boolean;
   folder?: string;
   env?: NodeJS.ProcessEnv;
+  /** What runs it elsewhere, as the beginning of its command line. */
+  runner?: string[];
 }
 
 /** Starts the built server as a process of its own, on a free port, with a data folder of its own. */
@@ -42,10 +44,12 @@ export async function startTestServer({
   desktop = false,
   folder = newFolder(),
   env = {},
+  runner = [],
 }: Options = {}): Promise<TestServer> {
   const log = join(folder, 'server.log');
   const printing = openSync(log, 'a');
-  const child = spawn(process.execPath, [join(folder, 'dist/app/server.js')], {
+  const [program, ...words] = [...runner, process.execPath, join(folder, 'dist/app/server.js')];
+  const child = spawn(program!, words, {
     // A file, not a pipe: a test that is busy must not hold up a server that prints.
     stdio: ['ignore', printing, printing],
     cwd: folder,

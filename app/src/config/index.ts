@@ -83,6 +83,8 @@ function buildConfig() {
       fontFiles: setting('TORVA_FONT_FILES_ORIGIN') ?? 'https://fonts.gstatic.com',
       modelHost: setting('TORVA_MODEL_HOST'),
     },
+    /** Whether the desktop tells the private networks around it that its music player is there. */
+    hasMusicDiscovery: setting('TORVA_MUSIC_DISCOVERY') !== 'false',
     cache: { staticMaxAge: 0 },
     messages: { maxHistory: 100 },
     session: {

@@ -58,13 +58,18 @@ export function findLocalOperator(caller: Caller, users: UserRepository): UserRe
   return isDesktopRuntime() && isLocalOperator(caller) ? resolveDesktopSessionUser(users) : null;
 }
 
-/**
- * A caller on this computer that named this computer. The `Host` keeps out a foreign name that was made to point here,
- * `Origin` and `Sec-Fetch-Site` keep out other sites open in the operator's browser.
- */
+/** A caller on this computer that named this computer. */
 export function isLocalOperator(caller: Caller): boolean {
-  const { peerAddress, host } = caller;
-  if (!peerAddress || !host || !isOwnAddress(peerAddress) || isFromOtherSite(caller)) return false;
+  return isOwnAddress(caller.peerAddress ?? '') && hasNamedThisComputer(caller);
+}
+
+/**
+ * The `Host` keeps out a foreign name that was made to point here, `Origin` and `Sec-Fetch-Site` keep out other sites
+ * open in the browser of somebody who may come in.
+ */
+export function hasNamedThisComputer(caller: Caller): boolean {
+  const { host } = caller;
+  if (!host || isFromOtherSite(caller)) return false;
   const name = parsed(`http://${host}`)?.hostname.replace(/^\[|\]$/g, '') ?? '';
   return name === 'localhost' || isOwnAddress(name);
 }

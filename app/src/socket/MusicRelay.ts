@@ -1,5 +1,11 @@
+import { networkInterfaces } from 'node:os';
 import type { Server } from 'socket.io';
-import { ACTIONS, type MusicAction } from '../../shared/musicDevices.ts';
+import { isMusicAction, type MusicPairingRequest } from '../../shared/musicDevices.ts';
+import { config, isDesktopRuntime } from '../config/index.ts';
+import type { Decision } from '../services/musicNetwork/Approvals.ts';
+import { DISCOVERY_PORT } from '../services/musicNetwork/Discovery.ts';
+import { MusicNetworkService } from '../services/musicNetwork/MusicNetworkService.ts';
+import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 import { musicRoom } from './rooms.ts';
@@ -16,22 +22,45 @@ export interface MusicDevice {
 }
 
 const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
+/** Many desktops are heard at nearly the same moment. */
+const GATHERING_MS = 100;
 
-export const isMusicAction = (action: unknown): action is MusicAction => ACTIONS.includes(action as MusicAction);
+export const isOnThisComputer = (socket: HubSocket) => LOOPBACK.includes(socket.handshake.address);
 
-/** Brings the pages of an account together with its music players. */
+/** Brings the pages of an account together with its music players, and on a desktop with those of the network. */
 export class MusicRelay {
   /** By the id of their socket. */
   readonly musicDevices = new Map<string, MusicDevice>();
+  /** Only desktops have one. */
+  readonly musicNetwork: MusicNetworkService<MusicDevice> | undefined;
+  private gathering: NodeJS.Timeout | undefined;
 
-  constructor(private readonly io: Server) {}
+  constructor(private readonly io: Server) {
+    if (!isDesktopRuntime()) return;
+    this.musicNetwork = new MusicNetworkService({
+      hooks: {
+        getPlayer: (roomName) =>
+          this.findDevice((one) => one.networkEligible && (!roomName || one.roomName === roomName)),
+        deliverCommand: ({ socketId }, command) => this.io.to(socketId).emit('music:remote-command', command),
+        deliverState: (roomName, state) => this.io.to(roomName).emit('music:remote-state', state),
+        askOperator: (player, asker) => this.askOperator(player, asker),
+      },
+      discovery: config.hasMusicDiscovery ? { port: DISCOVERY_PORT, interfaces: networkInterfaces } : undefined,
+    });
+    this.musicNetwork.on('changed', () => {
+      this.gathering ??= setTimeout(() => this.publishEverywhere(), GATHERING_MS).unref();
+    });
+  }
 
   /** Guests have no music, or one of them would command another's. */
   welcome(socket: HubSocket): void {
     const account = accountOf(socket);
-    if (account === undefined) return;
-    socket.data.musicRoom = musicRoom(account);
-    socket.join(socket.data.musicRoom);
+    if (account !== undefined) this.admit(socket, musicRoom(account));
+  }
+
+  admit(socket: HubSocket, roomName: string): void {
+    socket.data.musicRoom = roomName;
+    socket.join(roomName);
   }
 
   registerMusicDevice(socket: HubSocket, payload: unknown): void {
@@ -47,9 +76,10 @@ export class MusicRelay {
       ...{ deviceId, socketId: socket.id, roomName },
       name: asText(name).slice(0, 80) || 'Torva Music Player',
       platform: asText(platform).slice(0, 40),
-      networkEligible: LOOPBACK.includes(socket.handshake.address),
+      networkEligible: isOnThisComputer(socket),
     });
     this.publishMusicDevices(roomName);
+    this.musicNetwork?.announce();
   }
 
   handleDisconnect(socket: HubSocket): void {
@@ -57,25 +87,30 @@ export class MusicRelay {
     if (!device) return;
     this.musicDevices.delete(socket.id);
     this.publishMusicDevices(device.roomName);
+    this.musicNetwork?.announce();
   }
 
   publishMusicDevices(roomName: string | undefined): void {
     if (!roomName) return;
-    const devices = [...this.musicDevices.values()].filter((device) => device.roomName === roomName);
-    this.io.to(roomName).emit(
-      'music:devices',
-      devices.map(({ deviceId, name, platform }) => ({ deviceId, name, platform })),
-    );
+    const own = [...this.musicDevices.values()]
+      .filter((device) => device.roomName === roomName)
+      .map(({ deviceId, name, platform }) => ({ deviceId, name, platform }));
+    this.io.to(roomName).emit('music:devices', [...own, ...(this.musicNetwork?.devices(roomName) ?? [])]);
   }
 
   routeMusicCommand(socket: HubSocket, payload: unknown): void {
     const roomName = socket.data.musicRoom;
     if (!isRecord(payload) || !roomName) return;
-    const { targetId, action, value, controllerId } = payload;
-    const isMeant = (device: MusicDevice) => device.roomName === roomName && device.deviceId === asText(targetId);
-    const player = [...this.musicDevices.values()].find(isMeant);
+    const { action, value } = payload;
+    const targetId = asText(payload.targetId);
+    if (this.musicNetwork && targetId.startsWith('lan:')) {
+      const fail = (error: unknown) => socket.emit('music:network-error', { error: messageOf(error) });
+      this.musicNetwork.command(roomName, targetId, payload).catch(fail);
+      return;
+    }
+    const player = this.findDevice((device) => device.roomName === roomName && device.deviceId === targetId);
     if (player && isMusicAction(action)) {
-      const command = { action, value, controllerId: asText(controllerId) };
+      const command = { action, value, controllerId: asText(payload.controllerId) };
       this.io.to(player.socketId).emit('music:remote-command', command);
     } else this.publishMusicDevices(roomName);
   }
@@ -83,7 +118,32 @@ export class MusicRelay {
   publishMusicDeviceState(socket: HubSocket, payload: unknown): void {
     const device = this.musicDevices.get(socket.id);
     if (!device || !isRecord(payload)) return;
-    const { deviceId, name, roomName } = device;
+    const { deviceId, name, roomName, networkEligible } = device;
     this.io.to(roomName).emit('music:remote-state', { ...payload, deviceId, name });
+    if (networkEligible) this.musicNetwork?.publishState(roomName, payload);
+  }
+
+  private findDevice(isMeant: (device: MusicDevice) => boolean): MusicDevice | undefined {
+    return [...this.musicDevices.values()].find(isMeant);
+  }
+
+  private publishEverywhere(): void {
+    this.gathering = undefined;
+    const rooms = [...this.musicDevices.values()].map(({ roomName }) => roomName);
+    for (const roomName of new Set(rooms)) this.publishMusicDevices(roomName);
+  }
+
+  /** A player that goes before its operator answers is no answer. */
+  private askOperator({ socketId }: MusicDevice, asker: MusicPairingRequest): Promise<Decision> {
+    const player = this.io.of('/').sockets.get(socketId);
+    return new Promise((decide) => {
+      const leave = () => decide(undefined);
+      if (!player?.connected) return leave();
+      player.once('disconnect', leave);
+      player.emit('music:pair-request', asker, (decision: unknown) => {
+        player.off('disconnect', leave);
+        decide(recordOf(decision).accept === true);
+      });
+    });
   }
 }

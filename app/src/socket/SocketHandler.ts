@@ -8,11 +8,14 @@ import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
+import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
 import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { ShowMemory } from './ShowMemory.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
+
+type Listening = (event: string, handle: (payload: unknown, answer: unknown) => void) => void;
 
 /** The real-time hub: every page that shows or drives graphics is connected to it. */
 export class SocketHandler {
@@ -21,6 +24,7 @@ export class SocketHandler {
   private readonly displays: LocalDisplays;
   readonly shows = new ShowMemory();
   readonly music: MusicRelay;
+  private readonly musicNeighbours: MusicNeighbours;
 
   constructor(
     private readonly io: Server,
@@ -30,6 +34,7 @@ export class SocketHandler {
     this.teams = new TeamBroadcasts(io);
     this.displays = new LocalDisplays(io);
     this.music = new MusicRelay(io);
+    this.musicNeighbours = new MusicNeighbours(this.music);
   }
 
   setupHandlers(): void {
@@ -53,8 +58,8 @@ export class SocketHandler {
   }
 
   private listen(socket: HubSocket): void {
-    const on = (event: string, handle: (payload: unknown) => void) =>
-      socket.on(event, (payload) => survives(event, () => !isTooDeep(payload) && handle(payload)));
+    const on: Listening = (event, handle) =>
+      socket.on(event, (payload, answer) => survives(event, () => !isTooDeep(payload) && handle(payload, answer)));
     on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
     on('clear:all', () => this.handleClearAll(socket));
     on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
@@ -68,11 +73,19 @@ export class SocketHandler {
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
     on('show:keep', (show) => this.shows.keep(socket, show));
     on('show:recall', (answer) => typeof answer === 'function' && answer(this.shows.recall(socket)));
-    on('music:device-register', (payload) => this.music.registerMusicDevice(socket, payload));
+    this.listenForMusic(socket, on);
+    on('disconnect', () => this.handleDisconnect(socket));
+  }
+
+  private listenForMusic(socket: HubSocket, on: Listening): void {
+    const neighbours = this.musicNeighbours;
+    on('music:device-register', (payload, answer) => neighbours.register(socket, payload, answer));
     on('music:device-list', () => this.music.publishMusicDevices(socket.data.musicRoom));
     on('music:device-command', (payload) => this.music.routeMusicCommand(socket, payload));
     on('music:device-state', (payload) => this.music.publishMusicDeviceState(socket, payload));
-    on('disconnect', () => this.handleDisconnect(socket));
+    on('music:network-status', () => neighbours.tellStatus(socket));
+    on('music:network-add', (payload, answer) => neighbours.add(socket, payload, answer));
+    on('music:network-connect', (payload, answer) => neighbours.connect(socket, payload, answer));
   }
 
   handleDisconnect(socket: HubSocket): void {
