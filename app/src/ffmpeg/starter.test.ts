@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { runFfmpeg } from '../utils/runFfmpeg.ts';
 
 const tone = (seconds: number, name = 'sine') => [
@@ -42,4 +44,20 @@ test('it ends when it is stopped, when its time is over, and when its reader lea
     assert.equal((await run.ended).stopped, true);
     assert.ok(!run.pid || !isAlive(run.pid));
   }
+});
+
+const isStarted = { skip: process.platform !== 'linux' && 'only Linux needs it' };
+
+test('when the process that starts it is gone, that is told, and the next run has another one', isStarted, async () => {
+  const lost = runFfmpeg(tone(1e6), { purpose: 'a test' });
+  const closed = new Promise((resolve) => lost.output.once('close', resolve));
+  await new Promise((resolve) => lost.output.once('data', resolve));
+  const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]);
+  process.kill(parentOf(lost.pid!), 'SIGKILL');
+  assert.match(String((await lost.ended).failure), /has ended/);
+  await closed;
+  while (isAlive(lost.pid!)) await setTimeout(20);
+  const next = runFfmpeg(tone(1), { purpose: 'a test' });
+  next.output.resume();
+  assert.equal((await next.ended).code, 0);
 });

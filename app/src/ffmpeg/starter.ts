@@ -32,7 +32,7 @@ class Starter {
         else if (report.type === 'ended') this.over(report.id, report.end);
       });
     });
-    this.process.once('exit', () => this.gone());
+    for (const end of ['exit', 'error']) this.process.once(end, () => this.gone());
   }
 
   /** While something runs, this process waits for its end. */
