@@ -83,9 +83,11 @@ export async function throughEngine(
   return { delays, sent: delays.length, dropped: lost, loopMs: active / delays.length };
 }
 
-/** On the way to the sender process as well as in it. */
-const dropped = (engine: NdiService) =>
-  Object.values(engine.getStatus().outputs).reduce((sum, { droppedFrames }) => sum + droppedFrames, 0);
+/** On the way to the sender process as well as in it. The others paint more than they send while nobody watches them. */
+function dropped(engine: NdiService): number {
+  const { render1, render2 } = engine.getStatus().outputs;
+  return render1.droppedFrames + render2.droppedFrames;
+}
 
 /** Tells when each picture's native call began: its report less the call itself. */
 function timePictures(child: ChildProcess, tell: (picture: string, end: number) => void): void {

@@ -10,6 +10,8 @@ import { advertisedRate, sendFrameRate } from './pacing.ts';
 const WAKE_INTERVAL_MS = 50;
 const FIRST_FRAME_POLL_MS = 10;
 const FAILURE_PAUSE_MS = 100;
+/** A power of two, so that the steps add up exactly. */
+const SLIP_STEPS = 4;
 
 /** False when no sender process is there to take the frame. */
 export type SendVideo = (
@@ -27,6 +29,7 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
   let due = clockNow();
   let rate = 0;
   let phase = 0;
+  let steer = steering();
   let id = 0;
   while (output.active) {
     if (output.latestFrameVersion === 0) {
@@ -40,6 +43,7 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
       rate = wanted;
       due = startAtOnce(output, due);
       phase = 0;
+      steer = steering();
     }
     const wait = due + phase - clockNow();
     if (wait > 0) {
@@ -49,7 +53,7 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
     const atClockRate = rate === core.settings.clockRate;
     const interval = atClockRate ? (1000 * core.settings.frameRateD) / core.settings.frameRateN : 1000 / rate;
     const samples = BigInt(atClockRate ? samplesForNextFrame(core, output) : Math.round(SAMPLE_RATE / rate));
-    phase = steered(phase, interval, clockNow() - output.latestFrameAt);
+    phase = steer(phase, interval, clockNow() - output.latestFrameAt);
     id += 1;
     const delivered = await deliver(core, output, id, rate, sendVideo);
     output.ndiTimelineSamples += samples;
@@ -64,12 +68,24 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
 }
 
 /**
- * Pages paint on a clock of their own, a little unevenly. Sent half an interval after its paint, each picture goes
- * out once; close to it, some would be sent twice and others never.
+ * Pages paint on a clock of their own, a little unevenly. Sent half an interval after its paint, each picture goes out
+ * once; close to it, some would be sent twice and others never. Once the clocks are a whole picture apart, the sends
+ * make up for it in a few steps.
  */
-function steered(phase: number, interval: number, age: number): number {
-  if (age > interval) return phase;
-  return Math.min(interval / 2, Math.max(-interval / 2, phase + (interval / 2 - age) / 10));
+function steering() {
+  let left = 0;
+  return (phase: number, interval: number, age: number): number => {
+    if (left !== 0) {
+      const step = (Math.sign(left) * interval) / SLIP_STEPS;
+      left -= step;
+      return phase + step;
+    }
+    if (age > interval) return phase;
+    const wanted = phase + (interval / 2 - age) / 10;
+    if (Math.abs(wanted) <= interval / 2) return wanted;
+    left = -Math.sign(wanted) * interval;
+    return phase;
+  };
 }
 
 /** The frame before had its time until `due`; what it doesn't use is given back, so that picture and sound stay together. */
