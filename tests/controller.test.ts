@@ -33,13 +33,6 @@ const nextCommand = () => new Promise<Record<string, unknown>>((heard) => output
 
 const lengthOn = (page: Page) => page.getByLabel('Fields').getByLabel('Length');
 
-async function holdKey(page: Page, name: RegExp, ms: number) {
-  await page.getByRole('button', { name }).hover();
-  await page.mouse.down();
-  await page.waitForTimeout(ms);
-  await page.mouse.up();
-}
-
 test('a new user adds a lower third, types a name, plays it, corrects it on air and takes it out', async () => {
   const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
   await page.goto(`${server.url}/controller`);
@@ -75,8 +68,10 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await picture.getByText('Ada Example').waitFor();
 
   const gone = nextCommand();
-  await holdKey(page, /^F2 Out/, 600);
+  await page.getByRole('button', { name: /^F2 Out/ }).hover();
+  await page.mouse.down();
   assert.deepEqual(await gone, { itemId, template: 'RU3/RU3.html', animation: 'animate-out' });
+  await page.mouse.up();
   await tally.getByText('Clear').waitFor();
 
   await page.reload();

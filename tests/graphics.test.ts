@@ -64,10 +64,14 @@ test('the newest of play and stop wins, wherever the graphic is on its way', asy
   const steps = await inPage(
     page,
     `
+    const comeHalfway = async () => {
+      while (!scene.getAnimations().length) await new Promise((done) => setTimeout(done));
+      for (const move of scene.getAnimations()) { move.pause(); move.currentTime = 200; }
+    };
     const first = graphic.playAction();
-    await new Promise((done) => setTimeout(done, 200));
+    await comeHalfway();
     const stopped = graphic.stopAction();
-    await new Promise((done) => setTimeout(done, 200));
+    await comeHalfway();
     return [(await Promise.all([first, stopped, graphic.playAction()])).map(({ currentStep }) => currentStep)];`,
   );
   assert.deepEqual(steps, [[0, undefined, 1]]);
