@@ -2,6 +2,7 @@ import type { Request } from 'express';
 import { buildStableMediaId } from '../../services/media/mediaId.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
+import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText, isNothing } from '../../utils/looseValues.ts';
@@ -56,6 +57,8 @@ export function libraryRoutes(sources: TricasterConnectionController) {
 
     updateMediaMetadata: proxying('Failed to update media metadata', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
+      // what it says of its files is changed there
+      if (sourceTypeOf(connection) === 'record_library') throw refusal('Record libraries are read-only', 403);
       const { name, tags, source, folder, virtualFolder = folder } = bodyOf(request);
       const collection = isNothing(virtualFolder) ? undefined : normalizeCollectionPath(asText(virtualFolder));
       const named = mediaPathIn(request);

@@ -165,6 +165,7 @@ test('tags, collections, uploads and hidden clips are the library’s own, and n
   const change = { path, tags: ['sea', ' boats ', 'boats'], expectedTags: ['sea'] };
   assert.equal((await ask(metadata, change, 'PATCH'))[0], 200);
   assert.equal((await ask(metadata, change, 'PATCH'))[0], 409);
+  assert.equal((await ask(`/${id}/media-library`, { path, tags: [] }, 'PATCH'))[0], 403);
   assert.deepEqual(library.records.valueOf('asset~1:general.tags'), { value: ['nxt-a', 'sea', 'boats'] });
 
   const [, { collection }] = await ask<{ collection: { id: string } }>(`/${id}/media-library/collections`, {

@@ -73,7 +73,7 @@ test('a clip without sound is shown all the same, and what was stopped fades and
 
 test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {
   const { core, render1, command, block, until, sound, diagnostics } = output();
-  command('clip', { trimStart: 2 });
+  command('clip', { trimStart: 1, recordSource: true, recordStart: 2 });
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   const entry = render1.mediaCommands.get('clip')!;
   const lost = sound('clip')!;

@@ -9,7 +9,7 @@ import type { RecordSessionHandle } from './SessionPool.ts';
 const MAX_RESULTS = 10_000;
 const AT_ONCE = 16;
 /** Ten thousand assets still come in ten seconds, and the outputs keep most of the loop. */
-const REST_MS = 8;
+const REST_MS = 5;
 
 export interface RecordClip {
   name: string;
