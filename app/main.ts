@@ -43,7 +43,13 @@ const port = () => server.port;
 const controllerWindow = () => windows.controller;
 const guards = createGuards({ port, controllerWindow });
 const showSignInWindow = () => windows.showSignInWindow();
-const policy = createWindowPolicy({ platform, bridge, guards, showSignInWindow });
+const policy = createWindowPolicy({
+  platform,
+  bridge,
+  guards,
+  showSignInWindow,
+  onClosed: { '/audio-mixer.html': () => ndi.closeMicrophones() },
+});
 
 const log = { info: logMainInfo, warn: logMainWarn, error: logMainError };
 const shell = { platform, bridge, log, controllerWindow, ...guards };

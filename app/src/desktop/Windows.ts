@@ -7,6 +7,7 @@ import { readDesktopSession } from './desktopSession.ts';
 import type { LocalServer } from './LocalServer.ts';
 import { logMainWarn } from './mainLog.ts';
 import type { WindowPolicy } from './policy.ts';
+import { reloadWhenGone } from './reloadWhenGone.ts';
 import { isDesktopSignedOut } from './signedOut.ts';
 import { StartRecovery } from './startRecovery.ts';
 import { logWindowLifecycle } from './windowLog.ts';
@@ -15,7 +16,6 @@ const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(reso
 
 const SPLASH_MIN_VISIBLE_MS = 5000;
 const SPLASH_PATIENCE_MS = 5000;
-const RELOAD_MS = 1000;
 /** Longer than the recovery of an early close takes, so that one keeps the desktop running. */
 const QUIT_AFTER_CLOSE_MS = 650;
 
@@ -126,7 +126,7 @@ export class Windows {
     this.controller = window;
     logWindowLifecycle(window);
     this.recovery.watch(window);
-    window.on('gone', () => setTimeout(() => this.reloadController(window), RELOAD_MS));
+    reloadWhenGone(window, () => !this.recovery.acts);
     window.on('resize', () => previews.markResizeActive());
     window.once('closed', () => {
       this.controller = null;
@@ -137,12 +137,6 @@ export class Windows {
         if (!this.controller && !isQuitting()) platform.app.quit();
       }, QUIT_AFTER_CLOSE_MS);
     });
-  }
-
-  /** A page whose process died comes back by itself: its operator is on air. */
-  private reloadController(window: DesktopWindow): void {
-    if (window.destroyed || this.recovery.acts) return;
-    window.load(window.url).catch((error) => console.error('[Desktop] Could not reload:', messageOf(error)));
   }
 
   /** False when there is no window, or none any more. */

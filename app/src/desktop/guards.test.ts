@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, afterEach, test } from 'node:test';
+import { after, afterEach, mock, test } from 'node:test';
 import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/DesktopPlatform.ts';
 import { createGuards } from './guards.ts';
 import { getLocalNetworkHost } from './localNetwork.ts';
@@ -68,6 +69,51 @@ test('the LAN address is a configured one, else a private one, else any, else th
   process.env.HOST = '192.168.7.7';
   assert.equal(found('10.0.0.1'), '192.168.7.7');
   assert.ok(guards.isLocalAppUrl('http://192.168.7.7:9157/'));
+});
+
+/** A window that a page has opened, as far as the policy knows it. */
+class Opened extends EventEmitter {
+  shown = 0;
+  loads = 0;
+  destroyed = false;
+  url = `${local}/audio-mixer.html`;
+  show(): void {
+    this.shown++;
+  }
+  async load(): Promise<void> {
+    this.loads++;
+  }
+  destroy(): void {
+    this.destroyed = true;
+    this.emit('closed');
+  }
+}
+
+test('there is one mixer: it is shown again, loaded again when it dies, and ended with its window', async () => {
+  mock.timers.enable({ apis: ['setTimeout'] });
+  let ended = 0;
+  const policy = createWindowPolicy({
+    platform: {} as DesktopPlatform,
+    bridge: {} as PageBridge,
+    guards,
+    showSignInWindow: async () => {},
+    onClosed: { '/audio-mixer.html': () => void ended++ },
+  });
+  const ask = () => policy.onOpenWindow(`${local}/audio-mixer.html`)?.onOpened as unknown as (window: Opened) => void;
+  const [first, second] = [new Opened(), new Opened()];
+  const doubleClick = [ask(), ask()];
+  doubleClick[0]!(first);
+  doubleClick[1]!(second);
+  assert.equal(ask(), undefined);
+  assert.deepEqual([first.destroyed, first.shown, second.destroyed, ended], [false, 2, true, 0]);
+
+  first.emit('gone');
+  mock.timers.tick(1000);
+  assert.equal(first.loads, 1);
+  first.destroy();
+  assert.equal(ended, 1);
+  assert.ok(ask());
+  mock.timers.reset();
 });
 
 test('pages stay at home: the rest goes to the system when it is a web or mail address', () => {

@@ -1,8 +1,9 @@
 import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
-import type { DesktopPlatform, PageBridge, PopupOptions } from '../platform/DesktopPlatform.ts';
+import type { DesktopPlatform, DesktopWindow, PageBridge, PopupOptions } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import type { Guards } from './guards.ts';
+import { reloadWhenGone } from './reloadWhenGone.ts';
 import { setDesktopSignedOut } from './signedOut.ts';
 
 /** Pop-ups with a bridge of their own. */
@@ -11,6 +12,8 @@ const TOOL_PAGES: Record<string, string> = {
   '/music-player.html': 'Torva Music Player',
   '/export-render.html': 'Torva Export / Render',
 };
+/** Of these one is enough for each address, and it stays until the operator closes it. */
+const LASTING = ['/audio-mixer.html', '/music-player.html'];
 const OWN_FILES = `${pathToFileURL(config.paths.base).href}/`;
 /** What the system may be asked to open. */
 const OUTSIDE = ['http:', 'https:', 'mailto:'];
@@ -20,12 +23,17 @@ interface Surroundings {
   bridge: PageBridge;
   guards: Guards;
   showSignInWindow(): Promise<unknown>;
+  /** What ends with the window of a page, by its path. */
+  onClosed?: Record<string, () => void>;
 }
 
 /** Where the desktop's pages may go, and which windows they may open. */
 export type WindowPolicy = Required<Pick<PopupOptions, 'onNavigate' | 'onOpenWindow'>>;
 
-export function createWindowPolicy({ platform, bridge, guards, showSignInWindow }: Surroundings): WindowPolicy {
+export function createWindowPolicy(around: Surroundings): WindowPolicy {
+  const { platform, bridge, guards, showSignInWindow, onClosed = {} } = around;
+  const lasting = new Map<string, DesktopWindow>();
+
   function openOutside(url: string): void {
     if (!URL.canParse(url) || !OUTSIDE.includes(new URL(url).protocol)) return;
     platform.openExternal(url).catch((error) => console.warn(`[Desktop] Could not open ${url}:`, messageOf(error)));
@@ -39,6 +47,21 @@ export function createWindowPolicy({ platform, bridge, guards, showSignInWindow 
     } catch (error) {
       console.warn(`[Desktop] Failed handling desktop login ${way}:`, messageOf(error));
     }
+  }
+
+  function keep(url: string, window: DesktopWindow): void {
+    const before = lasting.get(url);
+    if (before) {
+      window.destroy(); // a double click opens two
+      before.show();
+      return;
+    }
+    lasting.set(url, window);
+    reloadWhenGone(window);
+    window.once('closed', () => {
+      lasting.delete(url);
+      onClosed[new URL(url).pathname]?.();
+    });
   }
 
   const isOwnPage = (url: string) => guards.isLocalAppUrl(url) || url.startsWith(OWN_FILES);
@@ -59,8 +82,13 @@ export function createWindowPolicy({ platform, bridge, guards, showSignInWindow 
         openOutside(url);
         return null;
       }
-      const title = TOOL_PAGES[new URL(url).pathname];
-      return title && guards.isLocalAppUrl(url) ? { title, bridge, ...policy } : { title: 'Torva Graphics', ...policy };
+      const { pathname } = new URL(url);
+      const title = TOOL_PAGES[pathname];
+      if (!title || !guards.isLocalAppUrl(url)) return { title: 'Torva Graphics', ...policy };
+      if (!LASTING.includes(pathname)) return { title, bridge, ...policy };
+      const open = lasting.get(url);
+      open?.show();
+      return open ? null : { title, bridge, ...policy, onOpened: (window) => keep(url, window) };
     },
   };
   return policy;

@@ -111,6 +111,11 @@ export class NdiBridge {
     }
   }
 
+  /** Nobody speaks into them any more; left open and silent, they would make everything else quieter. */
+  closeMicrophones(): void {
+    for (const output of ['render1', 'render2']) this.service?.stopMicrophone(output);
+  }
+
   async stopNdiService(): Promise<void> {
     this.previews.stopAll();
     if (!this.service) return;

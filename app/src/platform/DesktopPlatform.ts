@@ -185,7 +185,11 @@ export interface WindowOptions {
   onNavigate?: (url: string) => boolean;
 }
 
-export type PopupOptions = Omit<WindowOptions, 'width' | 'height' | 'show'> & { width?: number; height?: number };
+export type PopupOptions = Omit<WindowOptions, 'width' | 'height' | 'show'> & {
+  width?: number;
+  height?: number;
+  onOpened?: (window: DesktopWindow) => void;
+};
 
 export interface WindowEvents extends PageEvents {
   'ready-to-show': [];

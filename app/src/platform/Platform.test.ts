@@ -75,26 +75,30 @@ test('a page asks through its bridge; the sender is who the browser says', { tim
 
 test('a page goes and opens windows only where it may', { timeout: 60_000 }, async () => {
   const asked: string[] = [];
+  let onOpened: (window: DesktopWindow) => void;
+  const opened = new Promise<DesktopWindow>((resolve) => {
+    onOpened = resolve;
+  });
   const window = openWindow({
     onNavigate: (url: string) => !url.endsWith('/login'),
     onOpenWindow: (url: string) => {
       asked.push(url);
-      return url.startsWith(origin) ? { title: 'Mixer' } : null;
+      return url.startsWith(origin) ? { title: 'Mixer', onOpened } : null;
     },
   });
   await window.load(`${origin}/`);
   await window.run(`location.href = '/login'; 1`);
   // The browser itself refuses the second one of a gesture, which must not mix up the next.
   await window.run(`open('https://elsewhere.invalid/'); open('/refused'); 1`);
-  await window.run(`globalThis.mixer = open('/mixer', 'mixer'); 1`);
-  const mixer = platform.windows().at(-1)!;
+  await window.run(`open('/mixer', '_blank', 'noopener'); 1`);
+  const mixer = await opened;
   if (mixer.url !== `${origin}/mixer`) await once(mixer, 'loaded');
   assert.deepEqual(asked, ['https://elsewhere.invalid/', `${origin}/mixer`]);
   assert.equal(platform.windows().length, 2);
   assert.equal(await mixer.run('typeof desktop'), 'undefined');
   assert.equal(window.url, `${origin}/`);
   const closed = once(mixer, 'closed');
-  await window.run('mixer.close(); 1');
+  await mixer.run('close(); 1');
   await closed;
   window.destroy();
 });

@@ -17,7 +17,7 @@ export interface Neighbours {
   browser: WindowBrowser;
   requests: Requests;
   /** Makes a window of its own out of what a page opened. */
-  adopt(popup: OpenedWindow, options: WindowOptions): void;
+  adopt(popup: OpenedWindow, options: WindowOptions): DesktopWindow;
 }
 
 /** One window. It outlives its browser: when that dies, `reopen` gives it another with the same page. */
@@ -162,9 +162,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       return;
     }
     const { browser, adopt } = this.neighbours;
-    const { width = POPUP.width, height = POPUP.height } = settings;
+    const { width = POPUP.width, height = POPUP.height, onOpened, ...options } = settings;
     browser.makePopup(popup, { width, height }).then(
-      (windowId) => adopt({ ...popup, windowId }, { ...settings, width, height, show: true }),
+      (windowId) => {
+        const window = adopt({ ...popup, windowId }, { ...options, width, height, show: true });
+        onOpened?.(window);
+      },
       () => refuse(popup),
     );
   }
