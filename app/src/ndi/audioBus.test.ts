@@ -9,6 +9,7 @@ import {
   pushMicrophoneAudio,
   setMicrophoneControls,
   stopMicrophone,
+  takeMicrophoneAudio,
 } from './microphones.ts';
 import { commandTestPattern } from './testPattern.ts';
 
@@ -39,6 +40,7 @@ test('a microphone is heard once 400 ms are there, on both channels, at the mast
   push(packet(0.8));
   setOutputAudioControls(core, { outputId: 'render1', gain: 2 });
   block();
+  push(packet(0.8));
   assert.equal(block().at(-1), 1, 'never beyond full scale');
   assert.equal(output.audioPeak, 1);
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
@@ -143,4 +145,39 @@ test('the test pattern is one pip a second from its start, whatever the master s
   commandTestPattern(core.outputs, { renderTarget: 'render1', action: 'stop' });
   assert.equal(block().length * 4, BLOCK_BYTES);
   assert.equal(output.testPattern, undefined);
+});
+
+// Its clock is 0.1 % off, its page hangs for 2 s, and a test picture takes its place for 8 s.
+test('a microphone is as late after ten minutes as after one, whatever came between', () => {
+  const [span, block, packetFrames] = [600_000, 200, 2400];
+  const hung = { from: 240_000, to: 242_000 };
+  for (const packetMs of [49.95, 50.05]) {
+    const { core, output } = renderWithMicrophone();
+    const [input] = output.microphones.values();
+    const latenessAt = (due: number) => {
+      const heard = takeMicrophoneAudio(input!, 100, due);
+      return heard ? due - samplesOf(heard)[0]! * span : 0;
+    };
+    const late: Record<number, number> = {};
+    let spoken = 0;
+    for (let due = 0; due < span; due += block) {
+      while (spoken + packetMs <= due && (due < hung.from || due >= hung.to)) {
+        // each sample tells when it was spoken, as its part of the whole time
+        const sound = new Float32Array(packetFrames);
+        for (let frame = 0; frame < packetFrames; frame += 1) {
+          sound[frame] = (spoken + (frame / packetFrames) * packetMs) / span;
+        }
+        spoken += packetMs;
+        const came = spoken > hung.from && spoken < hung.to ? hung.to : spoken;
+        pushMicrophoneAudio(core.outputs, packet(0, 0, { data: bytesOf(sound) }), came);
+      }
+      const isTestPicture = due >= 400_000 && due < 408_000;
+      if (!isTestPicture) late[due] = latenessAt(due);
+    }
+    assert.ok(late[60_000]! >= 400 && late[60_000]! <= 500, `${late[60_000]} ms late`);
+    for (const due of [180_000, 243_000, 300_000, 408_200, 599_800]) {
+      const change = late[due]! - late[60_000]!;
+      assert.ok(Math.abs(change) < 50, `${change} ms later after ${due / 1000} s, beside ${packetMs} ms`);
+    }
+  }
 });

@@ -59,6 +59,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
       output.nextAudioBlockAt = due;
     }
     if (clockNow() - due > MAX_AUDIO_CATCH_UP_BLOCKS * BLOCK_MS) due = clockNow();
+    output.nextAudioBlockAt = due;
   }
 }
 
@@ -129,7 +130,7 @@ function mixOutputAudio(core: EngineCore, output: NdiOutput): Buffer | null {
     sources += source.presence ** 2;
   }
   for (const input of output.microphones.values()) {
-    const block = takeMicrophoneAudio(input, core.buffer.bufferMs);
+    const block = takeMicrophoneAudio(input, core.buffer.bufferMs, output.nextAudioBlockAt);
     if (block) blocks.push(block);
     if (input.level > 0) sources += 1;
   }

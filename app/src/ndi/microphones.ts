@@ -1,12 +1,9 @@
 import { ServiceError } from '../utils/errors.ts';
 import { asText, limited } from '../utils/looseValues.ts';
 import {
-  BLOCK_BYTES,
   BLOCK_SAMPLES,
   bytesOf,
   CHANNELS,
-  clampSample,
-  FRAME_BYTES,
   fadeInterleavedEdge,
   glide,
   rampFromLastSamples,
@@ -14,9 +11,11 @@ import {
   SAMPLE_RATE,
   samplesOf,
 } from './audioBlocks.ts';
+import { clockNow } from './clock.ts';
+import { MicrophoneSound } from './MicrophoneSound.ts';
 import { isRenderOutput, type NdiOutput, type OutputId } from './outputs.ts';
 
-const MICROPHONE_MAX_BUFFER_BLOCKS = 25;
+const MIN_IN_HAND = 2 * BLOCK_SAMPLES;
 const MAX_PACKET_FRAMES = 24_000;
 const MAX_INPUT_ID = 120;
 const MAX_NAME = 160;
@@ -29,9 +28,7 @@ export interface NdiMicrophoneInput {
   muted: boolean;
   /** The factor that it was last heard with. */
   level: number;
-  /** Packets as they came, not joined: a packet is appended without copying what waits already. */
-  packets: Buffer[];
-  bufferedBytes: number;
+  readonly sound: MicrophoneSound;
   playbackStarted: boolean;
   receivedBlocks: number;
   droppedBlocks: number;
@@ -82,8 +79,7 @@ export function configureMicrophone(output: NdiOutput, config: MicrophoneConfig)
     gain: before?.gain ?? 1,
     muted: before?.muted ?? true,
     level: 0,
-    packets: [],
-    bufferedBytes: 0,
+    sound: new MicrophoneSound(),
     playbackStarted: false,
     receivedBlocks: 0,
     droppedBlocks: 0,
@@ -115,7 +111,11 @@ function applyControls(input: NdiMicrophoneInput, { gain, muted }: MicrophoneCon
 }
 
 /** Takes one packet of a page's live sound; false when it fits no open input or isn't what it says. */
-export function pushMicrophoneAudio(outputs: Record<OutputId, NdiOutput>, packet: NdiMicrophonePacket): boolean {
+export function pushMicrophoneAudio(
+  outputs: Record<OutputId, NdiOutput>,
+  packet: NdiMicrophonePacket,
+  now = clockNow(),
+): boolean {
   if (!isRenderOutput(packet.outputId)) return false;
   const input = outputs[packet.outputId].microphones.get(microphoneInputId(packet.inputId));
   const channels = Number(packet.channels);
@@ -125,7 +125,7 @@ export function pushMicrophoneAudio(outputs: Record<OutputId, NdiOutput>, packet
   if (bytes.length / (channels * 4) > MAX_PACKET_FRAMES) return false;
 
   const { stereo, peak } = toStereo(samplesOf(bytes), channels);
-  append(input, bytesOf(stereo));
+  input.droppedBlocks += input.sound.add(stereo, now);
   input.receivedBlocks += 1;
   input.peak = peak;
   input.lastPacketAt = new Date().toISOString();
@@ -138,63 +138,46 @@ function rawBytes(data: unknown): Buffer | null {
 }
 
 function toStereo(samples: Float32Array, channels: number): { stereo: Float32Array; peak: number } {
-  const frames = samples.length / channels;
-  const stereo = new Float32Array(frames * CHANNELS);
+  const stereo = new Float32Array((samples.length / channels) * 2);
   let peak = 0;
-  for (let frame = 0; frame < frames; frame += 1) {
-    for (let channel = 0; channel < CHANNELS; channel += 1) {
-      const value = samples[frame * channels + Math.min(channel, channels - 1)]!;
-      const sound = Number.isFinite(value) ? value : 0;
-      peak = Math.max(peak, Math.abs(sound));
-      stereo[frame * CHANNELS + channel] = clampSample(sound);
-    }
+  for (let index = 0; index < stereo.length; index += 1) {
+    const value = samples[channels === 1 ? index >> 1 : index]!;
+    const sound = Number.isFinite(value) ? value : 0;
+    peak = Math.max(peak, Math.abs(sound));
+    stereo[index] = Math.min(1, Math.max(-1, sound));
   }
   return { stereo, peak };
 }
 
-/** A page that sends faster than sound plays loses the oldest whole blocks. */
-function append(input: NdiMicrophoneInput, sound: Buffer): void {
-  input.packets.push(sound);
-  input.bufferedBytes += sound.length;
-  const excess = input.bufferedBytes - MICROPHONE_MAX_BUFFER_BLOCKS * BLOCK_BYTES;
-  if (excess <= 0) return;
-  const blocks = Math.ceil(excess / BLOCK_BYTES);
-  takeBytes(input, blocks * BLOCK_BYTES);
-  input.droppedBlocks += blocks;
-}
-
-function takeBytes(input: NdiMicrophoneInput, length: number): Buffer {
-  const joined = Buffer.concat(input.packets);
-  input.packets = joined.length > length ? [joined.subarray(length)] : [];
-  input.bufferedBytes = Math.max(0, joined.length - length);
-  return joined.subarray(0, length);
-}
-
-/** One block for the bus, or nothing while the input fills up for the first time or is silent. */
-export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number): Buffer | null {
+/**
+ * One block for the bus, or nothing while the input fills up for the first time or is silent. After a gap it fills up
+ * again and goes on from its newest sound.
+ */
+export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number, due = clockNow()): Buffer | null {
   if (!input.active) return null;
-  if (!input.playbackStarted) {
-    const targetBytes = Math.ceil((targetMs * SAMPLE_RATE) / 1000) * FRAME_BYTES;
-    if (input.bufferedBytes < Math.max(2 * BLOCK_BYTES, targetBytes)) return null;
-    input.playbackStarted = true;
-    input.level = input.muted ? 0 : input.gain;
-  }
-  if (input.bufferedBytes < BLOCK_BYTES) {
-    input.underflows += 1;
-    input.underflowed = true;
-    const ramp = rampFromLastSamples(input.lastSamples, CHANNELS, BLOCK_SAMPLES);
-    input.lastSamples = [0, 0];
-    return ramp;
-  }
-  const block = Buffer.from(takeBytes(input, BLOCK_BYTES));
-  const { level } = input;
-  input.level = input.muted ? 0 : input.gain;
-  if (level === 0 && input.level === 0) return null;
+  const { sound } = input;
+  const inHand = Math.max(MIN_IN_HAND, Math.ceil((targetMs * SAMPLE_RATE) / 1000));
+  if (input.underflowed ? sound.frames < inHand : !sound.hasBlock())
+    return input.playbackStarted ? missed(input) : null;
+  if (!input.playbackStarted) input.level = input.muted ? 0 : input.gain;
+  input.playbackStarted = true;
+  if (input.underflowed) sound.goOn(inHand, due);
+  const block = bytesOf(sound.take(inHand, due));
   if (input.underflowed) fadeInterleavedEdge(block, CHANNELS, BLOCK_SAMPLES, 'in');
   input.underflowed = false;
+  const { level } = input;
+  input.level = input.muted ? 0 : input.gain;
   glide(samplesOf(block), level, input.level);
   rememberLastSamples(input, block, CHANNELS, BLOCK_SAMPLES);
-  return block;
+  return level === 0 && input.level === 0 ? null : block;
+}
+
+function missed(input: NdiMicrophoneInput): Buffer {
+  input.underflows += 1;
+  input.underflowed = true;
+  const ramp = rampFromLastSamples(input.lastSamples, CHANNELS, BLOCK_SAMPLES);
+  input.lastSamples = [0, 0];
+  return ramp;
 }
 
 /** Closes one input or, without an input id, all of them. False when the named one isn't open. */
@@ -220,7 +203,7 @@ function inputStatus(output: NdiOutput, input: NdiMicrophoneInput) {
     name: input.name,
     gain: input.gain,
     muted: input.muted,
-    bufferMs: Math.round(input.bufferedBytes / FRAME_BYTES / (SAMPLE_RATE / 1000)),
+    bufferMs: Math.round(input.sound.frames / (SAMPLE_RATE / 1000)),
     receivedBlocks: input.receivedBlocks,
     droppedBlocks: input.droppedBlocks,
     underflows: input.underflows,
