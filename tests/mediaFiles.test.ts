@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -88,5 +88,57 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
   await about.getByRole('button', { name: 'Delete for good' }).click();
   await tile('Opening').waitFor({ state: 'detached' });
   assert.deepEqual([readdirSync(folderOf('Disk')), readdirSync(folderOf('Shared'))], [['Regatta'], ['boats.mp4']]);
+  await page.close();
+});
+
+test('the pool is shared and stands in the list of all media, where files have stars and tell when they are gone', async () => {
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  const key = (name: string) => page.getByRole('button', { name, exact: true });
+  const setUp = async (part: string) => {
+    await key('Set up').click();
+    await key('Connections').click();
+    await key(part).click();
+  };
+  await setUp('Shared pool');
+  await page.getByRole('switch', { name: 'This computer is the main server' }).click();
+  await page.getByText('On each other computer').or(page.getByText('This computer is in no network')).waitFor();
+  const folder = await page.getByLabel('Folder of the pool').inputValue();
+  for (const name of ['ferry.mp4', 'pier.mp4']) writeFileSync(join(folder, name), name);
+  await key('Scan again').click();
+  await page.getByText('2 files').waitFor();
+  await key('Close').click();
+
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await key('ferry.mp4').click();
+  await setUp('Local copies');
+  await key('Fetch all files').click();
+  await page.getByText('▲ boats.mp4: ').waitFor(); // it was deleted above, and still has its row
+  await key('Close').click();
+
+  await key('pier.mp4').hover();
+  await key('About pier.mp4').click();
+  await key('Favourite').click();
+  await page.getByRole('button', { name: 'Favourite', exact: true, pressed: true }).waitFor();
+  await key('Favourites').click();
+  await key('ferry.mp4').waitFor({ state: 'detached' });
+  await key('Favourites').click();
+
+  rmSync(join(folder, 'ferry.mp4'));
+  await setUp('Shared pool');
+  await key('Scan again').click();
+  await page.getByText('1 file', { exact: true }).waitFor();
+  await key('Close').click();
+  await page.locator('.tile', { hasText: 'ferry.mp4' }).getByText('gone').waitFor();
+
+  const dropped = await page.evaluateHandle(`{
+    const dropped = new DataTransfer();
+    for (const name of ['notes.pdf', 'gulls.wav']) dropped.items.add(new File(['gulls'], name));
+    dropped;
+  }`);
+  await page.getByLabel('Source').selectOption('Shared');
+  await page.dispatchEvent('.media', 'drop', { dataTransfer: dropped });
+  await page.getByText('Only video, sound and pictures can be uploaded, not notes.pdf').waitFor();
+  await key('gulls.wav').waitFor();
   await page.close();
 });

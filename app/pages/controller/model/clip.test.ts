@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import type { MediaClip } from '../../../shared/media.ts';
 import { type Air, afterCommand } from './air.ts';
+import { nameInCatalog, pathInSource } from './catalog.ts';
 import {
   clipIn,
   fileKey,
@@ -134,6 +135,22 @@ it('the media browser shows folders of all sources as one, and finds words in al
   assert.deepEqual(names('', 'Regatta'), ['Regatta/Heats 1', 'b.wav']);
   assert.deepEqual(names('', '', 'audio'), ['Regatta 1']);
   assert.deepEqual(names('regatta a', 'Regatta old'), ['a.mp4', 'b.wav', 'c.mp4']);
+});
+
+it('a file is found again by its name in the catalog, whatever its source calls it', () => {
+  const source = (sourceType: string, url: string) => ({ id: 1, name: 'Disk', sourceType, url });
+  const cases: [ReturnType<typeof source>, path: string, name: string][] = [
+    [source('local_folder', '/clips'), '/clips/Regatta/boats 夜.mp4', 'Regatta/boats 夜.mp4'],
+    [source('local_folder', '/clips'), '/clips/a: opening.mp4', 'a: opening.mp4'],
+    [source('local_folder', 'D:\\Clips'), 'D:\\Clips\\Regatta\\a.mov', 'Regatta/a.mov'],
+    [source('tricaster', 'http://10.0.0.2'), 'D:\\Media\\Clips\\a.mov', 'Media/Clips/a.mov'],
+    [source('tricaster', 'http://10.0.0.2'), 'E:\\Media\\a.mov', 'E:/Media/a.mov'],
+    [source('media_server', 'http://10.0.0.3:9156'), 'Choir/a.mp4', 'Choir/a.mp4'],
+    [source('record_library', 'https://10.0.0.4'), '12~A1b2', '12~A1b2'],
+  ];
+  for (const [from, path, name] of cases) {
+    assert.deepEqual([nameInCatalog(from, path), pathInSource(from, name)], [name, path]);
+  }
 });
 
 it('the media browser goes by what people said of a file', () => {

@@ -129,7 +129,7 @@ function useNews(panel: { current: HTMLElement | null }): void {
       if (!isSeen()) return;
       if (news.action === 'sharedCatalogSynced' || news.action === 'catalogItemUpdated') readAgain();
       else if ('connectionId' in news) void followSource(news.connectionId);
-      else void scanPool().then(readAgain);
+      else void scanPool();
     };
     window.addEventListener('focus', lookAgain);
     socket.on('libraryChanged', onChange);
@@ -147,9 +147,7 @@ interface PoolNews {
 
 async function followSource(id: number): Promise<void> {
   await reloadSource(id);
-  if (!connections.get().list.some((source) => source.id === id && isOwnPool(source))) return;
-  await scanPool();
-  readAgain();
+  if (connections.get().list.some((source) => source.id === id && isOwnPool(source))) await scanPool();
 }
 
 const NoSources = () => (

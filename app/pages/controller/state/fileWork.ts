@@ -1,7 +1,14 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import type { CatalogChange } from '../../../shared/mediaCatalog.ts';
-import type { MediaChange, MediaChangeAnswer, TransferAnswer, TransferRequest } from '../../../shared/mediaLibrary.ts';
+import type {
+  MediaChange,
+  MediaChangeAnswer,
+  MediaLibraryItem,
+  TransferAnswer,
+  TransferRequest,
+} from '../../../shared/mediaLibrary.ts';
 import { post, request } from '../../shared/api.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import type { CatalogFile } from '../model/catalog.ts';
@@ -27,8 +34,31 @@ export function openAbout(file: MediaClip): void {
   desk.set({ sheet: 'file' });
 }
 
+/** One after the other: the next may be meant for a file that is just being moved. */
+const road = inOrder();
+/** Where files went that were moved, by the `fileKey` that they had. */
+const moved = new Map<string, string>();
+
+function whereNow(file: Named): Named {
+  const path = moved.get(fileKey(file));
+  return path ? whereNow({ ...file, path }) : file;
+}
+
 /** Its name, tags, folder, or whether it is hidden. */
 export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'path'>): Promise<void> {
+  const before = entryOf(whereNow(file));
+  let item: MediaLibraryItem | undefined;
+  await road(async () => {
+    item = await store({ ...file, ...whereNow(file) }, change);
+  });
+  if (!item) return;
+  const { connectionId } = file;
+  if (item.path !== file.path) await reloadSource(connectionId);
+  else if (change.source) await mirrorSource(connectionId);
+  await tellCatalog(item, (await before)?.entry.favorite ?? false);
+}
+
+async function store(file: MediaClip, change: Omit<MediaChange, 'path'>): Promise<MediaLibraryItem | undefined> {
   const { connectionId, path } = file;
   const answer = await attempt(`${fileName(path)} was not changed`, () =>
     request<MediaChangeAnswer>(addressIn(connectionId), {
@@ -37,18 +67,22 @@ export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'pat
       timeout: PATIENCE_MS,
     }),
   );
-  if (!answer) return;
+  if (!answer) return undefined;
   const { item } = answer;
-  const before = await entryOf(file);
   keepItem(item);
   if (item.path !== path) {
+    moved.set(fileKey(file), item.path);
+    moved.delete(fileKey(item));
     follow(file, item.path, item.virtualFolder);
-    await reloadSource(connectionId);
-  } else if (change.source) await mirrorSource(connectionId);
-  // A file that was moved is a new one to the catalog.
-  const { name, tags } = item;
-  const entry = await entryOf({ connectionId, path: item.path });
-  if (entry) await describe(entry, { name, tags, favorite: before?.entry.favorite ?? false });
+  }
+  return item;
+}
+
+/** What people say of a file is found in the catalog as well; one that was moved is a new one there. */
+async function tellCatalog(item: MediaLibraryItem, favorite: boolean): Promise<void> {
+  const entry = await entryOf(item);
+  const { name, tags } = library.get().known[fileKey(item)] ?? item;
+  if (entry) await describe(entry, { name, tags, favorite: favorite || entry.entry.favorite });
 }
 
 const entryOf = (file: Named) => findEntry(file).catch(() => undefined);

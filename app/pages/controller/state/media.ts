@@ -5,7 +5,7 @@ import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
-import { snapshotItem } from '../model/catalog.ts';
+import { nameInCatalog, snapshotItem } from '../model/catalog.ts';
 import { fileKey } from '../model/clip.ts';
 import { learnKeys, readAgain as readCatalog, sendSnapshot } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
@@ -56,7 +56,7 @@ export async function loadMedia(): Promise<void> {
 async function openLibrary(): Promise<void> {
   void readLibrary();
   await readPool().catch(() => {}); // strangers have none
-  void scanPool().then(readCatalog);
+  void scanPool();
 }
 
 const loading = new Map<number, Promise<void>>();
@@ -92,8 +92,9 @@ async function readFiles(id: number): Promise<void> {
     const { files, folders } = media.get();
     media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
     readAt.set(id, steady());
+    unverified.set(id, listing.unverifiedPaths);
     await syncLibrary(listing);
-    await mirrorSource(id, !listing.unverifiedPaths.length);
+    await mirrorSource(id);
   } catch (error) {
     media.set({ away: { ...media.get().away, [id]: wordsOf(error) } });
   }
@@ -109,9 +110,11 @@ export async function loadPlaylists(id: number): Promise<void> {
 /** Sources give no more files and folders than this at once. */
 const MOST = { files: 10_000, folders: 1200, sharedFiles: 1200 };
 const mirrored = new Map<number, string>();
+/** Files of which nobody knows whether they are still there. */
+const unverified = new Map<number, string[]>();
 
 /** Tells the catalog what a source has, once the library knows it, when that is something new. */
-export async function mirrorSource(id: number, isWhole = true): Promise<void> {
+export async function mirrorSource(id: number): Promise<void> {
   const source = connections.get().list.find((each) => each.id === id);
   const { files, folders, lengths } = media.get();
   const clips = files[id];
@@ -121,13 +124,14 @@ export async function mirrorSource(id: number, isWhole = true): Promise<void> {
   const isPool = isOwnPool(source);
   const shown = isPool ? [] : clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden');
   const most = source.sourceType === 'media_server' ? MOST.sharedFiles : MOST.files;
-  const completeScan = isWhole && clips.length < most;
+  const completeScan = clips.length < most;
   const snapshot: SharedSourceSnapshot = {
     connectionId: id,
     items: shown.map((clip) => snapshotItem(source, clip, known, lengthIn({ lengths }, clip))),
     folders: isPool ? [] : [...(folders[id] ?? [])],
     completeScan,
     completeFolderScan: completeScan && (folders[id]?.length ?? 0) < MOST.folders,
+    unverifiedPaths: (unverified.get(id) ?? []).map((path) => nameInCatalog(source, path)),
   };
   const content = source.url + JSON.stringify(snapshot);
   if (mirrored.get(id) === content) return;

@@ -2,6 +2,7 @@ import type { CatalogScanAnswer, CatalogScanState, MediaCatalogStatsAnswer } fro
 import type { MediaServerAnswer, MediaServerStatus } from '../../../shared/mediaServer.ts';
 import { get, post } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
+import { readAgain } from './catalog.ts';
 import type { Connection } from './connections.ts';
 import { attempt } from './desk.ts';
 
@@ -58,7 +59,7 @@ async function lookThrough(): Promise<void> {
   let scan = answer?.scan;
   while (scan) {
     pool.set({ scan });
-    if (!scan.running) return;
+    if (!scan.running) return readAgain();
     await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
     scan = (await get<MediaCatalogStatsAnswer>(`${ROOT}/catalog/stats`).catch(() => null))?.scan;
   }

@@ -82,10 +82,11 @@ export class Clips {
     const isSeen = !layer.element.classList.contains('waiting');
     const isReplaced = [...this.layers.values()].some((other) => this.replacedBy(other).includes(layer));
     const staying = isSeen || isReplaced ? [] : this.replacedBy(layer);
+    const isBad = isBroken(layer);
     this.remove(itemId);
     if (isReplaced) return;
     this.listeners.onEnded(itemId);
-    if (!isSeen && isBroken(layer)) this.listeners.onTrouble(itemId, 'did not start: its file can’t be played');
+    if (!isSeen && isBad) this.listeners.onTrouble(itemId, 'did not start: its file can’t be played');
     else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', true);
     for (const other of staying) countAnew(other);
     if (staying.length) this.listeners.onStay();

@@ -51,15 +51,17 @@ export function Tile({ file, isAt, add }: Props) {
         </Film>
         <FileName name={name} />
       </button>
-      <button
-        type="button"
-        className="about-key"
-        title="About this file"
-        aria-label={`About ${name}`}
-        onClick={() => openAbout(file)}
-      >
-        <Ellipsis size={16} />
-      </button>
+      {!isGone && (
+        <button
+          type="button"
+          className="about-key"
+          title="About this file"
+          aria-label={`About ${name}`}
+          onClick={() => openAbout(file)}
+        >
+          <Ellipsis size={16} />
+        </button>
+      )}
     </li>
   );
 }
