@@ -12,7 +12,12 @@ export interface OutsideFile {
 }
 
 /** Hands another server's answer on: these of its headers, and what it holds at the pace of the reader. */
-export async function passOn(answer: OutsideFile, reader: ServerResponse, headers: string[]): Promise<void> {
+export async function passOn(
+  answer: OutsideFile,
+  reader: ServerResponse,
+  headers: string[],
+  from: string,
+): Promise<void> {
   reader.statusCode = answer.status;
   for (const name of headers) {
     const value = answer.headers.get(name);
@@ -23,6 +28,6 @@ export async function passOn(answer: OutsideFile, reader: ServerResponse, header
   await pipeline(body, reader).catch((error) => {
     // a player that has seen enough leaves
     if (codeOf(error) !== 'ERR_STREAM_PREMATURE_CLOSE')
-      console.warn('[Media Server] Stream proxy failed:', messageOf(error));
+      console.warn(`[${from}] Stream proxy failed:`, messageOf(error));
   });
 }

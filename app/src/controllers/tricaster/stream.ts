@@ -7,7 +7,7 @@ import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { boundsTold } from '../../services/media/sources/recordLibrary.ts';
 import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
 import { copyFor, fileOf } from '../../services/mediaCache/localMedia.ts';
-import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
+import { getConnectionSourceLabel, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
@@ -49,7 +49,7 @@ export function streamRoutes(sources: TricasterConnectionController) {
       const answer = form && (await relay(connection, mediaPath, { method, range: request.headers.range, form }));
       if (answer) {
         response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
-        return passOn(answer, response, PASSED_ON);
+        return passOn(answer, response, PASSED_ON, getConnectionSourceLabel(connection));
       }
       const file = await availableFile(connection, mediaPath);
       if (response.destroyed) return;

@@ -4,6 +4,7 @@ import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { messageOf } from '../../utils/errors.ts';
 import { passOn } from '../../utils/passOn.ts';
+import { getConnectionSourceLabel } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { MediaSource } from './sources/MediaSource.ts';
 
@@ -40,7 +41,7 @@ const answer: RequestListener = async ({ url = '', method, headers }, response) 
     if (!server || seal !== sealOf(id, mediaPath)) return void response.writeHead(404).end();
     const wanted = { method: method === 'HEAD' ? 'HEAD' : 'GET', range: headers.range } as const;
     const answer = await server.relay(server.connection, mediaPath, wanted);
-    await passOn(answer!, response, HEADERS);
+    await passOn(answer!, response, HEADERS, getConnectionSourceLabel(server.connection));
   } catch (error) {
     if (response.headersSent || response.destroyed) return void response.destroy();
     console.warn('[Media Server] Stream proxy failed:', messageOf(error));
