@@ -40,7 +40,12 @@ test('it ends when it is stopped, when its time is over, and when its reader lea
   const late = runFfmpeg(tone(1e6), { purpose: 'a test', deadlineMs: 500 });
   const left = endless();
   left.output.once('data', () => left.output.destroy());
-  for (const run of [atOnce, stopped, late, left]) {
+  await stopped.ended;
+  const unasked = endless();
+  await null; // now it is being ordered
+  unasked.stop();
+  unasked.output.destroy();
+  for (const run of [atOnce, stopped, late, left, unasked]) {
     assert.equal((await run.ended).stopped, true);
     assert.ok(!run.pid || !isAlive(run.pid));
   }

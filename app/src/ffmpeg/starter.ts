@@ -89,8 +89,14 @@ export function orderFfmpeg(order: FfmpegOrder): FfmpegRun {
   const never = (failure?: Error) => from.over(id, { code: null, signal: null, stopped: !failure, words: '', failure });
   output.on('error', never);
   void from.path.then((path) => {
-    if (output.destroyed) never();
-    else output.connect(path).write(`${JSON.stringify({ id, ...order })}\n`);
+    if (output.destroyed) return never();
+    let isOrdered = false;
+    output.once('close', () => {
+      if (!isOrdered) never();
+    });
+    output.connect(path).write(`${JSON.stringify({ id, ...order })}\n`, (failure) => {
+      isOrdered = !failure;
+    });
   });
   return run;
 }
