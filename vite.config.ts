@@ -4,7 +4,8 @@ import { defineConfig } from 'vite';
 import { SHELL_PAGES } from './scripts/buildShellPages.mjs';
 
 const root = join(import.meta.dirname, 'app');
-const pages = readdirSync(root).filter((file) => file.endsWith('.html') && !SHELL_PAGES.includes(file));
+const ownPages = readdirSync(root).filter((file) => file.endsWith('.html') && !SHELL_PAGES.includes(file));
+const pages = [...ownPages, 'studioclock/index.html'];
 
 /** The operator's pages; their assets are served below `/dist/`. */
 export default defineConfig({

@@ -3,6 +3,8 @@ import { steady } from './steady.ts';
 const KEPT = 16;
 const LOOKS = 8;
 
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
 /**
  * The server's time, read from what it says. Nothing arrives before it was said, so whatever is furthest ahead of this
  * computer's clock is nearest to the truth.
@@ -21,10 +23,25 @@ export class ServerClock {
   /** A page that comes late hears old news only. Plain answers are dated to the second; several in one tell its parts. */
   async look(): Promise<void> {
     for (let look = 0; look < LOOKS; look++) {
-      const answer = await fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => null);
-      const date = Date.parse(answer?.headers.get('date') ?? '');
-      if (date) this.hear(date);
-      await new Promise((done) => setTimeout(done, 1000 / LOOKS));
+      await this.ask();
+      await wait(1000 / LOOKS);
     }
+  }
+
+  /**
+   * After a look the server's second begins up to an eighth earlier than it seems, which shows where two clocks hang
+   * side by side. Each question halves that.
+   */
+  async lookCloser(): Promise<void> {
+    for (let early = 500 / LOOKS; early > 3; early /= 2) {
+      await wait(1000 - ((this.now() + early) % 1000));
+      await this.ask();
+    }
+  }
+
+  private async ask(): Promise<void> {
+    const answer = await fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(() => null);
+    const date = Date.parse(answer?.headers.get('date') ?? '');
+    if (date) this.hear(date);
   }
 }

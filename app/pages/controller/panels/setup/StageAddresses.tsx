@@ -6,15 +6,16 @@ const PAGES = [
   { path: '/stage-timer', name: 'stage timer' },
   { path: '/prompter', name: 'prompter' },
 ];
+const CLOCK = { path: '/studioclock', name: 'studio clock' };
 
-/** Any browser becomes a stage timer or a prompter by its address. */
+/** Any browser becomes a stage timer, a prompter or a clock by its address. */
 export function StageAddresses() {
   const team = desk.use((state) => state.team);
   return (
     <>
-      <h3>Stage timer and prompter</h3>
+      <h3>Stage timer, prompter and clock</h3>
       <div className="line">
-        {PAGES.map(({ path, name }) => (
+        {[...PAGES, CLOCK].map(({ path, name }) => (
           <button
             type="button"
             className="button"
