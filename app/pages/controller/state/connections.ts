@@ -1,9 +1,15 @@
+import type {
+  CertificateReview,
+  RecordLibraryEntry,
+  RecordRouteStatus,
+  RouteLockAnswer,
+} from '../../../shared/recordLibrary.ts';
 import type { SourceFailure, SourceTest } from '../../../shared/switchers.ts';
 import { get, post, put, remove } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
 import { attempt } from './desk.ts';
 
-export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'local_folder';
+export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
 
 /** A media source or switcher of the account. */
 export interface Connection {
@@ -13,10 +19,12 @@ export interface Connection {
   sourceType: SourceType;
   targetDdr: string;
   showOnSwitcher: boolean;
+  /** Of a record library, as long as its credentials can be read. */
+  recordRoute?: RecordRouteStatus;
 }
 
 /** What somebody enters of one; without credentials the stored ones stay. */
-export type Entered = Omit<Connection, 'id'> & { id?: number; auth?: string };
+export type Entered = Omit<Connection, 'id'> & { id?: number } & Omit<RecordLibraryEntry, 'sourceType'>;
 
 const ROOT = '/api/tricaster-connections';
 export const addressOf = (id: number) => `${ROOT}/${id}`;
@@ -31,6 +39,8 @@ export interface Tested {
   /** What helps, when it failed. */
   hint?: string;
   failed?: boolean;
+  /** The address of a library that shows another certificate than the approved one. */
+  changed?: string;
 }
 
 export async function readConnections(): Promise<void> {
@@ -52,19 +62,49 @@ export async function deleteConnection(id: number): Promise<void> {
   await loadConnections();
 }
 
-export async function testConnection({ id }: Connection): Promise<void> {
+export async function testConnection(connection: Connection): Promise<void> {
+  const { id } = connection;
   const tell = (tested: Tested) => connections.set({ tests: { ...connections.get().tests, [id]: tested } });
   tell({ says: 'Testing…' });
   const response = await fetch(`${addressOf(id)}/test`).catch(() => null);
   const answer = (await response?.json().catch(() => null)) as SourceTest | SourceFailure | null;
-  if (answer && response?.ok && 'ok' in answer) tell(found(answer));
-  else
-    tell({
-      says: (answer as SourceFailure | null)?.error ?? 'The server did not answer',
-      failed: true,
-      ...hintIn(answer),
-    });
+  if (answer && response?.ok && 'ok' in answer) {
+    if (answer.recordRoute) keepRoute(id, answer.recordRoute);
+    return tell(found(answer));
+  }
+  const says = (answer as SourceFailure | null)?.error ?? 'The server did not answer';
+  const failure = { says, failed: true, ...hintIn(answer) };
+  tell(failure);
+  const changed = await findChanged(connection);
+  if (changed) tell({ ...failure, changed });
 }
+
+// ---- record libraries
+
+/** The certificate that an address shows right now. */
+export const reviewCertificate = (url: string, connectionId?: number) =>
+  post<CertificateReview>(`${ROOT}/record-certificate`, { url, connectionId });
+
+/** A library that can't be reached may only have another certificate than the approved one. */
+async function findChanged({ id, url, recordRoute }: Connection): Promise<string | undefined> {
+  const addresses = recordRoute ? [url, recordRoute.vpnUrl].filter(Boolean) : [];
+  const looks = addresses.map((address) => reviewCertificate(address, id).catch(() => null));
+  const reviews = await Promise.all(looks);
+  return addresses.find((_, place) => reviews[place]?.changed);
+}
+
+const keepRoute = (id: number, recordRoute: RecordRouteStatus) =>
+  connections.set({ list: connections.get().list.map((each) => (each.id === id ? { ...each, recordRoute } : each)) });
+
+/** Keeps the address in use for a broadcast, or lets it go. */
+export async function lockRoute(id: number, locked: boolean): Promise<void> {
+  const answer = await attempt(`The address was not ${locked ? 'locked' : 'unlocked'}`, () =>
+    put<RouteLockAnswer>(`${addressOf(id)}/record-route-lock`, { locked }),
+  );
+  if (answer) keepRoute(id, answer.recordRoute);
+}
+
+// ---- what a test says
 
 const hintIn = (answer: object | null) => (answer && 'hint' in answer ? { hint: String(answer.hint) } : {});
 

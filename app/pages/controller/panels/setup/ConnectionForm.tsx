@@ -1,6 +1,5 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
-import { Delete } from '../../parts/Delete.tsx';
 import { forgetSource } from '../../state/catalog.ts';
 import {
   connections,
@@ -11,7 +10,13 @@ import {
 } from '../../state/connections.ts';
 import { attempt } from '../../state/desk.ts';
 import { loadSwitchers } from '../../state/switcher.ts';
+import { Certificate } from './Certificate.tsx';
+import { type AddressName, addressIn, isReviewed, LibraryAddresses, withApproval } from './LibraryAddresses.tsx';
 import { OwnStream } from './OwnStream.tsx';
+import { RouteLock } from './RouteLock.tsx';
+import { authOf, NOTHING, SignIn } from './SignIn.tsx';
+import { SourceField } from './SourceField.tsx';
+import { SourceHead } from './SourceHead.tsx';
 import { KINDS } from './sourceKinds.ts';
 
 interface Props {
@@ -23,21 +28,31 @@ interface Props {
 /** One source: where it is and how Torva signs in there. */
 export function ConnectionForm({ entered, change, back }: Props) {
   const { id, sourceType } = entered;
-  const [user, setUser] = useState('');
-  const [password, setPassword] = useState('');
+  const [credentials, setCredentials] = useState(NOTHING);
+  const [reviewing, setReviewing] = useState<AddressName | null>(null);
   const stored = connections.use((state) => state.list.find((connection) => connection.id === id));
-  const tested = connections.use((state) => state.tests[id ?? 0]);
-  const signsIn = sourceType === 'tricaster' || sourceType === 'media_server';
+  const isLibrary = sourceType === 'record_library';
+  const isLocked = stored?.recordRoute?.locked ?? false;
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
-    const auth = user && password ? `${user}:${password}` : password;
-    if (stored && stored.url !== entered.url) await forgetSource(stored.id);
-    const connection = await storeConnection({ ...entered, ...(auth && { auth }) });
+  const store = async (next: Entered) => {
+    const auth = authOf(credentials);
+    if (stored && stored.url !== next.url) await forgetSource(stored.id);
+    const connection = await storeConnection({ ...next, ...(auth && { auth }) });
     if (!connection) return;
-    setPassword('');
+    setCredentials(NOTHING);
     change(connection);
     await Promise.all([testConnection(connection), loadSwitchers()]);
+  };
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    void store(entered);
+  };
+  /** A library that is there already goes on at once. */
+  const approve = (fingerprint: string) => {
+    const next = withApproval(entered, reviewing!, fingerprint);
+    setReviewing(null);
+    change(next);
+    if (stored?.recordRoute) void store(next);
   };
   const forget = async () => {
     await forgetSource(id!);
@@ -50,51 +65,43 @@ export function ConnectionForm({ entered, change, back }: Props) {
     if (chosen?.path)
       change({ ...entered, url: chosen.path, name: entered.name || chosen.path.split(/[\\/]/).at(-1)! });
   };
-  const field = (label: string, value: string, set: (text: string) => void, secret = false) => (
-    <label>
-      <span>{label}</span>
-      <input
-        className="input"
-        type={secret ? 'password' : 'text'}
-        autoComplete="off"
-        // Both are stored as one, and the stored password is known to nobody: a user alone would get lost.
-        required={secret && user !== ''}
-        placeholder={secret && id ? 'Unchanged' : ''}
-        value={value}
-        onChange={(event) => set(event.target.value)}
-      />
-    </label>
-  );
+  if (reviewing) {
+    const address = addressIn(entered, reviewing);
+    return <Certificate address={address} stored={stored} approve={approve} back={() => setReviewing(null)} />;
+  }
+  const isComplete =
+    entered.name.trim() !== '' && entered.url.trim() !== '' && (!isLibrary || isReviewed(entered, stored));
   return (
     <>
       <form className="source" onSubmit={save}>
-        <div className="line">
-          <button type="button" className="link" onClick={back}>
-            ‹ Sources
-          </button>
-          <h3 dir="auto">{stored?.name ?? KINDS[sourceType].title}</h3>
-          <small className={`end ${tested?.failed ? 'warn' : ''}`}>{tested?.says}</small>
-          {stored && (
-            <>
-              <Delete remove={forget} />
-              <button type="button" className="button" onClick={() => testConnection(stored)}>
-                Test
-              </button>
-            </>
-          )}
-          <button type="submit" className="button go" disabled={!entered.name.trim() || !entered.url.trim()}>
-            {stored ? 'Save' : 'Add'}
-          </button>
-        </div>
-        {tested?.hint && <p className="warn">{tested.hint}</p>}
+        <SourceHead
+          stored={stored}
+          title={KINDS[sourceType].title}
+          isComplete={isComplete && !isLocked}
+          remove={isLocked ? undefined : forget}
+          back={back}
+        />
         <div className="describe">
-          {field('Name', entered.name, (name) => change({ ...entered, name }))}
-          {field(sourceType === 'local_folder' ? 'Folder' : 'Address', entered.url, (url) =>
-            change({ ...entered, url }),
+          <SourceField
+            label="Name"
+            value={entered.name}
+            change={(name) => change({ ...entered, name })}
+            isLocked={isLocked}
+          />
+          {isLibrary ? (
+            <small>{KINDS[sourceType].title}</small>
+          ) : (
+            <SourceField
+              label={sourceType === 'local_folder' ? 'Folder' : 'Address'}
+              value={entered.url}
+              change={(url) => change({ ...entered, url })}
+            />
           )}
-          {sourceType === 'tricaster' && field('User', user, setUser)}
-          {signsIn && field(sourceType === 'tricaster' ? 'Password' : 'Access token', password, setPassword, true)}
+          <SignIn sourceType={sourceType} stored={stored} credentials={credentials} change={setCredentials} />
         </div>
+        {isLibrary && <LibraryAddresses entered={entered} stored={stored} change={change} review={setReviewing} />}
+        {isLibrary && !isReviewed(entered, stored) && <p>Review the certificate of its address, then add it.</p>}
+        {stored?.recordRoute?.vpnUrl && <RouteLock id={stored.id} route={stored.recordRoute} />}
         {sourceType === 'local_folder' && desktop && (
           <button type="button" className="button" onClick={pick}>
             Choose a folder…

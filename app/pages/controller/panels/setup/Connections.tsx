@@ -9,6 +9,7 @@ import {
 } from '../../state/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';
 import { LocalCopies } from './LocalCopies.tsx';
+import { routeName } from './RouteLock.tsx';
 import { SharedPool } from './SharedPool.tsx';
 import { KINDS } from './sourceKinds.ts';
 
@@ -68,6 +69,7 @@ function List({ open }: { open: (connection: Connection) => void }) {
                 </small>
               </button>
               {tested && !tested.failed && <small>{tested.says}</small>}
+              {connection.recordRoute?.locked && <small>{routeName(connection.recordRoute)} locked</small>}
               <button type="button" className="link" onClick={() => testConnection(connection)}>
                 Test
               </button>
