@@ -15,3 +15,19 @@ export function percentDecoded(text: string): string {
     return text;
   }
 }
+
+/** The text form of a value; empty for absent and null, and for lists and objects, which nobody types. */
+export function asText(value: unknown): string {
+  return value === undefined || typeof value === 'object' ? '' : String(value);
+}
+
+/** The number that a value spells as a whole: null and the empty text give 0, what spells none gives NaN. */
+export function numericReading(value: unknown): number {
+  return value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value);
+}
+
+/** The numeric reading of a value within a range; what is no finite number gives the fallback. */
+export function limited(value: unknown, min: number, max: number, fallback: number): number {
+  const number = numericReading(value);
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
+}

@@ -1,26 +1,15 @@
-import { recordOf } from '../../shared/looseValues.ts';
+import { asText, recordOf } from '../../shared/looseValues.ts';
 
-export { isRecord, percentDecoded, recordOf } from '../../shared/looseValues.ts';
+export { asText, isRecord, limited, numericReading, percentDecoded, recordOf } from '../../shared/looseValues.ts';
 
 /** Absent, null, false, 0, NaN or the empty text. */
 export function isFalseLike(value: unknown): boolean {
   return !value;
 }
 
-/** The text form of a value; empty for absent and null, and for lists and objects, which nobody types. */
-export function asText(value: unknown): string {
-  return value === undefined || typeof value === 'object' ? '' : String(value);
-}
-
 /** The whole number at the start of a text ("24h" is 24), or NaN. */
 export function leadingInteger(value: unknown): number {
   return Number.parseInt(asText(value), 10);
-}
-
-/** The numeric reading of a value within a range; what is no finite number gives the fallback. */
-export function limited(value: unknown, min: number, max: number, fallback: number): number {
-  const number = numericReading(value);
-  return Number.isFinite(number) ? Math.min(max, Math.max(min, number)) : fallback;
 }
 
 const DEEPEST = 100;
@@ -29,11 +18,6 @@ const DEEPEST = 100;
 export function isTooDeep(value: unknown, room = DEEPEST): boolean {
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return false;
   return room === 0 || Object.values(value).some((member) => isTooDeep(member, room - 1));
-}
-
-/** The number that a value spells as a whole: null and the empty text give 0, what spells none gives NaN. */
-export function numericReading(value: unknown): number {
-  return value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value);
 }
 
 /** The decimal number at the start of a text ("12.5s" is 12.5); NaN for what is neither text nor number. */
