@@ -14,6 +14,9 @@ export interface SeenFrame {
   /** The first opaque or half transparent pixel as blue, green, red, alpha; null on an empty picture. */
   pixel?: number[] | null;
   peak?: number;
+  /** The lowest value of the first channel, and the biggest step between two that follow each other. */
+  low?: number;
+  step?: number;
   /** Where in the block anything is heard for the first time; -1 in silence. */
   onset?: number;
 }
@@ -24,15 +27,23 @@ process.on('message', (sourceNames: string[]) => {
 process.on('disconnect', () => process.exit(0));
 
 async function watch(source: string): Promise<void> {
+  let before = 0;
   const receiver = await loopback.receive({ source: { name: source } });
   for (;;) {
     const frame = await receiver.data();
     const seen = { source, type: frame.type, at: performance.now(), timecode: String(frame.timecode) };
     if (frame.type === 'audio') {
       const samples = new Float32Array(frame.data.buffer, frame.data.byteOffset, frame.data.length / 4);
+      let step = 0;
+      for (const value of samples.subarray(0, frame.samples)) {
+        step = Math.max(step, Math.abs(value - before));
+        before = value;
+      }
       process.send?.({
         ...seen,
         samples: frame.samples,
+        low: Math.min(...samples.subarray(0, frame.samples)),
+        step,
         peak: samples.reduce((peak, value) => Math.max(peak, value), 0),
         onset: samples.subarray(0, frame.samples).findIndex((value) => Math.abs(value) > 0.01),
       });

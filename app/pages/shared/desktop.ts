@@ -1,3 +1,4 @@
+import type { BufferMode } from '../../shared/bufferModes.ts';
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
 import type { NdiMediaStartedEvent } from '../../shared/media.ts';
 import type { NdiMusicCommand } from '../../shared/music.ts';
@@ -19,6 +20,20 @@ export interface DesktopBridge {
   stopRenderPreview(output: string): Promise<unknown>;
   onRenderPreviewFrame(listener: (frame: PreviewFrame) => void): () => void;
   controlNdiMusic(command: NdiMusicCommand): Promise<true>;
+  setNdiBufferSettings(settings: NdiBufferSettings): Promise<NdiBufferSettings>;
+  /** The clips of the outputs on this computer's speakers. */
+  setNdiLocalAudioEnabled(enabled: boolean): Promise<unknown>;
+  setNdiOutputAudioControls(controls: { outputId: string; gain?: number; muted?: boolean }): Promise<unknown>;
+  /** A new microphone is muted; one that is there already begins anew. */
+  configureNdiMicrophone(microphone: { outputId: string; inputId: string; name: string }): Promise<unknown>;
+  setNdiMicrophoneControls(controls: {
+    outputId: string;
+    inputId: string;
+    gain?: number;
+    muted?: boolean;
+  }): Promise<unknown>;
+  sendNdiMicrophoneAudio(packet: MicrophonePacket): void;
+  stopNdiMicrophone(microphone: { outputId: string; inputId: string }): Promise<boolean>;
   controlNdiTestPattern(command: { outputId: string; enabled: boolean }): Promise<unknown>;
   listRtmpProfiles(): Promise<RtmpProfileStore>;
   createRtmpProfile(): Promise<RtmpProfileStore>;
@@ -103,8 +118,46 @@ export interface NdiReceiverStatus {
   lastFrameAt: string | null;
 }
 
+export interface NdiBufferSettings {
+  mode: BufferMode;
+  /** Buffers grow by themselves when there are gaps. */
+  adaptive: boolean;
+  /** Without it, that of the mode; the same goes for the buffers of the outputs. */
+  targetBufferMs?: number;
+  outputs: Record<string, { fps: number; videoBufferMs?: number; audioBufferMs?: number }>;
+}
+
+/** 48 kHz; the two channels by turns. */
+export interface MicrophonePacket {
+  outputId: string;
+  inputId: string;
+  sampleRate: number;
+  channels: number;
+  samples: Float32Array;
+}
+
+export interface MicrophoneStatus {
+  outputId: string;
+  inputId: string;
+  name: string;
+  gain: number;
+  muted: boolean;
+  /** Blocks of 200 ms in which it had nothing to say. */
+  underflows: number;
+}
+
 export interface NdiOutputStatus {
   active: boolean;
+  configuredFrameRate: number;
+  videoBufferMs: number;
+  configuredAudioBufferMs: number;
+  bufferMode: BufferMode;
+  adaptiveBuffering: boolean;
+  targetBufferMs: number;
+  audioMasterGain: number;
+  audioMasterMuted: boolean;
+  audioPeak: number;
+  microphone: { inputs: MicrophoneStatus[] };
   connectedReceivers: number;
   sentFps: number;
   testPatternActive: boolean;

@@ -1,6 +1,7 @@
+import { BUFFER_MODES } from '../../shared/bufferModes.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import type { EngineCore } from './EngineCore.ts';
-import { BUFFER_MODES, normalizeBufferMode } from './liveInput/jitter-buffer.ts';
+import { normalizeBufferMode } from './liveInput/jitter-buffer.ts';
 import type { LiveInput } from './liveInput/LiveInput.ts';
 import type { NdiOutput, OutputId } from './outputs.ts';
 import { applyCaptureFrameRate } from './pacing.ts';

@@ -1,5 +1,6 @@
+import { BUFFER_MODES } from '../../shared/bufferModes.ts';
 import { limited } from '../utils/looseValues.ts';
-import { BUFFER_MODES, normalizeBufferMode } from './liveInput/jitter-buffer.ts';
+import { normalizeBufferMode } from './liveInput/jitter-buffer.ts';
 import { OUTPUT_IDS, type OutputId } from './outputs.ts';
 
 export interface NdiLogger {

@@ -1,6 +1,7 @@
 import { linesIn, titleIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
+import { diagnostics, forgetError, openDiagnostics } from '../state/diagnostics.ts';
 import { select } from '../state/selection.ts';
 
 /** One line for everything the operator should know; it stands where it always stands. */
@@ -8,11 +9,31 @@ export function Foot() {
   return (
     <footer className="foot" role="status">
       <Message />
+      <LastError />
       <span className="end">Mouse: press and hold. Keys act at once.</span>
       <button type="button" onClick={() => desk.set({ sheet: desk.get().sheet === 'keys' ? null : 'keys' })}>
         <kbd>?</kbd> All keys
       </button>
     </footer>
+  );
+}
+
+/** Beside whatever else is said: it may have cost a picture, and nobody looks into the diagnostics by themselves. */
+function LastError() {
+  const error = diagnostics.use((state) => state.error);
+  if (!error) return null;
+  return (
+    <>
+      <span className="warn" title={error.message}>
+        ▲ {error.title}
+      </span>
+      <button type="button" className="link" onClick={openDiagnostics}>
+        Open diagnostics
+      </button>
+      <button type="button" className="link" onClick={forgetError}>
+        Dismiss
+      </button>
+    </>
   );
 }
 

@@ -17,6 +17,7 @@ import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
 import { desk, note } from './desk.ts';
+import { followDiagnostics } from './diagnostics.ts';
 import { socket } from './events.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
@@ -96,6 +97,7 @@ export function goLive(): void {
   followHand();
   followTimelines();
   followOutputs();
+  followDiagnostics();
   followStage();
   keepTeamStage();
 }

@@ -1,4 +1,5 @@
 import { desktop, type NdiStatus, type RtmpStatus } from '../../shared/desktop.ts';
+import { restoreSettings } from '../../shared/outputSettings.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Air, OUTPUTS, type Output } from '../model/air.ts';
 import { testPicturesIn } from '../model/scene.ts';
@@ -28,7 +29,10 @@ export const forgetStream = () => attempt('The stream was not forgotten', deskto
 export function followOutputs(): void {
   if (!desktop) return;
   const keep = (status: NdiStatus) => outputs.set({ status });
-  void desktop.getNdiStatus().then(keep);
+  void desktop.getNdiStatus().then((status) => {
+    keep(status);
+    void attempt('Frame rates and buffers were not restored', () => restoreSettings(desktop!, status));
+  });
   desktop.onNdiStatus(keep);
   const keepStream = (stream: RtmpStatus) => {
     if (stream.state === 'error' && outputs.get().stream?.state !== 'error') {

@@ -1,9 +1,6 @@
+import { BUFFER_MODES, type BufferMode } from '../../../shared/bufferModes.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
-
-/** How much is held back, in milliseconds, by the name of the buffer mode. */
-export const BUFFER_MODES = { low: 50, balanced: 100, stable: 150, maximum: 250 } as const;
-export type BufferMode = keyof typeof BUFFER_MODES;
 
 export function normalizeBufferMode(value: unknown): BufferMode {
   const name = (asText(value) || 'balanced').trim().toLowerCase();

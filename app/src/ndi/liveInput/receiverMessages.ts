@@ -1,7 +1,8 @@
+import type { BufferMode } from '../../../shared/bufferModes.ts';
 import type { SerializedError } from '../../utils/errors.ts';
 import type { NdiSource } from '../binding.ts';
 import type { PictureLayout } from '../frames.ts';
-import type { BufferMode, VideoJitterBuffer } from './jitter-buffer.ts';
+import type { VideoJitterBuffer } from './jitter-buffer.ts';
 
 export interface NdiReceiverConfig {
   source: NdiSource;

@@ -3,6 +3,9 @@ import { desk } from '../../state/desk.ts';
 import { healthOf, isOnAir, outputs, showTestPicture } from '../../state/outputs.ts';
 import { Stream } from './Stream.tsx';
 
+/** Without an opener it has a thread of its own: what keeps one of the two busy never stops the other. */
+const openMixer = () => window.open('/audio-mixer.html', '_blank', 'noopener');
+
 /** What the desktop sends besides graphics: a picture to line up with, and a stream to a server. */
 export function Outputs() {
   const air = desk.use((state) => state.air);
@@ -27,6 +30,13 @@ export function Outputs() {
           );
         })}
         <small>With a tone every second. It makes room for the first graphic.</small>
+      </div>
+      <h3>Sound</h3>
+      <div className="line">
+        <button type="button" className="button" onClick={openMixer}>
+          Open the mixer
+        </button>
+        <small>Microphones, levels and buffers.</small>
       </div>
       <Stream />
     </>

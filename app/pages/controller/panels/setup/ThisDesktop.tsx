@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { DesktopUpdateState } from '../../../../shared/updates.ts';
 import { desktop } from '../../../shared/desktop.ts';
-import { attempt, desk } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
+import { openDiagnostics } from '../../state/diagnostics.ts';
 import { Account } from './Account.tsx';
 
 const shell = desktop!;
@@ -14,11 +15,7 @@ export function ThisDesktop() {
       <Account onAir={onAir} />
       <h3>Diagnostics</h3>
       <div className="line">
-        <button
-          type="button"
-          className="button"
-          onClick={() => attempt('The diagnostics did not open', () => shell.openDiagnosticWindow())}
-        >
+        <button type="button" className="button" onClick={openDiagnostics}>
           Open in a window
         </button>
       </div>

@@ -1,0 +1,53 @@
+import { useEffect } from 'react';
+import { OUTPUTS } from '../../controller/model/air.ts';
+import { microphonesOn } from '../model/strips.ts';
+import { engine } from '../state/engine.ts';
+import { addMicrophone, microphones, removeMicrophone } from '../state/microphones.ts';
+
+/** Every microphone of this computer, and where it is heard. */
+export function AddMicrophone({ close }: { close: () => void }) {
+  const devices = microphones.use((state) => state.devices);
+  const status = engine.use((state) => state.status);
+  useEffect(() => {
+    const press = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element && target.closest('.sheet, [aria-expanded=true]'))) close();
+    };
+    const leave = ({ key }: KeyboardEvent) => key === 'Escape' && close();
+    window.addEventListener('pointerdown', press);
+    window.addEventListener('keydown', leave);
+    return () => {
+      window.removeEventListener('pointerdown', press);
+      window.removeEventListener('keydown', leave);
+    };
+  }, [close]);
+  return (
+    <section className="sheet mics" aria-label="Microphones of this computer">
+      <ul>
+        {devices.map((device) => (
+          <li key={device.id}>
+            <span dir="auto">{device.name}</span>
+            {OUTPUTS.map((output) => {
+              const isOn = microphonesOn(status, output).some(({ inputId }) => inputId === device.id);
+              return (
+                <button
+                  type="button"
+                  className="button"
+                  key={output}
+                  aria-pressed={isOn}
+                  onClick={() => (isOn ? removeMicrophone(output, device.id) : addMicrophone(output, device))}
+                >
+                  Output {output}
+                </button>
+              );
+            })}
+          </li>
+        ))}
+      </ul>
+      <p>
+        {devices.length
+          ? 'A new microphone is muted until you open it.'
+          : 'No microphone is connected. Plug one in: it appears here by itself.'}
+      </p>
+    </section>
+  );
+}

@@ -1,0 +1,68 @@
+import { desktop } from '../../shared/desktop.ts';
+import { keyOf, microphonesIn } from '../model/strips.ts';
+import { close, closing } from '../state/closing.ts';
+import { ask, engine } from '../state/engine.ts';
+import { gaps } from '../state/gaps.ts';
+import { microphones } from '../state/microphones.ts';
+
+const MORE: Record<string, string> = { low: 'Balanced', balanced: 'Stable', stable: 'Maximum' };
+
+interface Trouble {
+  says: string;
+  act?: { label: string; run: () => unknown };
+}
+
+/** One line that says what is wrong and what helps. */
+export function Foot() {
+  const troubles = useTroubles();
+  const [first] = troubles;
+  return (
+    <footer className="foot" role="status">
+      {first && (
+        <>
+          <span className="warn">▲ {troubles.length === 1 ? '1 problem' : `${troubles.length} problems`}</span>
+          <span>{first.says}</span>
+          {first.act && (
+            <button type="button" className="link" onClick={first.act.run}>
+              {first.act.label}
+            </button>
+          )}
+        </>
+      )}
+      <span className="end">Keys act at once, while this window is in front.</span>
+    </footer>
+  );
+}
+
+function useTroubles(): Trouble[] {
+  const { status, refusal } = engine.use((all) => all);
+  const lost = microphones.use((all) => all.lost);
+  const counts = gaps.use((all) => all);
+  const isAsked = closing.use((all) => all.isAsked);
+  if (!status) return [];
+  const inputs = microphonesIn(status);
+  const troubles: Trouble[] = [];
+  if (isAsked && inputs.some(({ muted }) => !muted)) {
+    troubles.push({
+      says: 'Microphones are on air. Closing this window ends them.',
+      act: { label: 'Close all the same', run: close },
+    });
+  }
+  if (!status.available) {
+    const start = () => ask('The outputs did not start', () => desktop!.refreshNdiSources());
+    troubles.push({ says: 'The outputs are off: nothing is heard.', act: { label: 'Try again', run: start } });
+  }
+  if (refusal) troubles.push({ says: refusal });
+  for (const microphone of inputs) {
+    const { inputId, name } = microphone;
+    const count = counts[keyOf(microphone)] ?? 0;
+    if (lost.has(inputId)) {
+      troubles.push({ says: `${name} is not there. Plug it in again: it comes back by itself.` });
+    } else if (count > 0) {
+      const more = MORE[status.outputs.render1?.bufferMode ?? ''];
+      const helps = more ? ` Try “${more}”.` : '';
+      troubles.push({ says: `${name}: ${count === 1 ? '1 gap' : `${count} gaps`}, the computer is busy.${helps}` });
+    }
+  }
+  return troubles;
+}

@@ -1,0 +1,71 @@
+import type { CSSProperties, ReactNode } from 'react';
+import type { Output } from '../../controller/model/air.ts';
+import type { MicrophoneStatus } from '../../shared/desktop.ts';
+import { heightOf, inDecibels, MARKS } from '../model/scale.ts';
+import { type Strip as About, idOf, keyOf } from '../model/strips.ts';
+import { engine } from '../state/engine.ts';
+import { gaps } from '../state/gaps.ts';
+import { keys, levelOf, nameOfKey, toggleMute } from '../state/keys.ts';
+import { moved } from '../state/levels.ts';
+import { microphones, peaks } from '../state/microphones.ts';
+import { Fader } from './Fader.tsx';
+
+export function Microphone({ microphone }: { microphone: MicrophoneStatus }) {
+  const { inputId, name } = microphone;
+  const peak = peaks.use((all) => all[inputId] ?? 0);
+  const count = gaps.use((all) => all[keyOf(microphone)] ?? 0);
+  const isLost = microphones.use(({ lost }) => lost.has(inputId));
+  const { muted } = levelOf(microphone);
+  return (
+    <Strip about={microphone} name={name} peak={peak} isOpen={!muted} says={muted ? 'Muted' : 'ON AIR'}>
+      {isLost ? '▲ Not there' : count > 0 && `▲ ${count === 1 ? '1 gap' : `${count} gaps`}`}
+    </Strip>
+  );
+}
+
+export function Master({ output }: { output: Output }) {
+  const peak = engine.use(({ status }) => status?.outputs[idOf(output)]?.audioPeak ?? 0);
+  const about = { outputId: idOf(output) };
+  const { muted } = levelOf(about);
+  return <Strip about={about} name={`Output ${output}`} peak={peak} isMaster says={muted ? 'Muted' : 'Master'} />;
+}
+
+interface Props {
+  about: About;
+  name: string;
+  peak: number;
+  says: string;
+  isOpen?: boolean;
+  isMaster?: boolean;
+  children?: ReactNode;
+}
+
+function Strip({ about, name, peak, says, isOpen = false, isMaster = false, children }: Props) {
+  moved.use((all) => all[keyOf(about)]);
+  keys.use((all) => all.seats);
+  const { gain, muted } = levelOf(about);
+  const key = nameOfKey(about);
+  return (
+    <section className={`strip-of ${isOpen ? 'open' : ''} ${isMaster ? 'master' : ''}`} aria-label={name}>
+      <div className="lit">{says}</div>
+      <header dir="auto">{name}</header>
+      <div className="run-of">
+        <div className="scale">
+          {MARKS.map(({ place, text }) => (
+            <span key={place} style={{ '--at': `${place}%` } as CSSProperties}>
+              {text}
+            </span>
+          ))}
+        </div>
+        <Fader about={about} name={name} gain={gain} />
+        <div className="meter" style={{ '--peak': `${heightOf(peak).toFixed(1)}%` } as CSSProperties} />
+      </div>
+      <output>{inDecibels(gain)}</output>
+      <p className="gaps">{children}</p>
+      <button type="button" className="button" onClick={() => toggleMute(about)}>
+        {key && <kbd>{key}</kbd>}
+        {muted ? 'Open' : 'Mute'}
+      </button>
+    </section>
+  );
+}

@@ -1,0 +1,46 @@
+import type { DesktopBridge, NdiBufferSettings, NdiStatus } from './desktop.ts';
+
+/** The engine forgets with the desktop what the mixer set; this computer's browser keeps it. */
+const SETTINGS = 'torva-output-settings';
+const HEARD_HERE = 'torva-clips-heard-here';
+
+/** Frame rates and buffers as they are in force; nothing while there are no outputs. */
+export function settingsIn({ outputs }: NdiStatus): NdiBufferSettings | null {
+  const first = outputs.render1;
+  if (!first) return null;
+  const { bufferMode: mode, adaptiveBuffering: adaptive, targetBufferMs } = first;
+  const each = Object.entries(outputs).map(([id, output]) => {
+    const { configuredFrameRate: fps, videoBufferMs, configuredAudioBufferMs: audioBufferMs } = output;
+    return [id, { fps, videoBufferMs, audioBufferMs }];
+  });
+  return { mode, adaptive, targetBufferMs, outputs: Object.fromEntries(each) };
+}
+
+/** Whatever is missing in them goes back to what it was at first, so it is always all of them. */
+export async function changeSettings(desktop: DesktopBridge, settings: NdiBufferSettings): Promise<void> {
+  localStorage.setItem(SETTINGS, JSON.stringify(await desktop.setNdiBufferSettings(settings)));
+}
+
+export const areClipsHeardHere = () => localStorage.getItem(HEARD_HERE) === 'true';
+
+export async function hearClipsHere(desktop: DesktopBridge, isHeard: boolean): Promise<void> {
+  await desktop.setNdiLocalAudioEnabled(isHeard);
+  localStorage.setItem(HEARD_HERE, String(isHeard));
+}
+
+/** Outputs that have begun anew get what was set for the ones before. */
+export async function restoreSettings(desktop: DesktopBridge, status: NdiStatus): Promise<void> {
+  const kept: NdiBufferSettings | null = JSON.parse(localStorage.getItem(SETTINGS) ?? 'null');
+  const now = settingsIn(status);
+  if (kept && now && !isSame(kept, now)) await desktop.setNdiBufferSettings(kept);
+  if (areClipsHeardHere()) await desktop.setNdiLocalAudioEnabled(true);
+}
+
+const isSame = (one: NdiBufferSettings, other: NdiBufferSettings) =>
+  one.mode === other.mode &&
+  one.adaptive === other.adaptive &&
+  one.targetBufferMs === other.targetBufferMs &&
+  Object.entries(one.outputs).every(([id, { fps, videoBufferMs, audioBufferMs }]) => {
+    const output = other.outputs[id];
+    return output?.fps === fps && output.videoBufferMs === videoBufferMs && output.audioBufferMs === audioBufferMs;
+  });

@@ -1,0 +1,124 @@
+import assert from 'node:assert/strict';
+import { fork } from 'node:child_process';
+import { on } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, afterEach, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import type { SeenFrame } from './support/ndiReceiver.ts';
+import { LEVEL, makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
+import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
+
+// Microphones, from the browser of the whole desktop to what a receiver hears.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const registry = join(home, 'ndi');
+mkdirSync(registry);
+let desktop: WholeDesktop | undefined;
+afterEach(() => desktop?.stop());
+after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+
+async function start() {
+  const [PORT, windows] = [await freePort(), await freePort()];
+  const env = { PORT, TORVA_NDI_LOOPBACK_DIR: registry, TORVA_BROWSER: makeSpeakingBrowser(home, windows) };
+  desktop = startDesktop(home, env);
+  await desktop.says(/Native output streams started/);
+  const browser = await windowsOf(windows);
+  const controller = await pageAt(browser, '/controller');
+  return { browser, controller };
+}
+
+async function openMixer(controller: Page): Promise<void> {
+  await controller.getByRole('button', { name: 'Set up' }).click();
+  await controller.getByRole('button', { name: 'Outputs', exact: true }).click();
+  await controller.getByRole('button', { name: 'Open the mixer' }).click();
+}
+
+/** What comes out of the first output, from the moment it is asked for. */
+function listen() {
+  const receiver = fork(join(import.meta.dirname, 'support/ndiReceiver.ts'), {
+    env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
+  });
+  const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
+  receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
+  let steepest = 0;
+  return {
+    /** Waits for a whole block at this level. */
+    hears: async (level: number) => {
+      for await (const [{ type, peak = 0, low = 0, step = 0 }] of on(receiver, 'message') as AsyncIterable<
+        [SeenFrame]
+      >) {
+        if (type !== 'audio') continue;
+        steepest = Math.max(steepest, step);
+        if (Math.abs(peak - level) < 0.01 && Math.abs(low - level) < 0.01) return;
+      }
+    },
+    steepest: () => steepest,
+    end: () => receiver.kill(),
+  };
+}
+
+test('a microphone is added, opened and mixed without a click, and is back by itself when the mixer dies', {
+  timeout: 150_000,
+  skip: process.platform === 'win32',
+}, async () => {
+  const { browser, controller } = await start();
+  await openMixer(controller);
+  const mixer = await pageAt(browser, '/audio-mixer.html');
+  await mixer.getByRole('button', { name: 'Add a microphone' }).first().click();
+  const microphones = mixer.getByLabel('Microphones of this computer').getByRole('listitem');
+  await microphones.first().getByRole('button', { name: 'Output 1' }).click();
+  await microphones.last().getByRole('button', { name: 'Output 1' }).click();
+  const strips = mixer.getByLabel('Output 1', { exact: true }).locator('.strip-of');
+  await strips.nth(1).getByText('Muted').waitFor();
+  await mixer.keyboard.press('Escape');
+
+  const output = listen();
+  await output.hears(0);
+  await mixer.keyboard.press('F1');
+  await output.hears(LEVEL);
+  await strips.nth(0).getByRole('slider').press('PageDown');
+  const quieter = await mixer.evaluate(
+    `torvaDesktop.getNdiStatus().then(({ outputs }) => outputs.render1.microphone.inputs[0].gain)`,
+  );
+  await output.hears(LEVEL * Number(quieter));
+  await strips.nth(0).getByRole('slider').dblclick();
+  await mixer.keyboard.press('F9');
+  await output.hears(0);
+  await mixer.keyboard.press('F9');
+  await mixer.keyboard.press('F2');
+  await output.hears(2 * LEVEL * Math.SQRT1_2);
+  await mixer.keyboard.press('F2');
+  await output.hears(LEVEL);
+  assert.ok(output.steepest() < 0.01, `a jump of ${output.steepest()}`);
+
+  const session = await mixer.context().newCDPSession(mixer);
+  session.send('Page.crash').catch(() => {}); // nobody is left to answer
+  await output.hears(0);
+  await output.hears(LEVEL);
+  output.end();
+  await browser.close();
+});
+
+test('frame rates and buffers hold after a restart', {
+  timeout: 150_000,
+  skip: process.platform === 'win32',
+}, async () => {
+  const { browser, controller } = await start();
+  await openMixer(controller);
+  const mixer = await pageAt(browser, '/audio-mixer.html');
+  await mixer.getByRole('button', { name: 'Stable' }).click();
+  await mixer.getByLabel('Output 2, fps').fill('50');
+  await mixer.getByLabel('Output 2, fps').press('Enter');
+  await mixer.getByLabel('Output 2, Sound').fill('9999');
+  await mixer.getByLabel('Output 2, Sound').press('Enter');
+  await mixer.locator('input[aria-label="Output 2, Sound"][value="500"]').waitFor();
+  await browser.close();
+  await desktop!.stop();
+
+  const again = await start();
+  await again.controller.waitForFunction(`torvaDesktop.getNdiStatus().then(({ outputs: { render1, render2 } }) =>
+    [render1.bufferMode, render1.videoBufferMs, render1.configuredFrameRate].join() === 'stable,150,25' &&
+    [render2.videoBufferMs, render2.configuredAudioBufferMs, render2.configuredFrameRate].join() === '150,500,50')`);
+  await again.browser.close();
+});
