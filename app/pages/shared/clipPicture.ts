@@ -39,5 +39,5 @@ export function clipPicture(file: MediaFile, { width = 240, time, isWanted }: Op
     if (isWanted?.() === false) return null;
     const answer = await fetch(address, { signal: AbortSignal.timeout(PATIENCE_MS) });
     return answer.ok ? URL.createObjectURL(await answer.blob()) : '';
-  }).catch(() => '');
+  }, connectionId).catch(() => '');
 }

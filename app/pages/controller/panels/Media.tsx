@@ -31,8 +31,7 @@ export function MediaPanel() {
   useInSight(panel, sources.map(({ id }) => id).join(), loadMedia);
   useNews(panel);
   const { text, at } = search;
-  const { shelf, tags, more, isLoading, isLate } = useShelf(view, text);
-  const take = useWhenFound(isLate, (place) => add(shelf.files[place]));
+  const { shelf, tags, more, isLoading, fileAt } = useShelf(view, text);
 
   if (!sources.length) {
     return (
@@ -60,7 +59,13 @@ export function MediaPanel() {
       onDragOver={(event) => hasOwnFiles(event) && event.preventDefault()}
       onDrop={dropped}
     >
-      <FindField label="Find media" search={search} count={shelf.files.length} change={setSearch} take={take} />
+      <FindField
+        label="Find media"
+        search={search}
+        count={shelf.files.length}
+        change={setSearch}
+        take={async (place) => add(await fileAt(place))}
+      />
       {text && !isNothing && tags.length > 0 ? (
         <Tags tags={tags} text={text} change={(next) => setSearch({ text: next, at: 0 })} />
       ) : (
@@ -103,19 +108,6 @@ export function MediaPanel() {
 }
 
 const add = (file: MediaClip | undefined) => file && void addClip(file);
-
-/** Whoever presses Enter before the files are found means those, and not what still stands there. */
-function useWhenFound(isLate: boolean, take: (place: number) => void): (place: number) => void {
-  const [asked, setAsked] = useState<number | null>(null);
-  const latest = useRef(take);
-  latest.current = take;
-  useEffect(() => {
-    if (asked === null || isLate) return;
-    setAsked(null);
-    latest.current(asked);
-  }, [asked, isLate]);
-  return setAsked;
-}
 
 /** Files from outside the browser. */
 const hasOwnFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');

@@ -114,6 +114,12 @@ async function read(): Promise<void> {
   isReading = false;
 }
 
+/** The file at a place of the list that will come: whoever typed and pressed Enter at once means that one. */
+export async function findFile(asked: Wanted, place: number): Promise<CatalogFile | undefined> {
+  const { files = [] } = await readFiles(asked, place + 1);
+  return files[place] as CatalogFile | undefined;
+}
+
 async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>> {
   const items: MediaCatalogItem[] = [];
   let page: MediaCatalogAnswer;
@@ -166,9 +172,8 @@ const sourceIds = new Map<string, number>();
 
 /** Tells the catalog what a source has. */
 export async function sendSnapshot(snapshot: SharedSourceSnapshot): Promise<void> {
-  const { sourceKey } = await slowly(() =>
-    request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body: snapshot, timeout: PATIENCE_MS }),
-  );
+  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body: snapshot, timeout: PATIENCE_MS });
+  const { sourceKey } = await (snapshot.items.length ? slowly(send) : send());
   sourceIds.set(sourceKey, snapshot.connectionId);
 }
 

@@ -130,7 +130,7 @@ export async function copyFile(file: Named, mediaId: string, destination: Connec
   const body: TransferRequest = { destinationId: destination.id, path, mediaId, name: fileName(path) };
   copying.set({ keys: new Set([...copying.get().keys, key]) });
   const answer = await attempt(`${fileName(path)} was not copied to ${destination.name}`, () =>
-    slowly(() => request<TransferAnswer>(`${addressIn(connectionId)}/transfer`, { body, timeout: COPY_MS })),
+    slowly(() => request<TransferAnswer>(`${addressIn(connectionId)}/transfer`, { body, timeout: COPY_MS }), 'files'),
   );
   copying.set({ keys: new Set([...copying.get().keys].filter((other) => other !== key)) });
   if (answer) keepItem(answer.confirmation);

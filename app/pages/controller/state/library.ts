@@ -40,8 +40,16 @@ async function keepAnswer(ask: () => Promise<MediaLibraryAnswer>): Promise<void>
 }
 
 /** Without it, files still have the names and folders of their source. */
-export const readLibrary = (): Promise<void> =>
+const readLibrary = (): Promise<void> =>
   keepAnswer(() => request<MediaLibraryAnswer>(ROOT, { timeout: PATIENCE_MS })).catch(() => {});
+
+let opening: Promise<void> | undefined;
+
+/** Read once; from then on whatever changes it is kept here as well. */
+export function openLibrary(): Promise<void> {
+  opening ??= readLibrary();
+  return opening;
+}
 
 const synced = new Map<number, string>();
 

@@ -40,7 +40,7 @@ async function look(clip: Clip): Promise<void> {
     const signal = AbortSignal.timeout(PATIENCE_MS);
     const { status } = await fetch(streamOf(clip), { method: 'HEAD', cache: 'no-store', signal });
     return status;
-  }).catch(() => 0);
+  }, clip.connectionId).catch(() => 0);
   lookedAt.set(key, steady());
   const { lost } = desk.get();
   const isLost = status === 404 || (lost.has(key) && status !== 200);

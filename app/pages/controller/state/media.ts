@@ -10,7 +10,7 @@ import { fileKey } from '../model/clip.ts';
 import { learnKeys, readAgain as readCatalog, sendSnapshot } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
 import { attempt } from './desk.ts';
-import { library, readLibrary, syncLibrary } from './library.ts';
+import { library, openLibrary, syncLibrary } from './library.ts';
 import { isOwnPool, readPool, scanPool } from './pool.ts';
 
 interface Media {
@@ -44,17 +44,17 @@ export async function loadMedia(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
   const sources = connections.get().list.filter(hasFiles);
   if (!sources.length) return;
+  void openLibrary();
   await learnKeys(sources);
   readCatalog();
-  opening ??= openLibrary();
+  opening ??= openPool();
   await opening;
   const isFresh = ({ id }: Connection) => steady() < (readAt.get(id) ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
   await Promise.all(sources.filter((source) => !isFresh(source)).map(({ id }) => loadSource(id)));
 }
 
-/** What is read once; from then on the page hears of it. */
-async function openLibrary(): Promise<void> {
-  void readLibrary();
+/** Once for each load of the page; from then on it hears of changes. */
+async function openPool(): Promise<void> {
   await readPool().catch(() => {}); // strangers have none
   void scanPool();
 }
@@ -102,7 +102,7 @@ async function readFiles(id: number): Promise<void> {
 
 export async function loadPlaylists(id: number): Promise<void> {
   const answer = await attempt('The playlists could not be read', () =>
-    slowly(() => request<MediaListingAnswer>(`${addressOf(id)}/media?source=ddr_playlist&force=1`)),
+    slowly(() => request<MediaListingAnswer>(`${addressOf(id)}/media?source=ddr_playlist&force=1`), id),
   );
   if (answer) media.set({ playlists: { ...media.get().playlists, [id]: answer.clips } });
 }
@@ -133,7 +133,8 @@ export async function mirrorSource(id: number): Promise<void> {
     completeFolderScan: completeScan && (folders[id]?.length ?? 0) < MOST.folders,
     unverifiedPaths: (unverified.get(id) ?? []).map((path) => nameInCatalog(source, path)),
   };
-  const content = source.url + JSON.stringify(snapshot);
+  // Lengths that were found out meanwhile go along, but are no reason to send thousands of files again.
+  const content = source.url + JSON.stringify(snapshot, (name, value) => (name === 'duration' ? undefined : value));
   if (mirrored.get(id) === content) return;
   mirrored.set(id, content);
   await sendSnapshot(snapshot).then(readCatalog, () => mirrored.delete(id)); // the next listing tells it again
@@ -159,8 +160,9 @@ export function measure(file: MediaClip, isWanted = () => true): Promise<number>
 
 async function readLength(file: MediaClip): Promise<number> {
   const { connectionId, path } = file;
-  const answer = await slowly(() =>
-    request<MediaDurationAnswer>(`${addressOf(connectionId)}/duration`, { body: { path } }),
+  const answer = await slowly(
+    () => request<MediaDurationAnswer>(`${addressOf(connectionId)}/duration`, { body: { path } }),
+    connectionId,
   ).catch(() => null); // it is asked for again when the file is next seen
   if (answer) media.set({ lengths: { ...media.get().lengths, [lengthKey(file)]: answer.duration ?? 0 } });
   return answer?.duration ?? 0;

@@ -31,8 +31,9 @@ const ORDER_MS = 1000;
 
 /** Whether the copy is ready; null while it is being made. */
 const prepare = (clip: Clip): Promise<boolean | null> =>
-  slowly(() =>
-    fetch(`${streamOf(clip)}&ndi=1&preserveAlpha=1&prepare=1`, { signal: AbortSignal.timeout(ORDER_MS) }),
+  slowly(
+    () => fetch(`${streamOf(clip)}&ndi=1&preserveAlpha=1&prepare=1`, { signal: AbortSignal.timeout(ORDER_MS) }),
+    clip.connectionId,
   ).then(
     ({ ok }) => ok,
     () => null,

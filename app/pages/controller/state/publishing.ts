@@ -25,7 +25,7 @@ export async function publishMedia({ id, name: to }: Connection): Promise<void> 
   const names = new Map(clips.map((row) => [mediaIdOf(row), fileName(clipIn(row).path)]));
   const body: PublishRequest = { mediaIds: [...names.keys()].filter(Boolean), targetConnectionIds: [id] };
   publishing.set({ to, said: null });
-  const answer = await attempt('The media were not sent', () => slowly(() => publish(body)));
+  const answer = await attempt('The media were not sent', () => slowly(() => publish(body), 'files'));
   publishing.set({ to: null });
   if (!answer) return;
   const missing = answer.missing.map(({ mediaId, name, reason }) => ({

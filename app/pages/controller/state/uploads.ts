@@ -49,7 +49,10 @@ async function upload(connectionId: number, folder: string, file: File): Promise
     form.append('folder', folder);
     form.append('files', file);
     await attempt(`${name} was not uploaded`, () =>
-      slowly(async () => isCancelled || send(sending, `${addressOf(connectionId)}/media-library/upload`, form)),
+      slowly(
+        async () => isCancelled || send(sending, `${addressOf(connectionId)}/media-library/upload`, form),
+        'files',
+      ),
     );
   });
   remove(id);

@@ -1,10 +1,11 @@
 import './copies.css';
 import { Check, Plus } from 'lucide-react';
+import { useEffect } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { fileKey } from '../../model/clip.ts';
-import { connections } from '../../state/connections.ts';
+import { connections, loadConnections } from '../../state/connections.ts';
 import { copyFile, copying, copyKey } from '../../state/fileWork.ts';
-import { library } from '../../state/library.ts';
+import { library, openLibrary } from '../../state/library.ts';
 import { hasFiles } from '../../state/media.ts';
 import { CopyHere } from './CopyHere.tsx';
 
@@ -15,6 +16,10 @@ export function Copies({ file }: { file: Pick<MediaClip, 'connectionId' | 'path'
   const others = connections
     .use((state) => state.list)
     .filter((each) => hasFiles(each) && each.id !== file.connectionId);
+  useEffect(() => {
+    if (!connections.get().list.length) void loadConnections();
+    void openLibrary();
+  }, []);
   const mediaId = known[fileKey(file)]?.mediaId ?? file.mediaId;
   const having = new Set(Object.values(known).flatMap((item) => (item.mediaId === mediaId ? [item.connectionId] : [])));
   return (

@@ -55,7 +55,9 @@ export function CopyHere({ file }: { file: Pick<MediaFile, 'connectionId' | 'pat
   return (
     <span className={`steered ${state}`} style={{ '--part': `${status.progress ?? 0}%` } as CSSProperties}>
       {state === 'complete' && <Check size="1.1em" />}
-      <span title={status.error}>{sayingOf(status)}</span>
+      <span title={status.error ?? (waitsForPlayout && 'Copies wait while a clip or music plays')}>
+        {sayingOf(status)}
+      </span>
       {offers.map((order) => {
         const { says, Icon } = KEYS[order]!;
         return (
@@ -71,6 +73,6 @@ export function CopyHere({ file }: { file: Pick<MediaFile, 'connectionId' | 'pat
 function sayingOf({ state, progress = 0, error, waitsForPlayout }: CopyStatus): string {
   if (state === 'complete') return 'Here';
   if (state === 'failed') return `▲ Not here: ${error}`;
-  if (waitsForPlayout) return `Here ${progress} %, waits while a clip or music plays`;
+  if (waitsForPlayout) return `${progress} %, waits for what plays`;
   return { queued: 'Here: waits', paused: `Here ${progress} %, paused` }[state as string] ?? `Here ${progress} %`;
 }

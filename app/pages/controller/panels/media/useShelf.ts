@@ -1,11 +1,12 @@
 import { useEffect } from 'react';
+import type { MediaClip } from '../../../../shared/media.ts';
 import type { MediaQuickFilter } from '../../../../shared/mediaCatalog.ts';
 import { fileKey } from '../../model/clip.ts';
 import { type Shelf, shelfOf } from '../../model/shelf.ts';
-import { catalog, show, showMore } from '../../state/catalog.ts';
+import { catalog, findFile, show, showMore } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
 import { library } from '../../state/library.ts';
-import { loadPlaylists, media } from '../../state/media.ts';
+import { hasFiles, loadPlaylists, media } from '../../state/media.ts';
 import { isOwnPool, pool } from '../../state/pool.ts';
 import type { View } from './Filters.tsx';
 
@@ -15,8 +16,8 @@ interface Shown {
   /** Brings the next files, when there are any. */
   more: () => void;
   isLoading: boolean;
-  /** What was typed has not been searched for yet. */
-  isLate: boolean;
+  /** The file at a place, also when what was typed has not been searched for yet. */
+  fileAt: (place: number) => Promise<MediaClip | undefined>;
 }
 
 /** What a view shows: mostly a part of the catalog, else what a source has told. */
@@ -29,34 +30,29 @@ export function useShelf(view: View, text: string): Shown {
   const { source, special, type, folder, isFavorite, order } = view;
   const isPoolOnly = sources.some((each) => each.id === source && isOwnPool(each));
   const isFromCatalog = !special && !isPoolOnly;
+  const wanted = { text, type, source, folder, isFavorite, order };
   useEffect(() => {
-    if (isFromCatalog) show({ text, type, source, folder, isFavorite, order });
-  }, [isFromCatalog, text, type, source, folder, isFavorite, order]);
+    if (isFromCatalog) show(wanted);
+  }, [isFromCatalog, ...Object.values(wanted)]);
   useEffect(() => {
     if (special === 'playlists' && source) void loadPlaylists(source);
   }, [special, source]);
 
+  const isPlaylists = special === 'playlists';
+  const from = source ? [source] : sources.filter(hasFiles).map(({ id }) => id);
+  const isLooking = from.some((id) => !listed.files[id] && !listed.away[id]);
   if (isFromCatalog) {
     const files = found.files.filter((file) => known[fileKey(file)]?.source !== 'hidden');
-    const isLoading = !found.isRead || (!files.length && Object.keys(listed.files).length < 1);
     return {
       shelf: { files, folders: found.folders },
       tags: found.tags,
       more: showMore,
-      isLoading,
-      isLate: found.text !== text,
+      isLoading: !found.isRead || isLooking,
+      fileAt: async (place) => (found.text === text ? files[place] : findFile(wanted, place)),
     };
   }
-  const isPlaylists = special === 'playlists';
-  const from = source ? [source] : sources.map(({ id }) => id);
   const files = from.flatMap((id) => (isPlaylists ? listed.playlists : listed.files)[id] ?? []);
-  const wanted = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
-  const shelf = shelfOf(files, wanted, known, isPoolOnly ? listed.folders[source!] : []);
-  return {
-    shelf,
-    tags: [],
-    more: () => {},
-    isLoading: !files.length && from.some((id) => !listed.files[id]),
-    isLate: false,
-  };
+  const within = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
+  const shelf = shelfOf(files, within, known, isPoolOnly ? listed.folders[source!] : []);
+  return { shelf, tags: [], more: () => {}, isLoading: isLooking, fileAt: async (place) => shelf.files[place] };
 }
