@@ -19,6 +19,7 @@ const OWN_FONTS = [
 ];
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
+const AUTHORED = ['simple'];
 
 /** Writes the finished template folders, each whole by itself, below `outDir`. */
 export async function buildGraphics(outDir) {
@@ -28,6 +29,14 @@ export async function buildGraphics(outDir) {
     ...folders.map((folder) => buildFolder(folder.name, join(outDir, folder.name), fonts)),
     ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
   ]);
+}
+
+/** The elements of graphics that are made in the system: each is the text that a new graphic's own values are put before. */
+export async function buildAuthoredElements(outDir) {
+  const source = join(root, 'app/graphics/authored');
+  await mkdir(outDir, { recursive: true });
+  const write = async (name) => writeFile(join(outDir, `${name}.mjs`), await bundle(join(source, `${name}.ts`)));
+  await Promise.all(AUTHORED.map(write));
 }
 
 /** A folder may hold several graphics with the same fields: each has its manifest, its module, its page and its picture. */

@@ -1,4 +1,5 @@
 import type { GraphicFont } from '../shared/graphicPage.ts';
+import { addStylesheet } from './stylesheets.ts';
 
 /** Fonts that lie beside the graphic's module; the big ones of East Asia once for all, on the server. */
 const MODULE = import.meta.url;
@@ -33,21 +34,6 @@ export async function loadFonts(text: string, font: GraphicFont | null | undefin
 
 export function quoted(family: string): string {
   return `'${family.replaceAll(/['\\]/g, '')}'`;
-}
-
-const sheets = new Map<string, Promise<void>>();
-
-/** Once per page: font faces count for the document, not for the graphic's own tree. */
-function addStylesheet(href: string): Promise<void> {
-  const known = sheets.get(href);
-  if (known) return known;
-  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href });
-  const loaded = new Promise<void>((resolve) => {
-    link.onload = link.onerror = () => resolve();
-  });
-  document.head.append(link);
-  sheets.set(href, loaded);
-  return loaded;
 }
 
 function addFace(family: string, source: string) {

@@ -27,6 +27,8 @@ interface Descriptor {
   thumbnails?: { file?: string }[];
   schema?: { properties?: Record<string, FieldSchema>; required?: string[] };
   position?: { mode: string; property: string | null };
+  /** Only graphics that were drawn here have them. */
+  designerDurations?: object | null;
 }
 
 export interface FieldSchema {

@@ -47,6 +47,13 @@ export function Templates() {
             {list.length}
           </button>
         ))}
+        <button
+          type="button"
+          className="link"
+          onClick={() => window.open('/ograf-designer.html?form', 'torva-designer')}
+        >
+          Make a graphic
+        </button>
       </div>
       <div className="thumbs">
         {shown.map((template, place) => (

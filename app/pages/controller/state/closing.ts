@@ -1,4 +1,5 @@
 import { desktop } from '../../shared/desktop.ts';
+import { holdWindow } from '../../shared/holdWindow.ts';
 import { desk, note } from './desk.ts';
 import { uploads } from './uploads.ts';
 
@@ -10,19 +11,8 @@ function lossOf(): string {
   return uploads.get().list.length ? 'Files are still being uploaded. Closing this window ends that.' : '';
 }
 
-let isLeaving = false;
-
 export function askBeforeClosing(): void {
-  window.addEventListener('beforeunload', (event) => {
-    const loss = lossOf();
-    if (!loss || isLeaving) return;
-    event.preventDefault();
-    // The desktop refuses the browser's own question, which would stop this page while it stands there.
-    if (desktop) setTimeout(() => note(loss, { label: 'Close all the same', run: close }));
+  holdWindow(lossOf, (loss, close) => {
+    if (desktop) note(loss, { label: 'Close all the same', run: close });
   });
-}
-
-function close(): void {
-  isLeaving = true;
-  window.close();
 }

@@ -46,6 +46,11 @@ export function OwnTemplates() {
               <b>{template.name}</b>
               <small>{folderOf(template)}</small>
             </button>
+            {template.templateDescriptor?.designerDurations ? (
+              <button type="button" className="link" onClick={() => openDrawing(template)}>
+                Draw
+              </button>
+            ) : null}
             <button type="button" className="link" onClick={() => exportPackage(folderOf(template))}>
               Export
             </button>
@@ -57,6 +62,11 @@ export function OwnTemplates() {
       {!own.length && <p>None yet. OGraf graphics and HTML templates both work.</p>}
     </>
   );
+}
+
+/** What was drawn here can be drawn on. */
+function openDrawing({ filename }: Template): void {
+  window.open(`/ograf-designer.html?${new URLSearchParams({ graphic: filename })}`, 'torva-designer');
 }
 
 async function deletePackage(name: string): Promise<void> {

@@ -1,0 +1,54 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { bench } from './bench.ts';
+import { Opener } from './Opener.tsx';
+
+interface Props {
+  /** What the work is called. */
+  title: string;
+  /** Whether and when it was saved. */
+  state: string;
+  /** More for the menu below the title. */
+  more?: ReactNode;
+  /** The keys at the right. */
+  children?: ReactNode;
+}
+
+/** Every view begins with it: the name of the work, which opens another, and how far it is saved. */
+export function TopBar({ title, state, more, children }: Props) {
+  const [isOpen, setOpen] = useState(false);
+  const leave = bench.use((now) => now.leave);
+  useEffect(() => {
+    const turnAway = ({ target }: Event) => {
+      if (!(target instanceof Element && target.closest('.opener, .title'))) setOpen(false);
+    };
+    const press = ({ key }: KeyboardEvent) => key === 'Escape' && setOpen(false);
+    window.addEventListener('pointerdown', turnAway);
+    window.addEventListener('keydown', press);
+    return () => {
+      window.removeEventListener('pointerdown', turnAway);
+      window.removeEventListener('keydown', press);
+    };
+  }, []);
+  return (
+    <header className="top">
+      <button type="button" className="title" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <span dir="auto">{title}</span>
+      </button>
+      {leave ? (
+        <p className="leave" role="alert">
+          ▲ This graphic is not saved yet.
+          <button type="button" className="link" onClick={leave}>
+            Leave it all the same
+          </button>
+          <button type="button" className="link" onClick={() => bench.set({ leave: null })}>
+            Stay
+          </button>
+        </p>
+      ) : (
+        <small role="status">{state}</small>
+      )}
+      <div className="keys">{children}</div>
+      {isOpen && <Opener close={() => setOpen(false)}>{more}</Opener>}
+    </header>
+  );
+}

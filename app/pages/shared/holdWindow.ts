@@ -1,0 +1,18 @@
+/**
+ * Holds back a window that is being closed while `lossOf` says what would be lost with it. A plain browser then asks by
+ * itself. The desktop refuses that question, which would stop the page while it stands there: so `ask` puts it into the
+ * page, with the way out.
+ */
+export function holdWindow(lossOf: () => string, ask: (loss: string, close: () => void) => void): void {
+  let isLeaving = false;
+  const close = () => {
+    isLeaving = true;
+    window.close();
+  };
+  window.addEventListener('beforeunload', (event) => {
+    const loss = lossOf();
+    if (!loss || isLeaving) return;
+    event.preventDefault();
+    setTimeout(() => ask(loss, close));
+  });
+}
