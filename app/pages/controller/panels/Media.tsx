@@ -1,15 +1,10 @@
 import './media.css';
-import { type DragEvent, useEffect, useRef, useState } from 'react';
+import { type DragEvent, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
-import type { CatalogChangedEvent } from '../../../shared/mediaCatalog.ts';
-import type { LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
-import { readAgain } from '../state/catalog.ts';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
-import { socket } from '../state/events.ts';
-import { hasFiles, loadMedia, media, reloadSource } from '../state/media.ts';
-import { isOwnPool, scanPool } from '../state/pool.ts';
+import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { uploadFiles } from '../state/uploads.ts';
 import { useInSight } from '../state/useInSight.ts';
@@ -17,6 +12,7 @@ import { Tiles } from './MediaTiles.tsx';
 import { BringIn } from './media/BringIn.tsx';
 import { EVERYTHING, Filters } from './media/Filters.tsx';
 import { Tags } from './media/Tags.tsx';
+import { useNews } from './media/useNews.ts';
 import { useShelf } from './media/useShelf.ts';
 
 /** The media browser: a click, or Enter on a found file, puts it below the selected row. */
@@ -111,36 +107,6 @@ const add = (file: MediaClip | undefined) => file && void addClip(file);
 
 /** Files from outside the browser. */
 const hasOwnFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
-
-/** Follows what others do to the files, as long as somebody looks. */
-function useNews(panel: { current: HTMLElement | null }): void {
-  useEffect(() => {
-    const isSeen = () => panel.current?.checkVisibility();
-    const lookAgain = () => isSeen() && loadMedia();
-    const onChange = (news: LibraryChangedEvent | CatalogChangedEvent | PoolNews) => {
-      if (!isSeen()) return;
-      if (news.action === 'sharedCatalogSynced' || news.action === 'catalogItemUpdated') readAgain();
-      else if ('connectionId' in news) void followSource(news.connectionId);
-      else void scanPool();
-    };
-    window.addEventListener('focus', lookAgain);
-    socket.on('libraryChanged', onChange);
-    return () => {
-      window.removeEventListener('focus', lookAgain);
-      socket.off('libraryChanged', onChange);
-    };
-  }, [panel]);
-}
-
-/** Another desktop did something to the files of the pool. */
-interface PoolNews {
-  action: 'upload' | 'delete' | 'folderCreated';
-}
-
-async function followSource(id: number): Promise<void> {
-  await reloadSource(id);
-  if (connections.get().list.some((source) => source.id === id && isOwnPool(source))) await scanPool();
-}
 
 const NoSources = () => (
   <p className="none">

@@ -6,7 +6,7 @@ import { initialValues, type Template } from '../model/templates.ts';
 import { arrange } from './arrangement.ts';
 import { desk } from './desk.ts';
 import { edit } from './edits.ts';
-import { lengthIn, measure, media } from './media.ts';
+import { lengthIn, lengths, measure } from './lengths.ts';
 import { change } from './rows.ts';
 import { select, selectedRows } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -28,7 +28,7 @@ export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duratio
 
 /** How long a file is may still have to be found out. */
 export async function addClip(file: MediaClip): Promise<number | undefined> {
-  const length = file.type === 'image' ? 0 : lengthIn(media.get(), file);
+  const length = file.type === 'image' ? 0 : lengthIn(lengths.get(), file);
   const id = await add(rowOf(file, length), false);
   if (id && length === undefined) void measure(file).then((seconds) => edit(id, ofLength(seconds)));
   return id;

@@ -15,8 +15,9 @@ import { findEntry } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
 import { desk } from '../../state/desk.ts';
 import { changeFile, deleteFile, markFavorite } from '../../state/fileWork.ts';
+import { lengthIn, lengths, measure } from '../../state/lengths.ts';
 import { library } from '../../state/library.ts';
-import { lengthIn, measure, media } from '../../state/media.ts';
+import { media } from '../../state/media.ts';
 import { addClip } from '../../state/rundown.ts';
 import { Copies } from './Copies.tsx';
 
@@ -101,7 +102,7 @@ function Favorite({ file }: { file: MediaClip }) {
 const TYPES = { video: 'Video', audio: 'Sound', image: 'Picture', media: 'File' };
 
 function Facts({ file }: { file: MediaClip }) {
-  const seconds = media.use((state) => lengthIn(state, file));
+  const seconds = lengths.use((state) => lengthIn(state, file));
   const state = desk.use((all) => all);
   useEffect(() => void (file.type !== 'image' && measure(file)), [file]);
   const rows = state.rows.filter((row) => row.template === CLIP && fileKey(clipIn(row)) === fileKey(file));

@@ -9,8 +9,8 @@ import { Film } from '../../parts/Film.tsx';
 import { MEDIA } from '../../parts/Rundown.tsx';
 import { copies, lookForCopy } from '../../state/copies.ts';
 import { openAbout } from '../../state/fileWork.ts';
+import { lengthIn, lengths, measure } from '../../state/lengths.ts';
 import { library } from '../../state/library.ts';
-import { lengthIn, measure, media } from '../../state/media.ts';
 import { useInSight } from '../../state/useInSight.ts';
 
 interface Props {
@@ -20,7 +20,7 @@ interface Props {
 }
 
 export function Tile({ file, isAt, add }: Props) {
-  const seconds = media.use((state) => lengthIn(state, file));
+  const seconds = lengths.use((state) => lengthIn(state, file));
   const copy = copies.use((state) => state.files[fileKey(file)]);
   const name = library.use(({ known }) => nameOfFile(file, known));
   const tile = useRef<HTMLLIElement>(null);

@@ -56,13 +56,13 @@ function Folder({ path, isThere }: { path: string; isThere: boolean }) {
     const chosen = await attempt('No folder was chosen', () => desktop!.selectMediaFolder());
     if (chosen?.path) await movePool(chosen.path);
   };
-  const files = scan ? `${scan.scanned.toLocaleString('en-GB')} ${scan.scanned === 1 ? 'file' : 'files'}` : '';
+  const files = scan ? `${scan.scanned.toLocaleString('en-GB')}\u00a0${scan.scanned === 1 ? 'file' : 'files'}` : '';
   return (
     <>
       <div className="line">
         <span className="label">Folder</span>
         <TextField label="Folder of the pool" value={path} save={movePool} />
-        <small className="told">{files}</small>
+        <small>{files}</small>
         {isThere && (
           <button type="button" className="link" disabled={scan?.running} onClick={scanPool}>
             {scan?.running ? 'Looking…' : 'Scan again'}

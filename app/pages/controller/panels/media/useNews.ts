@@ -1,0 +1,38 @@
+import { useEffect } from 'react';
+import type { CatalogChangedEvent } from '../../../../shared/mediaCatalog.ts';
+import type { LibraryChangedEvent } from '../../../../shared/mediaLibrary.ts';
+import { readAgain } from '../../state/catalog.ts';
+import { connections } from '../../state/connections.ts';
+import { socket } from '../../state/events.ts';
+import { loadMedia, reloadSource } from '../../state/media.ts';
+import { isOwnPool, scanPool } from '../../state/pool.ts';
+
+/** Follows what others do to the files, as long as somebody looks. */
+export function useNews(panel: { current: HTMLElement | null }): void {
+  useEffect(() => {
+    const isSeen = () => panel.current?.checkVisibility();
+    const lookAgain = () => isSeen() && loadMedia();
+    const onChange = (news: LibraryChangedEvent | CatalogChangedEvent | PoolNews) => {
+      if (!isSeen()) return;
+      if (news.action === 'sharedCatalogSynced' || news.action === 'catalogItemUpdated') readAgain();
+      else if ('connectionId' in news) void followSource(news.connectionId);
+      else void scanPool();
+    };
+    window.addEventListener('focus', lookAgain);
+    socket.on('libraryChanged', onChange);
+    return () => {
+      window.removeEventListener('focus', lookAgain);
+      socket.off('libraryChanged', onChange);
+    };
+  }, [panel]);
+}
+
+/** Another desktop did something to the files of the pool. */
+interface PoolNews {
+  action: 'upload' | 'delete' | 'folderCreated';
+}
+
+async function followSource(id: number): Promise<void> {
+  await reloadSource(id);
+  if (connections.get().list.some((source) => source.id === id && isOwnPool(source))) await scanPool();
+}
