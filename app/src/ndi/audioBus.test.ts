@@ -83,11 +83,17 @@ test('sound that can’t be what it says is refused, and a full buffer keeps the
   assert.equal(setMicrophoneControls(output, { inputId: 'other', gain: 1 }), null);
 });
 
-test('two sources share the room: each at 1/√2', () => {
+test('two sources share the room, each at 1/√2, also while one of them has nothing to say', () => {
   const { output, block, push } = renderWithMicrophone();
-  configureMicrophone(output, { inputId: 'second', muted: false });
-  push(packet(0.5), packet(0.5, half, { inputId: 'second' }));
+  const second = { inputId: 'second' };
+  configureMicrophone(output, { ...second, muted: false });
+  push(packet(0.5), packet(0.5, half, second));
   assert.ok(Math.abs(block().at(-1)! - Math.SQRT1_2) < 1e-6);
+  for (let blocks = 0; blocks < 5; blocks += 1) {
+    push(packet(0.5, BLOCK_SAMPLES));
+    block();
+  }
+  assert.ok(Math.abs(block().at(-1)! - Math.SQRT1_2 / 2) < 1e-6);
 });
 
 test('no level, mute or source that comes or goes makes a click', () => {
