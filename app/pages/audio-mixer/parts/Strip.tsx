@@ -11,13 +11,15 @@ import { microphones, peaks } from '../state/microphones.ts';
 import { Fader } from './Fader.tsx';
 
 export function Microphone({ microphone }: { microphone: MicrophoneStatus }) {
-  const { inputId, name } = microphone;
+  const { outputId, inputId, name } = microphone;
   const peak = peaks.use((all) => all[inputId] ?? 0);
   const count = gaps.use((all) => all[keyOf(microphone)] ?? 0);
   const isLost = microphones.use(({ lost }) => lost.has(inputId));
   const { muted } = levelOf(microphone);
+  const isOnAir = !muted && !levelOf({ outputId }).muted;
+  const says = isOnAir ? 'ON AIR' : muted ? 'Muted' : 'Open';
   return (
-    <Strip about={microphone} name={name} peak={peak} isOpen={!muted} says={muted ? 'Muted' : 'ON AIR'}>
+    <Strip about={microphone} name={name} peak={peak} isOpen={!muted} isOnAir={isOnAir} says={says}>
       {isLost ? '▲ Not there' : count > 0 && `▲ ${count === 1 ? '1 gap' : `${count} gaps`}`}
     </Strip>
   );
@@ -36,17 +38,19 @@ interface Props {
   peak: number;
   says: string;
   isOpen?: boolean;
+  isOnAir?: boolean;
   isMaster?: boolean;
   children?: ReactNode;
 }
 
-function Strip({ about, name, peak, says, isOpen = false, isMaster = false, children }: Props) {
+function Strip({ about, name, peak, says, isOpen = false, isOnAir = false, isMaster = false, children }: Props) {
   moved.use((all) => all[keyOf(about)]);
   keys.use((all) => all.seats);
   const { gain, muted } = levelOf(about);
   const key = nameOfKey(about);
+  const kind = [isOpen && 'open', isOnAir && 'air', isMaster && 'master'].filter(Boolean).join(' ');
   return (
-    <section className={`strip-of ${isOpen ? 'open' : ''} ${isMaster ? 'master' : ''}`} aria-label={name}>
+    <section className={`strip-of ${kind}`} aria-label={name}>
       <div className="lit">{says}</div>
       <header dir="auto">{name}</header>
       <div className="run-of">
