@@ -135,7 +135,7 @@ test('a page on another computer becomes a remote control after a yes, and hears
     const page: Page = io(address, { transports: ['websocket'], forceNew: true, reconnection: false, extraHeaders });
     const heard: unknown[] = [];
     page.onAny((event) => heard.push(event));
-    await new Promise<void>((done) => page.once('connect', done));
+    await new Promise<void>((done, fail) => page.once('connect', done).once('connect_error', fail));
     t.after(() => page.disconnect());
     return { page, heard };
   };
