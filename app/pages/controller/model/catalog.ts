@@ -1,6 +1,6 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import type { MediaCatalogCollection, MediaCatalogItem, SnapshotItem } from '../../../shared/mediaCatalog.ts';
-import { fileKey, fileName } from './clip.ts';
+import { fileKey, nameAtSource } from './clip.ts';
 import type { Known } from './shelf.ts';
 
 /** As much of a media source as its files' names depend on. */
@@ -49,7 +49,7 @@ export function snapshotItem(source: Source, clip: MediaClip, known: Known, seco
   const mediaId = item?.mediaId ?? clip.mediaId;
   return {
     path: nameInCatalog(source, path),
-    name: item?.name || fileName(path),
+    name: item?.name || nameAtSource(clip),
     ...(mediaId && { mediaId }),
     ...(size !== undefined && { size }),
     ...(virtualFolder !== undefined && { virtualFolder }),

@@ -1,13 +1,18 @@
 import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
+import type { RecordBounds } from '../../../shared/recordLibrary.ts';
 import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
 
 /** A clip, sound or still as its row plays it. */
 export interface Clip {
   connectionId: number;
   path: string;
+  /** What it is called at its source. */
+  name: string;
   type: MediaType;
-  /** Seconds of the whole file; 0 as long as nobody knows. */
+  /** A clip of a record library can be a part of its file: the second where that begins. All others have none. */
+  recordStart?: number;
+  /** Seconds of the whole file, or of that part; 0 as long as nobody knows. */
   full: number;
   /** Seconds into the file where it begins and ends; `to` is 0 when it plays to an end that nobody knows. */
   from: number;
@@ -23,9 +28,11 @@ const positive = (value: unknown) => Math.max(0, Number(value) || 0);
 export function clipIn(row: Row): Clip {
   const from = positive(row.videoTrimStart);
   const full = positive(row.videoOriginalDuration) || positive(row.tricasterDuration);
+  const path = String(row.tricasterPath ?? row.path ?? '');
   return {
     connectionId: Number(row.connectionId),
-    path: String(row.tricasterPath ?? row.path ?? ''),
+    path,
+    name: String(row.recordTitle ?? fileName(path)),
     type: (row.tricasterMediaType ?? 'video') as MediaType,
     full,
     from,
@@ -33,19 +40,45 @@ export function clipIn(row: Row): Clip {
     muted: row.muted === true,
     gain: row.gain === undefined ? 1 : positive(row.gain),
     transparent: row.preserveAlpha === true,
+    ...(row.recordStart !== undefined && { recordStart: positive(row.recordStart) }),
   };
 }
 
 /** What a rundown row keeps of a file. */
-export const rowOf = ({ connectionId, path, type, mediaId }: MediaClip, seconds = 0): Partial<Row> => ({
+export const rowOf = (file: MediaClip, seconds = 0): Partial<Row> => ({
   template: CLIP,
   fields: '',
-  connectionId,
-  mediaId,
-  tricasterPath: path,
-  tricasterMediaType: type,
+  connectionId: file.connectionId,
+  mediaId: file.mediaId,
+  tricasterPath: file.path,
+  tricasterMediaType: file.type,
+  ...(isAsset(file) && { recordTitle: file.name, recordStart: 0 }),
   ...ofLength(seconds),
 });
+
+/** Record libraries know their files by titles, and play parts of them. */
+export const isAsset = ({ sourceType }: Pick<MediaClip, 'sourceType'>) => sourceType === 'record_library';
+
+/** What a file is called at its source. */
+export const nameAtSource = (file: Pick<MediaClip, 'path' | 'name' | 'sourceType'>) =>
+  isAsset(file) ? file.name : fileName(file.path);
+
+/** Titles of a library say nothing of the kind of file. */
+export function withEnding(name: string, path: string): string {
+  const ending = /\.[^./\\]*$/.exec(path)?.[0] ?? '';
+  return name.endsWith(ending) ? name : name + ending;
+}
+
+/** What changes in a row when its library says which part of the file it plays. */
+export function inBounds(row: Row, { start, end }: RecordBounds): Partial<Row> {
+  const { recordStart, full, from, to } = clipIn(row);
+  const length = end === null ? full : toHundredths(end - start);
+  if (length === toHundredths(full)) return recordStart === start ? {} : { recordStart: start };
+  const isWhole = from === 0 && to === full;
+  const known = { tricasterDuration: length, videoOriginalDuration: length };
+  const part = isWhole ? ofLength(length) : playingPart({ full: length }, from, to);
+  return { recordStart: start, ...known, ...part };
+}
 
 export const ofLength = (seconds: number): Partial<Row> => ({
   duration: seconds,
@@ -56,7 +89,7 @@ const SHORTEST_SECONDS = 0.1;
 const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
 /** Another part of the file; the row is as long as what plays. */
-export function playingPart({ full }: Clip, from: number, to: number): Partial<Row> {
+export function playingPart({ full }: Pick<Clip, 'full'>, from: number, to: number): Partial<Row> {
   const end = full ? Math.min(to || full, full) : to;
   const start = end ? Math.max(0, Math.min(from, end - SHORTEST_SECONDS)) : from;
   return {
@@ -87,7 +120,7 @@ export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveA
 
 /** What plays a row. One that comes late begins further in, and still ends in time. */
 export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: NdiVideoCommand } {
-  const { connectionId, path, type, full, from, muted, gain, transparent } = clipIn(row);
+  const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent } = clipIn(row);
   const length = lengthOf(row) && Math.max(SHORTEST_SECONDS, lengthOf(row) - late);
   return {
     itemId: keyOf(row),
@@ -96,7 +129,7 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
     ndiVideo: {
       action: 'play',
       itemId: keyOf(row),
-      name: String(row.rowName || fileName(path)),
+      name: String(row.rowName || name),
       connectionId,
       path,
       mediaType: type,
@@ -104,6 +137,7 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
       gain,
       preserveAlpha: transparent,
       trimStart: from + late,
+      ...(recordStart !== undefined && { recordSource: true, recordStart: recordStart + from + late }),
       playbackDuration: length,
       duration: full,
     },

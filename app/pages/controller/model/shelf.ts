@@ -1,7 +1,7 @@
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import type { Entry } from './catalog.ts';
-import { fileKey, fileName } from './clip.ts';
+import { fileKey, nameAtSource } from './clip.ts';
 
 export interface Wanted {
   /** Typed words; they are looked for in all folders. */
@@ -58,15 +58,15 @@ export function shelfOf(
 
 /** What people call a file: the name that it was given, else the file's own. */
 export function nameOfFile(file: MediaClip, known: Known): string {
-  const own = fileName(file.path);
+  const own = nameAtSource(file);
   const given = known[fileKey(file)]?.name;
   return given && given !== own.replace(/\.[^.]*$/, '') ? given : own;
 }
 
 function hasWords(file: MediaClip, known: Known, words: readonly string[]): boolean {
-  const { path, virtualFolder = '', connectionName } = file;
+  const { virtualFolder = '', connectionName } = file;
   const item = known[fileKey(file)];
   const tags = item?.tags.map((tag) => `#${tag}`).join(' ') ?? '';
-  const about = `${fileName(path)} ${item?.name ?? ''} ${virtualFolder} ${connectionName} ${tags}`.toLowerCase();
+  const about = `${nameAtSource(file)} ${item?.name ?? ''} ${virtualFolder} ${connectionName} ${tags}`.toLowerCase();
   return words.every((word) => about.includes(word));
 }

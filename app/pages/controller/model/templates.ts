@@ -1,7 +1,7 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { plainName } from '../../../shared/templateNames.ts';
-import { clipIn, clipKind, fileKey, fileName } from './clip.ts';
+import { clipIn, clipKind, fileKey } from './clip.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { textOf } from './values.ts';
@@ -118,7 +118,7 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'init
 /** The two lines that tell an operator what a row puts on the screen. */
 export function wordsOn(row: Row, template: Template | undefined, values: Record<string, unknown> = row): string[] {
   if (row.template === NOTE) return [String(row.f0 ?? '')];
-  if (row.template === CLIP) return [fileName(clipIn(row).path)];
+  if (row.template === CLIP) return [clipIn(row).name];
   const texts = fieldsOf(template, row)
     .filter(({ kind }) => ['text', 'lines', 'list'].includes(kind))
     .flatMap((field) => textOf(field, values[field.name]).split('\n'))

@@ -14,12 +14,14 @@ import { get, post, put } from '../../shared/api.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { createStore } from '../../shared/store.ts';
-import { clipIn, fileKey, fileName } from '../model/clip.ts';
+import { clipIn, fileKey } from '../model/clip.ts';
 import { CLIP } from '../model/rundown.ts';
 import { addressOf } from './connections.ts';
 import { attempt, desk } from './desk.ts';
 
 type File = Pick<MediaFile, 'connectionId' | 'path'>;
+/** With the name that its source has for it. */
+export type CopiedFile = File & { name: string };
 
 interface Copies {
   /** How far the copies on this computer are, by `fileKey`, of files that somebody has looked at. */
@@ -73,15 +75,13 @@ export const lookForCopy = (file: File, isWanted: () => boolean) =>
   });
 
 /** `fetch` begins, `reload` throws the copy away first. */
-export async function orderCopy(file: File, order: CopyAction | 'fetch' | 'reload'): Promise<void> {
-  const { path } = file;
+export async function orderCopy(file: CopiedFile, order: CopyAction | 'fetch' | 'reload'): Promise<void> {
+  const { path, name } = file;
   const body: CopyRequest =
     order === 'fetch' || order === 'reload'
       ? { path, background: true, ...(order === 'reload' && { reload: true }) }
       : { path, action: order };
-  const answer = await attempt(`${fileName(path)} was not fetched`, () =>
-    post<CopyStatusAnswer>(addressIn(file), body),
-  );
+  const answer = await attempt(`${name} was not fetched`, () => post<CopyStatusAnswer>(addressIn(file), body));
   if (answer) keep(file, answer);
   await followCopy(file);
 }
@@ -122,7 +122,7 @@ export async function fetchRundown(): Promise<void> {
     .rows.filter(({ template }) => template === CLIP)
     .map(clipIn);
   const files = new Map(clips.map((clip) => [fileKey(clip), clip]));
-  const items = [...files.values()].map(({ connectionId, path }) => ({ connectionId, path, name: fileName(path) }));
+  const items = [...files.values()].map(({ connectionId, path, name }) => ({ connectionId, path, name }));
   const body: RundownCopiesRequest = { items };
   const answer = await attempt('The files were not fetched', () => post<RundownCopiesAnswer>(RUNDOWN, body));
   if (answer) keepRundown(answer);

@@ -12,10 +12,11 @@ import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import type { CatalogFile } from '../model/catalog.ts';
-import { clipIn, fileKey, fileName } from '../model/clip.ts';
+import { clipIn, fileKey, fileName, withEnding } from '../model/clip.ts';
 import { CLIP } from '../model/rundown.ts';
 import { changeEntry, findEntry, readAgain } from './catalog.ts';
 import { addressOf, type Connection } from './connections.ts';
+import type { CopiedFile } from './copies.ts';
 import { attempt, desk } from './desk.ts';
 import { edit } from './edits.ts';
 import { keepItem, library } from './library.ts';
@@ -87,7 +88,8 @@ async function tellCatalog(item: MediaLibraryItem, favorite: boolean): Promise<v
 
 const entryOf = (file: Named) => findEntry(file).catch(() => undefined);
 
-async function describe(entry: CatalogFile, change: CatalogChange): Promise<void> {
+/** Changes what the catalog says of a file. */
+export async function describe(entry: CatalogFile, change: CatalogChange): Promise<void> {
   await attempt(`${fileName(entry.path)} can’t be found by its tags`, () => changeEntry(entry, change));
   readAgain();
 }
@@ -124,12 +126,12 @@ export async function makeFolder(connectionId: number, folder: string): Promise<
 export const copying = createStore<{ keys: ReadonlySet<string> }>({ keys: new Set() });
 export const copyKey = (file: Named, { id }: Connection) => `${fileKey(file)} ${id}`;
 
-export async function copyFile(file: Named, mediaId: string, destination: Connection): Promise<void> {
+export async function copyFile(file: CopiedFile, mediaId: string, destination: Connection): Promise<void> {
   const key = copyKey(file, destination);
-  const { connectionId, path } = file;
-  const body: TransferRequest = { destinationId: destination.id, path, mediaId, name: fileName(path) };
+  const { connectionId, path, name } = file;
+  const body: TransferRequest = { destinationId: destination.id, path, mediaId, name: withEnding(name, path) };
   copying.set({ keys: new Set([...copying.get().keys, key]) });
-  const answer = await attempt(`${fileName(path)} was not copied to ${destination.name}`, () =>
+  const answer = await attempt(`${name} was not copied to ${destination.name}`, () =>
     slowly(() => request<TransferAnswer>(`${addressIn(connectionId)}/transfer`, { body, timeout: COPY_MS }), 'files'),
   );
   copying.set({ keys: new Set([...copying.get().keys].filter((other) => other !== key)) });

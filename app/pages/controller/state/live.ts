@@ -26,6 +26,7 @@ import { recallShow, rememberShow } from './memory.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
+import { followBounds } from './recordBounds.ts';
 import { onConnected, onPicture, onReport } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
@@ -94,6 +95,7 @@ export function goLive(): void {
   askBeforeClosing();
   void watchFiles();
   prepareSelected();
+  followBounds();
   followHand();
   followTimelines();
   followOutputs();

@@ -2,7 +2,7 @@ import type { PublishAnswer, PublishRequest } from '../../../shared/mediaLibrary
 import { ApiError, request } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
-import { clipIn, fileName } from '../model/clip.ts';
+import { clipIn } from '../model/clip.ts';
 import { CLIP, type Row } from '../model/rundown.ts';
 import type { Connection } from './connections.ts';
 import { attempt, desk } from './desk.ts';
@@ -22,7 +22,7 @@ const ROUTE = '/api/tricaster-connections/media-library/publish-playlist';
 /** Puts the media of the open rundown where other playout machines reach them. */
 export async function publishMedia({ id, name: to }: Connection): Promise<void> {
   const clips = desk.get().rows.filter(({ template }) => template === CLIP);
-  const names = new Map(clips.map((row) => [mediaIdOf(row), fileName(clipIn(row).path)]));
+  const names = new Map(clips.map((row) => [mediaIdOf(row), clipIn(row).name]));
   const body: PublishRequest = { mediaIds: [...names.keys()].filter(Boolean), targetConnectionIds: [id] };
   publishing.set({ to, said: null });
   const answer = await attempt('The media were not sent', () => slowly(() => publish(body), 'files'));
@@ -34,7 +34,7 @@ export async function publishMedia({ id, name: to }: Connection): Promise<void> 
     reason,
   }));
   for (const row of clips.filter((each) => !mediaIdOf(each))) {
-    missing.push({ key: String(row.id), name: fileName(clipIn(row).path), reason: 'Add it to the rundown anew' });
+    missing.push({ key: String(row.id), name: clipIn(row).name, reason: 'Add it to the rundown anew' });
   }
   publishing.set({ said: { to, done: answer.published.length + answer.available.length, missing } });
 }

@@ -3,8 +3,9 @@ import { ApiError } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
-import { addressOf } from './connections.ts';
-import { attempt, desk } from './desk.ts';
+import { isAsset } from '../model/clip.ts';
+import { addressOf, connections } from './connections.ts';
+import { attempt, desk, note } from './desk.ts';
 
 export interface Upload {
   id: number;
@@ -34,11 +35,14 @@ export function uploadFiles(connectionId: number, folder: string, files: readonl
 async function upload(connectionId: number, folder: string, file: File): Promise<void> {
   const id = ++last;
   const { name } = file;
+  const isForLibrary = connections.get().list.some((source) => source.id === connectionId && isAsset(source));
   const sending = new XMLHttpRequest();
   let isCancelled = false;
   const cancel = () => {
     isCancelled = true;
     sending.abort();
+    const hasArrived = uploads.get().list.some((each) => each.id === id && each.part === 1);
+    if (isForLibrary && hasArrived) note(`${name} was cancelled: a part of it may remain in the library`);
     remove(id);
   };
   uploads.set({ list: [...uploads.get().list, { id, name, part: null, cancel }] });
@@ -46,7 +50,7 @@ async function upload(connectionId: number, folder: string, file: File): Promise
   await road(async () => {
     if (isCancelled) return;
     const form = new FormData();
-    form.append('folder', folder);
+    form.append('folder', isForLibrary ? '' : folder);
     form.append('files', file);
     await attempt(`${name} was not uploaded`, () =>
       slowly(

@@ -1,9 +1,7 @@
 import './about.css';
-import { Star } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
-import type { CatalogFile } from '../../model/catalog.ts';
-import { clipIn, fileKey } from '../../model/clip.ts';
+import { clipIn, fileKey, isAsset, nameAtSource } from '../../model/clip.ts';
 import { CLIP, keyOf } from '../../model/rundown.ts';
 import { numberIn } from '../../model/scene.ts';
 import { nameOfFile } from '../../model/shelf.ts';
@@ -11,15 +9,16 @@ import { clock } from '../../model/time.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { Film } from '../../parts/Film.tsx';
 import { TextField } from '../../parts/TextField.tsx';
-import { findEntry } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
 import { desk } from '../../state/desk.ts';
-import { changeFile, deleteFile, markFavorite } from '../../state/fileWork.ts';
+import { changeFile, deleteFile } from '../../state/fileWork.ts';
 import { lengthIn, lengths, measure } from '../../state/lengths.ts';
 import { library } from '../../state/library.ts';
 import { media } from '../../state/media.ts';
 import { addClip } from '../../state/rundown.ts';
+import { AssetLines, HideAsset } from './Asset.tsx';
 import { Copies } from './Copies.tsx';
+import { Favorite } from './Favorite.tsx';
 
 const close = () => desk.set({ sheet: null });
 
@@ -36,66 +35,65 @@ export function AboutFile() {
   return (
     <section className="sheet about" aria-label="About this file">
       <header>
-        <TextField
-          className="title"
-          label="Name"
-          value={nameOfFile(about, known)}
-          save={(name) => changeFile(about, { name })}
-        />
+        {isAsset(about) ? (
+          <h3 className="title" dir="auto">
+            {about.name}
+          </h3>
+        ) : (
+          <TextField
+            className="title"
+            label="Name"
+            value={nameOfFile(about, known)}
+            save={(name) => changeFile(about, { name })}
+          />
+        )}
         <Film file={about} className="mon" />
         <Facts file={about} />
       </header>
-      <Folder file={about} />
-      <div className="line">
-        <span className="label">Tags</span>
-        <TextField
-          label="Tags"
-          placeholder="Words to find it by"
-          value={item?.tags.join(', ') ?? ''}
-          save={(text) => changeFile(about, { tags: text.split(',') })}
-        />
-      </div>
+      {isAsset(about) ? <AssetLines key={fileKey(about)} file={about} /> : <OwnLines file={about} />}
       <div className="line">
         <span className="label">Copies</span>
-        <Copies file={about} />
+        <Copies file={{ ...about, name: nameAtSource(about) }} />
       </div>
       <div className="line ends">
         <button type="button" className="button go" onClick={() => finish(() => addClip(about))}>
           Add to the rundown
         </button>
-        <button
-          type="button"
-          className="link"
-          onClick={() => changeFile(about, { source: isHidden ? 'discovered' : 'hidden' })}
-        >
-          {isHidden ? 'Show again' : 'Hide'}
-        </button>
-        <Delete remove={() => finish(() => deleteFile(about))}>Delete the file</Delete>
+        {isAsset(about) ? (
+          <HideAsset key={fileKey(about)} file={about} done={close} />
+        ) : (
+          <>
+            <button
+              type="button"
+              className="link"
+              onClick={() => changeFile(about, { source: isHidden ? 'discovered' : 'hidden' })}
+            >
+              {isHidden ? 'Show again' : 'Hide'}
+            </button>
+            <Delete remove={() => finish(() => deleteFile(about))}>Delete the file</Delete>
+          </>
+        )}
       </div>
     </section>
   );
 }
 
-/** Marks the file as one that comes first. */
-function Favorite({ file }: { file: MediaClip }) {
-  const [entry, setEntry] = useState<CatalogFile>();
-  useEffect(() => void findEntry(file).then(setEntry, () => {}), [file]);
-  if (!entry) return null;
-  const mark = async () => {
-    await markFavorite(entry);
-    setEntry(await findEntry(file));
-  };
+/** What is known here of a file whose source keeps nothing but files. */
+function OwnLines({ file }: { file: MediaClip }) {
+  const tags = library.use(({ known }) => known[fileKey(file)]?.tags);
   return (
-    <button
-      type="button"
-      className="button"
-      title="Favourite"
-      aria-label="Favourite"
-      aria-pressed={entry.entry.favorite}
-      onClick={mark}
-    >
-      <Star size="1.2em" fill={entry.entry.favorite ? 'currentColor' : 'none'} />
-    </button>
+    <>
+      <Folder file={file} />
+      <div className="line">
+        <span className="label">Tags</span>
+        <TextField
+          label="Tags"
+          placeholder="Words to find it by"
+          value={tags?.join(', ') ?? ''}
+          save={(text) => changeFile(file, { tags: text.split(',') })}
+        />
+      </div>
+    </>
   );
 }
 

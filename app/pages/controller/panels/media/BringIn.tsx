@@ -1,4 +1,5 @@
 import { type FormEvent, useRef, useState } from 'react';
+import { isAsset } from '../../model/clip.ts';
 import type { Connection } from '../../state/connections.ts';
 import { makeFolder } from '../../state/fileWork.ts';
 import { media } from '../../state/media.ts';
@@ -40,9 +41,9 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
         value={source.id}
         onChange={({ target }) => setChosen(Number(target.value))}
       >
-        {sources.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {folder ? `${name} / ${folder.replaceAll('/', ' / ')}` : name}
+        {sources.map((each) => (
+          <option key={each.id} value={each.id}>
+            {folder && !isAsset(each) ? `${each.name} / ${folder.replaceAll('/', ' / ')}` : each.name}
           </option>
         ))}
       </select>
@@ -57,9 +58,11 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
           >
             Upload{files.length > 1 && ` ${files.length} files`}
           </button>
-          <button type="button" className="button" onClick={() => setNaming(true)}>
-            New folder
-          </button>
+          {!isAsset(source) && (
+            <button type="button" className="button" onClick={() => setNaming(true)}>
+              New folder
+            </button>
+          )}
         </>
       )}
       <input

@@ -10,7 +10,7 @@ import { hasFiles } from '../../state/media.ts';
 import { CopyHere } from './CopyHere.tsx';
 
 /** Where else the file is, and where it can be had: on this computer, and in the other sources. */
-export function Copies({ file }: { file: Pick<MediaClip, 'connectionId' | 'path' | 'mediaId'> }) {
+export function Copies({ file }: { file: Pick<MediaClip, 'connectionId' | 'path' | 'name' | 'mediaId'> }) {
   const { known } = library.use((state) => state);
   const { keys } = copying.use((state) => state);
   const others = connections

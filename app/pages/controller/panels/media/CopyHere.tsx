@@ -1,10 +1,9 @@
 import { Check, ChevronsUp, Pause, Play, Plus, RotateCw, X } from 'lucide-react';
 import { type CSSProperties, useEffect } from 'react';
 import type { CopyState, CopyStatus } from '../../../../shared/mediaCopies.ts';
-import type { MediaFile } from '../../../shared/clipPicture.ts';
 import { fileKey } from '../../model/clip.ts';
 import { connections } from '../../state/connections.ts';
-import { copies, followCopy, orderCopy } from '../../state/copies.ts';
+import { type CopiedFile, copies, followCopy, orderCopy } from '../../state/copies.ts';
 
 type Order = Parameters<typeof orderCopy>[1];
 
@@ -26,7 +25,7 @@ const OFFERS: Partial<Record<CopyState, Order[]>> = {
 };
 
 /** Whether a file has a copy on this computer, or how far it is, and the keys that steer it. */
-export function CopyHere({ file }: { file: Pick<MediaFile, 'connectionId' | 'path'> }) {
+export function CopyHere({ file }: { file: CopiedFile }) {
   const { connectionId, path } = file;
   const status = copies.use((state) => state.files[fileKey(file)]);
   const source = connections.use((state) => state.list).find(({ id }) => id === connectionId);

@@ -1,0 +1,29 @@
+import { Star } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { MediaClip } from '../../../../shared/media.ts';
+import type { CatalogFile } from '../../model/catalog.ts';
+import { findEntry } from '../../state/catalog.ts';
+import { markFavorite } from '../../state/fileWork.ts';
+
+/** Marks the file as one that comes first. */
+export function Favorite({ file }: { file: MediaClip }) {
+  const [entry, setEntry] = useState<CatalogFile>();
+  useEffect(() => void findEntry(file).then(setEntry, () => {}), [file]);
+  if (!entry) return null;
+  const mark = async () => {
+    await markFavorite(entry);
+    setEntry(await findEntry(file));
+  };
+  return (
+    <button
+      type="button"
+      className="button"
+      title="Favourite"
+      aria-label="Favourite"
+      aria-pressed={entry.entry.favorite}
+      onClick={mark}
+    >
+      <Star size="1.2em" fill={entry.entry.favorite ? 'currentColor' : 'none'} />
+    </button>
+  );
+}
