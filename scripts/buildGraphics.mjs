@@ -19,7 +19,6 @@ const OWN_FONTS = [
 ];
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
-const AUTHORED = ['simple'];
 
 /** Writes the finished template folders, each whole by itself, below `outDir`. */
 export async function buildGraphics(outDir) {
@@ -33,10 +32,15 @@ export async function buildGraphics(outDir) {
 
 /** The elements of graphics that are made in the system: each is the text that a new graphic's own values are put before. */
 export async function buildAuthoredElements(outDir) {
-  const source = join(root, 'app/graphics/authored');
+  const sources = join(root, 'app/graphics');
+  const [simple, designed, texts] = await Promise.all([
+    bundle(join(sources, 'authored/simple.ts')),
+    bundle(join(sources, 'designer/TorvaDesignedGraphic.ts')),
+    bundleText(join(sources, 'designer/textUnits.ts'), { formats: ['iife'], name: 'TEXT_ANIMATION' }),
+  ]);
   await mkdir(outDir, { recursive: true });
-  const write = async (name) => writeFile(join(outDir, `${name}.mjs`), await bundle(join(source, `${name}.ts`)));
-  await Promise.all(AUTHORED.map(write));
+  await writeFile(join(outDir, 'simple.mjs'), simple);
+  await writeFile(join(outDir, 'designed.mjs'), texts.replace(/^var /, 'const ') + designed);
 }
 
 /** A folder may hold several graphics with the same fields: each has its manifest, its module, its page and its picture. */
@@ -82,15 +86,19 @@ export function thumbnailOf({ main }) {
 }
 
 async function bundle(entry) {
+  return withPlainExport(await bundleText(entry, { formats: ['es'] }));
+}
+
+async function bundleText(entry, library) {
   const { output } = (
     await build({
       root,
       configFile: false,
       logLevel: 'warn',
-      build: { write: false, target: 'esnext', minify: false, cssMinify: true, lib: { entry, formats: ['es'] } },
+      build: { write: false, target: 'esnext', minify: false, cssMinify: true, lib: { entry, ...library } },
     })
   )[0];
-  return withPlainExport(output[0].code);
+  return output[0].code;
 }
 
 /** OGraf hosts look for `export default` in the text; bundlers write it as a list of names. */

@@ -1,3 +1,4 @@
+import { quoted } from '../shared/fontNames.ts';
 import { setAt } from '../shared/formerValues.ts';
 import { readColours } from '../shared/graphicColours.ts';
 import type {
@@ -14,7 +15,7 @@ import { directionOf } from './direction.ts';
 import { empty } from './endless.ts';
 import family from './family.css?inline';
 import { fitText } from './fitText.ts';
-import { loadFonts, quoted } from './fonts.ts';
+import { loadFonts } from './fonts.ts';
 import { inTime } from './inTime.ts';
 import { showLogo } from './logo.ts';
 import {

@@ -1,3 +1,4 @@
+import { quoted } from '../shared/fontNames.ts';
 import type { GraphicFont } from '../shared/graphicPage.ts';
 import { addStylesheet } from './stylesheets.ts';
 
@@ -30,10 +31,6 @@ export async function loadFonts(text: string, font: GraphicFont | null | undefin
   const families = font ? `${quoted(font.family)},${FAMILIES}` : FAMILIES;
   // A font that can't be had is no reason not to show the graphic.
   await document.fonts.load(`600 40px ${families}`, text).catch(() => undefined);
-}
-
-export function quoted(family: string): string {
-  return `'${family.replaceAll(/['\\]/g, '')}'`;
 }
 
 function addFace(family: string, source: string) {

@@ -1,10 +1,10 @@
 const sheets = new Map<string, Promise<void>>();
 
 /** Once per page: font faces count for the document, not for the graphic's own tree. */
-export function addStylesheet(href: string): Promise<void> {
+export function addStylesheet(href: string, id = ''): Promise<void> {
   const known = sheets.get(href);
   if (known) return known;
-  const link = Object.assign(document.createElement('link'), { rel: 'stylesheet', href });
+  const link = Object.assign(document.createElement('link'), { id, rel: 'stylesheet', href });
   const loaded = new Promise<void>((resolve) => {
     link.onload = link.onerror = () => resolve();
   });

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { CDPSession, Page } from 'playwright-core';
 import sharp from 'sharp';
 
 /** What the picture is at a time after the graphic was played, in grey and small. */
@@ -21,10 +21,20 @@ export async function playInSteps(page: Page): Promise<Step> {
 
   return async (currentTime) => {
     await devtools.send('Animation.seekAnimations', { animations, currentTime });
-    const clip = { x: 0, y: 0, width: 1920, height: 1080, scale: 0.25 };
-    const { data } = await devtools.send('Page.captureScreenshot', { clip });
-    return sharp(Buffer.from(data, 'base64')).greyscale().raw().toBuffer();
+    return smallPicture(devtools);
   };
+}
+
+/** What a page shows now, as it is taken in steps. */
+export async function pictureOf(page: Page): Promise<Buffer> {
+  const devtools = await page.context().newCDPSession(page);
+  return smallPicture(devtools);
+}
+
+async function smallPicture(devtools: CDPSession): Promise<Buffer> {
+  const clip = { x: 0, y: 0, width: 1920, height: 1080, scale: 0.25 };
+  const { data } = await devtools.send('Page.captureScreenshot', { clip });
+  return sharp(Buffer.from(data, 'base64')).greyscale().raw().toBuffer();
 }
 
 /** By how much two pictures differ, on average of all points; not by what is only rounded otherwise. */

@@ -1,8 +1,6 @@
 import { inTime } from '../inTime.ts';
+import { SERVER } from '../server.ts';
 import { addStylesheet } from '../stylesheets.ts';
-
-/** A module that a page made of a text has an address inside the server's. */
-const SERVER = import.meta.url.replace(/^blob:/, '');
 
 /** Brings the font that graphics have until somebody chooses another: few computers have it. */
 export async function addInter(text: string): Promise<void> {

@@ -1,0 +1,97 @@
+import { type DesignerDocument, totalOf } from '../../shared/designer/document.ts';
+import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
+import { inTime } from '../inTime.ts';
+import { Picture } from './Picture.ts';
+import type { TextRuntime } from './textUnits.ts';
+
+// Whoever writes the module of a designed graphic puts these in front.
+declare const DOCUMENT: DesignerDocument;
+declare const TEXT_ANIMATION: TextRuntime;
+declare const FONT_SERVICE: string;
+
+/** How shortly before its end an intro counts as over. */
+const NEARLY_MS = 20;
+
+/** Plays what somebody drew in the designer. */
+export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGraphic {
+  private data = initialData(DOCUMENT);
+  private readonly picture = new Picture(this.attachShadow({ mode: 'open' }), TEXT_ANIMATION, FONT_SERVICE);
+  /** Counts plays, stops and disposals: only the newest may finish its work. */
+  private turn = 0;
+  /** Settles when the graphic is gone, from the stop that took it out until it is played again. */
+  private gone?: Promise<unknown>;
+
+  async load({ data }: LoadOptions = {}): Promise<ActionResult> {
+    this.data = { ...this.data, ...data };
+    this.turn++;
+    this.gone = undefined;
+    this.build();
+    this.picture.goTo(0);
+    await inTime(this.picture.complete(), () => undefined);
+    return { statusCode: 200 };
+  }
+
+  async dispose(_options?: object): Promise<ActionResult> {
+    this.turn++;
+    this.picture.clear();
+    return { statusCode: 200 };
+  }
+
+  /** Answers when the graphic is in; what moves in the hold goes on. */
+  async playAction({ skipAnimation }: ActionOptions = {}): Promise<ActionResult> {
+    const turn = ++this.turn;
+    const { start, hold } = DOCUMENT.durations;
+    this.gone = undefined;
+    if (!this.picture.scene) this.build();
+    if (skipAnimation || !start) this.picture.goTo(start);
+    else await this.picture.play(0, start, start);
+    if (turn !== this.turn) return { statusCode: 200, currentStep: 0 };
+    if (!skipAnimation && this.picture.scene!.changesWithin(start, start + hold)) {
+      void this.picture.play(start, start + hold, hold);
+    }
+    return { statusCode: 200, currentStep: 1 };
+  }
+
+  /** Told again, it goes on leaving, and stays away. */
+  async stopAction({ skipAnimation }: ActionOptions = {}): Promise<ActionResult> {
+    if (!this.gone || skipAnimation) {
+      this.turn++;
+      this.gone = this.leave(skipAnimation);
+    }
+    await this.gone;
+    return { statusCode: 200 };
+  }
+
+  async updateAction({ data }: { data?: GraphicData } = {}): Promise<ActionResult> {
+    this.data = { ...this.data, ...data };
+    if (this.picture.scene) this.picture.write(this.data);
+    return { statusCode: 200 };
+  }
+
+  async customAction(_options?: object): Promise<ActionResult> {
+    return { statusCode: 200 };
+  }
+
+  private build(): void {
+    this.picture.show(DOCUMENT);
+    this.picture.write(this.data);
+  }
+
+  /** From the hold by the outro alone; out of the intro by way of everything that was still to come. */
+  private async leave(skipAnimation?: boolean): Promise<void> {
+    if (!this.picture.scene) return;
+    const { start, hold, end } = DOCUMENT.durations;
+    const total = totalOf(DOCUMENT.durations);
+    const isComing = this.picture.time < start - NEARLY_MS;
+    if (skipAnimation || !end) this.picture.goTo(total);
+    else await this.picture.play(isComing ? this.picture.time : start + hold, total, end);
+  }
+}
+
+function initialData({ layers, sourcePlacement }: DesignerDocument): GraphicData {
+  const fields = layers.flatMap((layer): [string, unknown][] => [
+    ...(layer.editableField ? [[layer.fieldName, layer.content] as [string, unknown]] : []),
+    ...layer.templateFields.map((field): [string, unknown] => [field.name, field.default]),
+  ]);
+  return { ...Object.fromEntries(fields), placement: { ...sourcePlacement } };
+}

@@ -1,0 +1,37 @@
+import type { DesignerDocument } from '../../shared/designer/document.ts';
+import { quoted } from '../../shared/fontNames.ts';
+import { SERVER } from '../server.ts';
+import { addStylesheet } from '../stylesheets.ts';
+
+/** Every computer has these, or something that stands in for them. */
+const PRESENT = ['Arial', 'Helvetica', 'Verdana', 'Georgia', 'Times New Roman', 'Courier New', 'Impact'];
+
+/** Brings a document's fonts into the page, once for all graphics in it. Settles when those of our server are known. */
+export async function bringFonts({ layers }: DesignerDocument, fontService: string): Promise<void> {
+  const files = new Map<string, string>([['Inter', '']]);
+  for (const { type, states, timelineKeyframes } of layers) {
+    if (type !== 'text') continue;
+    const looks = [states.start, states.hold, states.end, ...timelineKeyframes.map(({ state }) => state)];
+    for (const { fontFamily, fontFile } of looks) files.set(fontFamily, fontFile || files.get(fontFamily) || '');
+  }
+  const wanted = [...files].filter(([family]) => !PRESENT.includes(family));
+  await Promise.all(wanted.map(([family, file]) => bringFont(family, file, fontService)));
+}
+
+async function bringFont(family: string, file: string, fontService: string): Promise<void> {
+  const id = `torva-designed-font-${family.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
+  if (document.getElementById(id)) return;
+  if (family === 'Inter') return addStylesheet(new URL('/css/inter.css', SERVER).href, id);
+  const address = new URL(`/fonts/${encodeURIComponent(file)}`, SERVER).href;
+  if (file.endsWith('.css')) return addStylesheet(address, id);
+  if (file) {
+    // One file is the font in all its weights: no browser is to thicken it.
+    const face = `font-family: ${quoted(family)}; font-weight: 100 900; src: url(${JSON.stringify(address)})`;
+    document.head.append(Object.assign(document.createElement('style'), { id, textContent: `@font-face { ${face} }` }));
+    return;
+  }
+  const name = new URLSearchParams({ family }).toString();
+  const weights = 'wght@300;400;500;600;700;800;900';
+  // Nobody waits for an outside service.
+  void addStylesheet(`${fontService}/css2?${name}:${weights}&display=swap`, id);
+}

@@ -1,0 +1,98 @@
+import { type DesignerDocument, totalOf } from './document.ts';
+import type { DesignerLayerState } from './layerState.ts';
+import { type LayerStyle, styleOf } from './layerStyle.ts';
+import { blurBetween, shutterOf } from './motionBlur.ts';
+import {
+  findPlates,
+  layOutPlate,
+  type Plate,
+  type PlateLayout,
+  rowOf,
+  type TimedLayer,
+  type Typesetting,
+} from './plates.ts';
+import { createLayerTimeline, type Span } from './timeline.ts';
+
+/** Short enough to be smooth at 50 pictures a second; long movements are cut into no more than the most steps. */
+const STEP_MS = 16;
+const MOST_STEPS = 180;
+
+/** A document as it looks at any time, with the texts that it shows now. */
+export class Scene {
+  readonly layers: TimedLayer[];
+  readonly total: number;
+  private readonly plates: Plate[];
+
+  constructor(
+    readonly document: DesignerDocument,
+    private readonly typesetting: Typesetting,
+  ) {
+    const { layers, durations } = document;
+    this.layers = layers.map((layer) => ({ ...layer, timeline: createLayerTimeline(layer, durations) }));
+    this.total = totalOf(durations);
+    this.plates = findPlates(this.layers);
+  }
+
+  /** The state with which a layer is drawn: its own, unless a plate decides. */
+  stateAt(layer: TimedLayer, time: number): DesignerLayerState {
+    const plate = this.plateOf(layer);
+    if (!plate) return layer.timeline.stateAt(time);
+    const layout = layOutPlate(plate, time, this.typesetting);
+    return plate.text === layer ? layout.text : layout.rectangle;
+  }
+
+  /** The plate that a text or a rectangle belongs to, as it lies at this time. */
+  plateAt(layer: TimedLayer, time: number): PlateLayout | undefined {
+    const plate = this.plateOf(layer);
+    return plate && layOutPlate(plate, time, this.typesetting);
+  }
+
+  styleAt(layer: TimedLayer, time: number, isMoving = false): LayerStyle {
+    return styleOf(layer.type, this.stateAt(layer, time), isMoving && layer.motionBlur ? this.blurAt(layer, time) : 0);
+  }
+
+  /** When there is something to draw anew within a stretch, both ends included; nothing for a layer that stands still. */
+  changesOf(layer: TimedLayer, from: number, to: number): number[] {
+    const around = layer.motionBlur ? shutterOf(this.total) : 0;
+    const spans = this.deciding(layer).flatMap(({ timeline }) => timeline.movesWithin(from, to));
+    if (!spans.length) return [];
+    const times = spans.flatMap((span) => stepsOf(span, around));
+    const inside = times.filter((time) => time > from && time < to);
+    return [...new Set([from, ...inside, to])].sort((one, other) => one - other);
+  }
+
+  changesWithin(from: number, to: number): boolean {
+    return this.layers.some((layer) => this.changesOf(layer, from, to).length > 0);
+  }
+
+  private plateOf(layer: TimedLayer): Plate | undefined {
+    return this.plates.find(({ text }) => text === layer) ?? this.plates.find(({ rectangle }) => rectangle === layer);
+  }
+
+  /** The layers whose timelines move this one. */
+  private deciding(layer: TimedLayer): TimedLayer[] {
+    const plate = this.plateOf(layer);
+    return plate ? rowOf(plate).flatMap(({ text, rectangle }) => [text, rectangle]) : [layer];
+  }
+
+  /** Where the timeline may rest, a layer is sharp, and no movement beyond blurs it. */
+  private blurAt(layer: TimedLayer, time: number): number {
+    const { start, hold } = this.document.durations;
+    const rests = [0, start, start + hold, this.total];
+    if (rests.includes(time)) return 0;
+    const shutter = shutterOf(this.total);
+    const before = Math.max(time - shutter, ...rests.filter((rest) => rest < time));
+    const after = Math.min(time + shutter, ...rests.filter((rest) => rest > time));
+    return blurBetween(this.stateAt(layer, before), this.stateAt(layer, after), after - before);
+  }
+}
+
+/** Times on one grid for all properties, so that what moves together is drawn together. */
+function stepsOf([start, end]: Span, around: number): number[] {
+  const [first, last] = [start - around, end + around];
+  const step = STEP_MS * Math.max(1, Math.ceil((last - first) / STEP_MS / MOST_STEPS));
+  // What changes at one moment is still the old just before it.
+  const times = [first, start - 0.5, start, end, last];
+  for (let time = Math.ceil(first / step) * step; time < last; time += step) times.push(time);
+  return times;
+}

@@ -1,0 +1,99 @@
+import {
+  DEFAULT_EASING,
+  type DesignerDurations,
+  type DesignerKeyframe,
+  type DesignerLayer,
+  type Easing,
+} from './document.ts';
+import { ease } from './easing.ts';
+import { type DesignerLayerState, STATE_PROPERTIES, type StateProperty } from './layerState.ts';
+
+type Value = DesignerLayerState[StateProperty];
+
+/** Set at this time, and how it goes on from there. */
+interface Mark {
+  time: number;
+  value: Value;
+  easing: Easing;
+}
+
+/** How a layer changes by itself; each property's own timeline is made once. */
+export interface LayerTimeline {
+  stateAt(time: number): DesignerLayerState;
+  /** The spans of time within a stretch in which something changes. */
+  movesWithin(from: number, to: number): Span[];
+}
+
+export type Span = [from: number, to: number];
+
+const SAME_TIME = 2;
+
+export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDurations): LayerTimeline {
+  const keyframes = layer.timelineKeyframes.toSorted((one, other) => one.time - other.time);
+  const still = { ...(keyframes[0]?.state ?? layer.states.hold) };
+  const tracks = new Map<StateProperty, Mark[]>();
+  for (const name of STATE_PROPERTIES) {
+    const marks = withHold(marksOf(name, keyframes), durations, layer.easing.end);
+    if (!marks.length) continue;
+    Object.assign(still, { [name]: marks[0]!.value });
+    if (marks.some(({ value }) => value !== marks[0]!.value)) tracks.set(name, marks);
+  }
+  return {
+    stateAt: (time) => {
+      const state: DesignerLayerState = { ...still };
+      for (const [name, marks] of tracks) Object.assign(state, { [name]: valueAt(name, marks, time) });
+      return state;
+    },
+    movesWithin: (from, to) => [...tracks.values()].flatMap((marks) => changesWithin(marks, from, to)),
+  };
+}
+
+function marksOf(name: StateProperty, keyframes: DesignerKeyframe[]): Mark[] {
+  return keyframes
+    .filter(({ properties }) => !properties.length || properties.includes(name) || properties.includes('easing'))
+    .map(({ time, state, easing }) => ({ time, value: state[name], easing }));
+}
+
+/** A change towards the outro waits until the hold is over. */
+function withHold(marks: Mark[], { start, hold }: DesignerDurations, easing: Easing = [...DEFAULT_EASING]): Mark[] {
+  const time = start + hold;
+  if (marks.some((mark) => Math.abs(mark.time - time) <= SAME_TIME)) return marks;
+  const after = marks.findIndex((mark) => mark.time > time);
+  const last = marks[after - 1];
+  return last ? marks.toSpliced(after, 0, { time, value: last.value, easing }) : marks;
+}
+
+function valueAt(name: StateProperty, marks: Mark[], time: number): Value {
+  const previous = marks.findLast((mark) => mark.time <= time) ?? marks[0]!;
+  const next = marks.find((mark) => mark.time >= time) ?? previous;
+  if (next.time <= previous.time) return previous.value;
+  const progress = ease(previous.easing, (time - previous.time) / (next.time - previous.time));
+  return between(name, previous.value, next.value, progress);
+}
+
+function between(name: StateProperty, from: Value, to: Value, progress: number): Value {
+  if (typeof from === 'number' && typeof to === 'number') return from + (to - from) * progress;
+  const isPaint = name === 'fill' || name === 'stroke';
+  if (isPaint && isHex(from) && isHex(to)) return mixed(from, to, progress);
+  return progress < 0.5 ? from : to;
+}
+
+const isHex = (value: Value): value is string => /^#[0-9a-f]{6}$/i.test(String(value));
+
+function mixed(from: string, to: string, progress: number): string {
+  const channel = (at: number) => {
+    const [one, other] = [from, to].map((colour) => Number.parseInt(colour.slice(at, at + 2), 16)) as [number, number];
+    const value = Math.round(one + (other - one) * progress);
+    return Math.min(255, Math.max(0, value)).toString(16).padStart(2, '0');
+  };
+  return `#${channel(1)}${channel(3)}${channel(5)}`;
+}
+
+function changesWithin(marks: Mark[], from: number, to: number): Span[] {
+  return marks.slice(1).flatMap((mark, i): Span[] => {
+    const last = marks[i]!;
+    if (mark.value === last.value || mark.time < from || last.time > to) return [];
+    const span: Span = [Math.max(from, last.time), Math.min(to, mark.time)];
+    return span[0] < span[1] || last.time === mark.time ? [span] : [];
+  });
+}

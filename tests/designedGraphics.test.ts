@@ -1,0 +1,101 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Page } from 'playwright-core';
+import { type DesignStage, GUEST, openDesignStage } from './graphics/designed.ts';
+import { inPage } from './graphics/inPage.ts';
+import { difference, pictureOf, playInSteps } from './graphics/stepping.ts';
+
+let stage: DesignStage;
+before(async () => {
+  stage = await openDesignStage();
+});
+after(() => stage?.close());
+
+/** What is seen of each layer: its box, or nothing. */
+const SEEN = `const seen = () => [...scene.querySelectorAll('.layer')].map((layer) => {
+  const { x, width } = layer.getBoundingClientRect();
+  const isSeen = width >= 1 && x + width > 0 && getComputedStyle(layer).opacity > 0;
+  return isSeen ? [Math.round(x), Math.round(width)] : null;
+});
+const hold = (time) => { for (const move of scene.getAnimations()) { move.pause(); move.currentTime = time; } };
+const goOn = () => { for (const move of scene.getAnimations()) move.play(); };`;
+
+const onStage = <T>(page: Page, code: string) => inPage<T>(page, `${SEEN} ${code}`);
+
+test('a name changed on air takes its plate along: on the way in, in the hold, after it and on the way out', async () => {
+  const [page, designer] = await Promise.all([stage.open(GUEST), stage.open(GUEST)]);
+  const drawn = (name: string, time: number) =>
+    onStage(
+      designer,
+      `await graphic.updateAction({ data: { name: '${name}' } }); graphic.picture.goTo(${time}, true); return seen()`,
+    );
+  const renamed = (name: string) => `await graphic.updateAction({ data: { name: '${name}' } }); const now = seen();`;
+
+  const coming = await onStage(
+    page,
+    `window.played = graphic.playAction(); hold(300); ${renamed('Philippa')} goOn(); return now`,
+  );
+  assert.deepEqual(coming, await drawn('Philippa', 300));
+  assert.deepEqual(await onStage(page, 'return played'), { statusCode: 200, currentStep: 1 });
+  assert.deepEqual(await onStage(page, 'return seen()'), await drawn('Philippa', 600));
+  assert.deepEqual(
+    await onStage(page, `${renamed('Philippa Thistlewick')} return now`),
+    await drawn('Philippa Thistlewick', 3600),
+  );
+
+  const leaving = await onStage(
+    page,
+    `window.stopped = graphic.stopAction(); hold(200); ${renamed('Bo')} goOn(); return now`,
+  );
+  assert.deepEqual(leaving, await drawn('Bo', 3800));
+  assert.deepEqual(await onStage(page, 'await stopped; return [seen(), scene.getAnimations().length]'), [
+    [null, null, null],
+    0,
+  ]);
+});
+
+test('told to stop again, a graphic goes on leaving and stays away', async () => {
+  const page = await stage.open(GUEST);
+  await onStage(page, 'await graphic.playAction({ skipAnimation: true })');
+  const again = `const first = graphic.stopAction(), moves = scene.getAnimations(); hold(400);
+    const second = graphic.stopAction(), isSame = scene.getAnimations().every((move, i) => move === moves[i]);
+    goOn(); await Promise.all([first, second]); await graphic.stopAction();
+    return [isSame, seen(), scene.getAnimations().length]`;
+  assert.deepEqual(await onStage(page, again), [true, [null, null, null], 0]);
+});
+
+test('without animation it is there and gone at once, and the newest command wins', async () => {
+  const page = await stage.open(GUEST);
+  const there = [
+    [168, 167],
+    [200, 103],
+    [60, 90],
+  ];
+  const atOnce = `const answer = graphic.playAction({ skipAnimation: true }); return [seen(), scene.getAnimations().length]`;
+  assert.deepEqual(await onStage(page, atOnce), [there, 0]);
+  assert.deepEqual(await onStage(page, 'void graphic.stopAction({ skipAnimation: true }); return seen()'), [
+    null,
+    null,
+    null,
+  ]);
+  const steps = `const answers = await Promise.all([graphic.playAction(), graphic.playAction()]);
+    return [answers.map(({ currentStep }) => currentStep), seen()]`;
+  assert.deepEqual(await onStage(page, steps), [[0, 1], there]);
+  const cutShort = 'void graphic.playAction(); await graphic.stopAction({ skipAnimation: true }); return seen()';
+  assert.deepEqual(await onStage(page, cutShort), [null, null, null]);
+  await onStage(
+    page,
+    'await graphic.dispose(); await graphic.stopAction(); await graphic.playAction({ skipAnimation: true })',
+  );
+  assert.deepEqual(await onStage(page, 'return seen()'), there);
+});
+
+test('the output shows at any time what the designer showed', async () => {
+  const [page, designer] = await Promise.all([stage.open(GUEST), stage.open(GUEST)]);
+  const output = await playInSteps(page);
+  for (const time of [0, 90, 250, 430, 590]) {
+    await onStage(designer, `graphic.picture.goTo(${time}, true)`);
+    const apart = difference(await output(time), await pictureOf(designer));
+    assert.ok(apart < 0.02, `${apart} apart after ${time} ms`);
+  }
+});
