@@ -26,7 +26,7 @@ export async function loadFonts(text: string, font: GraphicFont | null | undefin
   if (eastAsian) sheets.push(new URL(`/templates/_fonts/${eastAsian.file}.css`, MODULE).href);
   if (font?.stylesheet) sheets.push(new URL(font.stylesheet, document.baseURI).href);
   if (font?.file) addFace(font.family, new URL(font.file, document.baseURI).href);
-  await Promise.all(sheets.map(addStylesheet));
+  await Promise.all(sheets.map((sheet) => addStylesheet(sheet)));
 
   const families = font ? `${quoted(font.family)},${FAMILIES}` : FAMILIES;
   // A font that can't be had is no reason not to show the graphic.
