@@ -22,3 +22,16 @@ export interface NdiMusicCommand {
   duration?: number;
   crossfadeSeconds?: number;
 }
+
+/** A track in the sound of an output, as the desktop's status tells it (`music` of each output); the newest is the last. */
+export interface NdiMusicTrack {
+  sourceId: string;
+  name: string;
+  /** Seconds into the file. */
+  position: number;
+  isHeard: boolean;
+  /** Something else takes its place, or took it out: it fades. */
+  isLeaving: boolean;
+  /** Seconds until its end; null until the file has been read to there. */
+  left: number | null;
+}

@@ -1,7 +1,7 @@
 import type { BufferMode } from '../../shared/bufferModes.ts';
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
 import type { NdiMediaStartedEvent } from '../../shared/media.ts';
-import type { NdiMusicCommand } from '../../shared/music.ts';
+import type { NdiMusicCommand, NdiMusicTrack } from '../../shared/music.ts';
 import type { DesktopUpdateState } from '../../shared/updates.ts';
 
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
@@ -163,6 +163,7 @@ export interface NdiOutputStatus {
   testPatternActive: boolean;
   /** The names of all that is heard; null in silence. */
   audioSource: string | null;
+  music: NdiMusicTrack[];
   lastError: { message: string } | null;
 }
 

@@ -13,6 +13,10 @@ export interface NdiMediaAudioSource {
   /** Something of it has been mixed. */
   hasBegun: boolean;
   finished: boolean;
+  /** Seconds into the file. */
+  readonly position: number;
+  /** It fades out. */
+  readonly isLeaving: boolean;
   muted: boolean;
   gain: number;
   /** How much of it the last block had, from 0 to 1: what fades or is muted leaves its room to the others. */

@@ -2,6 +2,7 @@ import type { SerializedError } from '../utils/errors.ts';
 import type { NdiSource } from './binding.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { microphoneStatus } from './microphones.ts';
+import { musicStatus } from './music/musicOn.ts';
 import type { NdiOutput, OutputId } from './outputs.ts';
 import { adaptiveRate, advertisedRate, sendFrameRate } from './pacing.ts';
 
@@ -109,6 +110,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     audioMode: audioMode(testPatternActive, names.length),
     audioSource: names.length > 0 ? names.join(', ') : null,
     audioSourceCount: names.length,
+    music: musicStatus(output),
     microphone,
     audioFrames: output.audioFrames,
     audioMasterGain: output.audioMasterGain,

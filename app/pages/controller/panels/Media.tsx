@@ -4,6 +4,7 @@ import type { MediaClip } from '../../../shared/media.ts';
 import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
 import { connections } from '../state/connections.ts';
 import { desk } from '../state/desk.ts';
+import { socket } from '../state/events.ts';
 import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { uploadFiles } from '../state/uploads.ts';
@@ -25,7 +26,7 @@ export function MediaPanel() {
   const [bringing, setBringing] = useState<readonly File[] | null>(null);
   const panel = useRef<HTMLDivElement>(null);
   useInSight(panel, sources.map(({ id }) => id).join(), loadMedia);
-  useNews(panel);
+  useNews(panel, socket);
   const { text, at } = search;
   const { shelf, tags, more, isLoading, fileAt } = useShelf(view, text);
 

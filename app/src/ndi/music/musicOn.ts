@@ -1,3 +1,5 @@
+import type { NdiMusicTrack } from '../../../shared/music.ts';
+import { FRAME_BYTES, SAMPLE_RATE } from '../audioBlocks.ts';
 import type { NdiMediaAudioSource } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
 
@@ -6,3 +8,10 @@ export const MUSIC_ID = 'torva-music-player-';
 
 export const musicOn = (output: NdiOutput): NdiMediaAudioSource[] =>
   [...output.audioSources.values()].filter(({ id }) => id.startsWith(MUSIC_ID));
+
+/** What players and controllers are told of it. */
+export const musicStatus = (output: NdiOutput): NdiMusicTrack[] =>
+  musicOn(output).map(({ id, name, position, hasBegun, isLeaving, ended, buffer }) => ({
+    ...{ sourceId: id, name, position, isHeard: hasBegun, isLeaving },
+    left: ended ? buffer.length / FRAME_BYTES / SAMPLE_RATE : null,
+  }));

@@ -103,6 +103,14 @@ export class MediaSound implements NdiMediaAudioSource {
     return this.decoder?.pid;
   }
 
+  get position(): number {
+    return this.firstSecond + this.mediaSamplesConsumed / SAMPLE_RATE;
+  }
+
+  get isLeaving(): boolean {
+    return this.fade !== null;
+  }
+
   /** Enough is decoded for now. */
   get isWaiting(): boolean {
     return this.isPaused;

@@ -44,15 +44,16 @@ interface Props {
   view: View;
   change: (view: View) => void;
   sources: readonly Connection[];
-  isBringing: boolean;
-  bring: (on: boolean) => void;
+  isBringing?: boolean;
+  /** Missing: files of one type are only looked for. */
+  bring?: (on: boolean) => void;
 }
 
-export function Filters({ view, change, sources, isBringing, bring }: Props) {
+export function Filters({ view, change, sources, isBringing = false, bring }: Props) {
   const { source, special, type, folder, isFavorite, order } = view;
   const hasHidden = library.use(({ known }) => Object.values(known).some((item) => item.source === 'hidden'));
   const toggles = [
-    ...TYPES.map(({ type: each, ...key }) => {
+    ...(bring ? TYPES : []).map(({ type: each, ...key }) => {
       const on = type === each;
       return { ...key, on, next: { type: on ? null : each } };
     }),
@@ -126,16 +127,18 @@ export function Filters({ view, change, sources, isBringing, bring }: Props) {
             <Icon size="1.2em" strokeWidth={1.75} />
           </button>
         ))}
-        <button
-          type="button"
-          className="apart"
-          title="Upload files or make a folder"
-          aria-label="Upload files or make a folder"
-          aria-pressed={isBringing}
-          onClick={() => bring(!isBringing)}
-        >
-          <Upload size="1.2em" strokeWidth={1.75} />
-        </button>
+        {bring && (
+          <button
+            type="button"
+            className="apart"
+            title="Upload files or make a folder"
+            aria-label="Upload files or make a folder"
+            aria-pressed={isBringing}
+            onClick={() => bring(!isBringing)}
+          >
+            <Upload size="1.2em" strokeWidth={1.75} />
+          </button>
+        )}
       </span>
     </div>
   );

@@ -1,14 +1,14 @@
 import { useEffect } from 'react';
+import type { Socket } from 'socket.io-client';
 import type { CatalogChangedEvent } from '../../../../shared/mediaCatalog.ts';
 import type { LibraryChangedEvent } from '../../../../shared/mediaLibrary.ts';
 import { readAgain } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
-import { socket } from '../../state/events.ts';
 import { loadMedia, reloadSource } from '../../state/media.ts';
 import { isOwnPool, scanPool } from '../../state/pool.ts';
 
 /** Follows what others do to the files, as long as somebody looks. */
-export function useNews(panel: { current: HTMLElement | null }): void {
+export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Socket, 'on' | 'off'>): void {
   useEffect(() => {
     const isSeen = () => panel.current?.checkVisibility();
     const lookAgain = () => isSeen() && loadMedia();
@@ -24,7 +24,7 @@ export function useNews(panel: { current: HTMLElement | null }): void {
       window.removeEventListener('focus', lookAgain);
       socket.off('libraryChanged', onChange);
     };
-  }, [panel]);
+  }, [panel, socket]);
 }
 
 /** Another desktop did something to the files of the pool. */

@@ -1,0 +1,18 @@
+import { createRoot } from 'react-dom/client';
+import '../shared/tokens.css';
+import '../controller/look/layout.css';
+import '../controller/look/rundown.css';
+import '../controller/look/outputs.css';
+import '../controller/look/deck.css';
+import '../controller/panels/media.css';
+import '../controller/parts/clip.css';
+import './player.css';
+import { Player } from './Player.tsx';
+import { listenToKeys } from './state/keys.ts';
+import { isPlayer, joinNetwork } from './state/network.ts';
+import { followMusic } from './state/playing.ts';
+
+if (isPlayer) void followMusic();
+joinNetwork();
+listenToKeys();
+createRoot(document.getElementById('player')!).render(<Player />);

@@ -1,0 +1,110 @@
+import { useEffect, useRef, useState } from 'react';
+import type { MediaClip } from '../../../shared/media.ts';
+import { fileKey } from '../../controller/model/clip.ts';
+import { nameOfFile } from '../../controller/model/shelf.ts';
+import { clock } from '../../controller/model/time.ts';
+import { EVERYTHING, Filters } from '../../controller/panels/media/Filters.tsx';
+import { useNews } from '../../controller/panels/media/useNews.ts';
+import { useShelf } from '../../controller/panels/media/useShelf.ts';
+import { FileName } from '../../controller/parts/FileName.tsx';
+import { Film } from '../../controller/parts/Film.tsx';
+import { FindField, NO_SEARCH } from '../../controller/parts/FindField.tsx';
+import { pointAtList } from '../../controller/state/catalog.ts';
+import { connections } from '../../controller/state/connections.ts';
+import { library } from '../../controller/state/library.ts';
+import { hasFiles, lengthIn, loadMedia, measure, media } from '../../controller/state/media.ts';
+import { useInSight } from '../../controller/state/useInSight.ts';
+import { trackOf } from '../model/tracks.ts';
+import { socket } from '../state/network.ts';
+import { addTracks, changeTrack } from '../state/player.ts';
+
+export const FILE = 'text/torva-file';
+
+/** What there is to play; a press puts it at the end of the list. */
+export function Sounds() {
+  const sources = connections.use((state) => state.list).filter(hasFiles);
+  const [view, setView] = useState({ ...EVERYTHING, type: 'audio' as const });
+  const [search, setSearch] = useState(NO_SEARCH);
+  const panel = useRef<HTMLDivElement>(null);
+  const end = useRef<HTMLLIElement>(null);
+  const { text, at } = search;
+  const { shelf, more, isLoading } = useShelf(view, text);
+  const { files, folders } = shelf;
+  useEffect(() => void loadMedia(), []);
+  useNews(panel, socket);
+  useInSight(end, String(files.length), more);
+  const isNothing = !files.length && !folders.length;
+  return (
+    <div className="sounds" ref={panel}>
+      <FindField
+        label="Find sound"
+        search={search}
+        count={files.length}
+        change={setSearch}
+        take={(place) => files[place] && add(files[place])}
+      />
+      <Filters view={view} change={(next) => setView({ ...next, type: 'audio' })} sources={sources} />
+      <ul className="sound-list" onPointerMove={pointAtList}>
+        {folders.map(({ path, name, count }) => (
+          <li key={path}>
+            <button type="button" onClick={() => setView({ ...view, folder: path })}>
+              <i />
+              <b dir="auto">{name}</b>
+              <span>{count}</span>
+            </button>
+          </li>
+        ))}
+        {files.map((file, place) => (
+          <Sound key={file.id} file={file} isAt={text !== '' && place === at} />
+        ))}
+        {isNothing && (
+          <li className="none">{isLoading ? 'Looking into the folders…' : saysOf(text, sources.length)}</li>
+        )}
+        <li ref={end} />
+      </ul>
+    </div>
+  );
+}
+
+const saysOf = (text: string, sources: number) => {
+  if (!sources) return 'No media yet. Add a folder in the controller, under Set up, Connections.';
+  return text ? 'No sound has these words' : 'No sound here';
+};
+
+function Sound({ file, isAt }: { file: MediaClip; isAt: boolean }) {
+  const line = useRef<HTMLLIElement>(null);
+  const name = library.use(({ known }) => nameOfFile(file, known));
+  const seconds = media.use((state) => lengthIn(state, file));
+  useInSight(line, fileKey(file), (isThere) => void (seconds || measure(file, isThere)));
+  return (
+    <li ref={line}>
+      <button
+        type="button"
+        className={isAt ? 'at' : ''}
+        title={`Add ${name} to the list`}
+        onClick={() => add(file)}
+        draggable
+        onDragStart={({ dataTransfer }) => dataTransfer.setData(FILE, JSON.stringify(file))}
+      >
+        <Film file={file} />
+        <span>
+          <FileName name={name} />
+          <small dir="auto">{file.connectionName}</small>
+        </span>
+        <span>{seconds ? clock(seconds) : ''}</span>
+      </button>
+    </li>
+  );
+}
+
+export function takeFile(dropped: DataTransfer, before?: string): void {
+  const file = dropped.getData(FILE);
+  if (file) add(JSON.parse(file), before);
+}
+
+/** The list goes on by itself, for which it needs the length. */
+function add(file: MediaClip, before?: string): void {
+  const track = trackOf(file, library.get().known, lengthIn(media.get(), file));
+  addTracks([track], before);
+  if (!track.seconds) void measure(file).then((seconds) => changeTrack(track.key, { seconds }));
+}

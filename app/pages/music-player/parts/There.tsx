@@ -1,0 +1,86 @@
+import { useEffect } from 'react';
+import { library } from '../../controller/state/library.ts';
+import type { MediaFile } from '../../shared/clipPicture.ts';
+import { players } from '../../shared/musicPlayers.ts';
+import type { MusicState } from '../../shared/musicState.ts';
+import { steady } from '../../shared/steady.ts';
+import { command, isPlayer, network, watch } from '../state/network.ts';
+import { Left, Now } from './Now.tsx';
+import { TrackLine } from './TrackLine.tsx';
+
+const SILENT = { now: null, next: -1, gain: 1, tracks: [], at: steady() };
+
+/** The player of another computer, as it tells. */
+export function There({ watched }: { watched: string | null }) {
+  const { list, states } = players.use((all) => all);
+  const { chosenThere, entry } = network.use((all) => all);
+  const files = useFiles();
+  // A remote control shows the first player that it hears of.
+  const first = list.find(({ network: isFar, paired }) => !isFar || paired);
+  useEffect(() => {
+    if (!isPlayer && !watched && first) watch(first.deviceId);
+  }, [watched, first]);
+  const device = list.find(({ deviceId }) => deviceId === watched);
+  const state = states[watched ?? ''] ?? SILENT;
+  const { now, tracks } = state;
+  const fileOf = ({ mediaId }: Pick<MusicState['tracks'][number], 'mediaId'>) => files(mediaId);
+  return (
+    <section className="play-area">
+      <div className="out">
+        <div className="tally there">
+          <span dir="auto">{device?.name ?? 'No player'}</span>
+          <span className="left">{now && <Left state={state} />}</span>
+        </div>
+        <Now state={state} file={now && fileOf(now)} seek={(seconds) => command('seek', seconds)} />
+      </div>
+      {tracks.length > 0 ? (
+        <ol className="tracks">
+          {tracks.map((track, index) => (
+            <TrackLine
+              key={index}
+              {...{ index, track, state, file: fileOf(track) }}
+              isChosen={index === (chosenThere ?? state.next)}
+              onPointerDown={() => network.set({ chosenThere: index })}
+            />
+          ))}
+        </ol>
+      ) : (
+        <p className="none">{device ? <b>Its list is empty</b> : <Missing entry={entry} />}</p>
+      )}
+    </section>
+  );
+}
+
+/** Files that this computer has as well, by the name that they have everywhere. */
+function useFiles(): (mediaId: string) => MediaFile | null {
+  const known = library.use((state) => state.known);
+  return (mediaId) => {
+    const file = mediaId && Object.values(known).find((each) => each.mediaId === mediaId);
+    return file ? { connectionId: file.connectionId, path: file.path, type: 'audio' } : null;
+  };
+}
+
+function Missing({ entry }: { entry: 'open' | 'asked' | 'refused' }) {
+  if (entry === 'asked') {
+    return (
+      <>
+        <b>Waiting to be let in</b>
+        Press “Allow” in the music player of the computer with the outputs.
+      </>
+    );
+  }
+  if (entry === 'refused') {
+    return (
+      <>
+        <b>Not let in</b>
+        Load this page again to ask once more.
+      </>
+    );
+  }
+  return (
+    <>
+      <b>No music player is open</b>
+      Open it on the computer with the outputs: controller, Music.
+    </>
+  );
+}

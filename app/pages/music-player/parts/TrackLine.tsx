@@ -1,0 +1,61 @@
+import type { HTMLAttributes } from 'react';
+import { clock, timeOfDay } from '../../controller/model/time.ts';
+import { Film } from '../../controller/parts/Film.tsx';
+import type { MediaFile } from '../../shared/clipPicture.ts';
+import type { Heard } from '../../shared/musicPlayers.ts';
+import type { ListedTrack } from '../../shared/musicState.ts';
+import { Left } from './Now.tsx';
+
+interface Props extends HTMLAttributes<HTMLLIElement> {
+  index: number;
+  track: ListedTrack;
+  state: Heard;
+  file: MediaFile | null;
+  isChosen: boolean;
+  /** Takes it out of the list. */
+  remove?: () => void;
+}
+
+/** One track of a list, in the words and colours of the rundown. */
+export function TrackLine({ index, track, state, file, isChosen, remove, ...others }: Props) {
+  const { now, next } = state;
+  const isOn = now?.index === index;
+  const isNext = !isOn && next === index;
+  const { name, from, seconds, playedAt, problem } = track;
+  const kind = isOn ? (now.outputs.length && !now.isPaused ? 'air' : 'here') : problem ? 'bad' : playedAt ? 'done' : '';
+  return (
+    <li className={`row ${kind} ${isNext ? 'next' : ''} ${isChosen ? 'sel' : ''}`} aria-current={isChosen} {...others}>
+      <span className="no">{index + 1}</span>
+      <span>
+        <b dir="auto">{name}</b>
+        <small dir="auto">{from}</small>
+      </span>
+      {file ? <Film file={file} /> : <i />}
+      <span className="time">{seconds > 0 && clock(seconds)}</span>
+      <span className="st">
+        {isOn && (
+          <>
+            <em>{now.isPaused ? 'PAUSED' : now.outputs.length ? 'ON AIR' : 'PLAYS'}</em>
+            <b>
+              <Left state={state} />
+            </b>
+          </>
+        )}
+        {isNext && <em>NEXT</em>}
+        {!isOn && !isNext && problem && <b>▲ {problem}</b>}
+        {!isOn && !isNext && !problem && playedAt && `Played ${timeOfDay(playedAt)}`}
+      </span>
+      {remove && !isOn && (
+        <button
+          type="button"
+          className="remove"
+          title="Take out of the list (Delete)"
+          aria-label={`Remove ${name}`}
+          onClick={remove}
+        >
+          ×
+        </button>
+      )}
+    </li>
+  );
+}
