@@ -11,8 +11,9 @@ import { Film } from '../../controller/parts/Film.tsx';
 import { FindField, NO_SEARCH } from '../../controller/parts/FindField.tsx';
 import { pointAtList } from '../../controller/state/catalog.ts';
 import { connections } from '../../controller/state/connections.ts';
+import { lengthIn, lengths, measure } from '../../controller/state/lengths.ts';
 import { library } from '../../controller/state/library.ts';
-import { hasFiles, lengthIn, loadMedia, measure, media } from '../../controller/state/media.ts';
+import { hasFiles, loadMedia } from '../../controller/state/media.ts';
 import { useInSight } from '../../controller/state/useInSight.ts';
 import { trackOf } from '../model/tracks.ts';
 import { socket } from '../state/network.ts';
@@ -74,7 +75,7 @@ const saysOf = (text: string, sources: number) => {
 function Sound({ file, isAt }: { file: MediaClip; isAt: boolean }) {
   const line = useRef<HTMLLIElement>(null);
   const name = library.use(({ known }) => nameOfFile(file, known));
-  const seconds = media.use((state) => lengthIn(state, file));
+  const seconds = lengths.use((state) => lengthIn(state, file));
   useInSight(line, fileKey(file), (isThere) => void (seconds || measure(file, isThere)));
   return (
     <li ref={line}>
@@ -104,7 +105,7 @@ export function takeFile(dropped: DataTransfer, before?: string): void {
 
 /** The list goes on by itself, for which it needs the length. */
 function add(file: MediaClip, before?: string): void {
-  const track = trackOf(file, library.get().known, lengthIn(media.get(), file));
+  const track = trackOf(file, library.get().known, lengthIn(lengths.get(), file));
   addTracks([track], before);
   if (!track.seconds) void measure(file).then((seconds) => changeTrack(track.key, { seconds }));
 }

@@ -5,7 +5,7 @@ import {
   type MusicPairingRequest,
 } from '../../../shared/musicDevices.ts';
 import { desk } from '../../controller/state/desk.ts';
-import { library, readLibrary } from '../../controller/state/library.ts';
+import { library, openLibrary } from '../../controller/state/library.ts';
 import { get } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { gather } from '../../shared/gather.ts';
@@ -121,7 +121,7 @@ function obey(action: MusicAction, value: unknown): void {
 async function takeList(value: unknown): Promise<void> {
   const told = Array.isArray(value) ? value.slice(0, MOST_TRACKS).map((track) => readTrack(Object(track))) : [];
   if (!told.length) return;
-  await readLibrary();
+  await openLibrary();
   const files = Object.values(library.get().known);
   const tracks = told.map((track, index): Track => {
     const file = files.find(({ mediaId }) => mediaId === track.mediaId);
