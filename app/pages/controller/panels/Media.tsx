@@ -28,7 +28,7 @@ export function MediaPanel() {
   useInSight(panel, sources.map(({ id }) => id).join(), loadMedia);
   useNews(panel, socket);
   const { text, at } = search;
-  const { shelf, tags, more, isLoading, fileAt } = useShelf(view, text);
+  const { shelf, tags, more, isLoading, problem, fileAt } = useShelf(view, text);
 
   if (!sources.length) {
     return (
@@ -84,6 +84,7 @@ export function MediaPanel() {
           close={() => setBringing(null)}
         />
       )}
+      {problem && <small className="warn">▲ The list could not be read: {problem}</small>}
       {chosen.map(
         ({ id, name }) =>
           away[id] && (

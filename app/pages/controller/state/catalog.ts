@@ -69,10 +69,21 @@ export function show(next: Wanted): void {
   void read();
 }
 
-export function showMore(): void {
+/** Adds the next files to those that are shown. */
+export async function showMore(): Promise<void> {
+  if (isReading) return;
+  isReading = true;
   const { files, next } = catalog.get();
-  if (next === null) return;
-  due = Math.max(due, files.length + PAGE);
+  const shown = new Set(files.map(({ id }) => id));
+  for (let offset = next; offset !== null && !due; ) {
+    const page = await readPage(wanted!, offset, PAGE).catch(() => null); // whoever scrolls on asks again
+    if (!page || due) break;
+    offset = page.nextOffset;
+    const more = page.items.flatMap(toFile).filter(({ id }) => !shown.has(id));
+    catalog.set({ files: [...files, ...more], next: offset });
+    if (more.length) break;
+  }
+  isReading = false;
   void read();
 }
 
@@ -125,7 +136,7 @@ async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>
   let page: MediaCatalogAnswer;
   do {
     const limit = Math.min(LARGEST_PAGE, count - items.length);
-    page = await get<MediaCatalogAnswer>(`${ROOT}?${queryOf(asked, items.length, limit)}`);
+    page = await readPage(asked, items.length, limit);
     items.push(...page.items);
   } while (page.nextOffset !== null && items.length < count && !due);
   const isBrowsing = asked.folder !== null && !asked.text;
@@ -145,7 +156,7 @@ async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>
   };
 }
 
-function queryOf({ text, type, source, folder, isFavorite, order }: Wanted, offset: number, limit: number) {
+function readPage({ text, type, source, folder, isFavorite, order }: Wanted, offset: number, limit: number) {
   const query: MediaCatalogQuery = {
     offset,
     limit,
@@ -155,7 +166,8 @@ function queryOf({ text, type, source, folder, isFavorite, order }: Wanted, offs
     ...(source && { sharedOnly: true, connectionId: source }),
     ...(folder !== null && !text && { folder, directFolderOnly: true }),
   };
-  return new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));
+  const asked = new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));
+  return get<MediaCatalogAnswer>(`${ROOT}?${asked}`);
 }
 
 /** Entries of sources that are no longer there have no file. */

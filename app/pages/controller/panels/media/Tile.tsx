@@ -1,5 +1,5 @@
 import { Cloud, Ellipsis, Star } from 'lucide-react';
-import { type CSSProperties, useRef } from 'react';
+import { type CSSProperties, memo, useRef } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { fileKey } from '../../model/clip.ts';
 import { nameOfFile, type Shelf } from '../../model/shelf.ts';
@@ -19,7 +19,8 @@ interface Props {
   add: (file: MediaClip) => void;
 }
 
-export function Tile({ file, isAt, add }: Props) {
+/** One that did not change is not drawn again: there may be thousands. */
+export const Tile = memo(function Tile({ file, isAt, add }: Props) {
   const seconds = lengths.use((state) => lengthIn(state, file));
   const copy = copies.use((state) => state.files[fileKey(file)]);
   const name = library.use(({ known }) => nameOfFile(file, known));
@@ -64,7 +65,7 @@ export function Tile({ file, isAt, add }: Props) {
       )}
     </li>
   );
-}
+});
 
 interface MarksProps {
   isFavorite: boolean | undefined;

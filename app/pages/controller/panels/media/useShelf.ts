@@ -16,6 +16,8 @@ interface Shown {
   /** Brings the next files, when there are any. */
   more: () => void;
   isLoading: boolean;
+  /** Why the catalog could not be read. */
+  problem?: string;
   /** The file at a place, also when what was typed has not been searched for yet. */
   fileAt: (place: number) => Promise<MediaClip | undefined>;
 }
@@ -48,6 +50,7 @@ export function useShelf(view: View, text: string): Shown {
       tags: found.tags,
       more: showMore,
       isLoading: !found.isRead || isLooking,
+      problem: found.problem,
       fileAt: async (place) => (found.text === text ? files[place] : findFile(wanted, place)),
     };
   }
