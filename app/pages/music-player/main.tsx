@@ -8,11 +8,15 @@ import '../controller/panels/media.css';
 import '../controller/parts/clip.css';
 import './player.css';
 import { Player } from './Player.tsx';
+import { askBeforeClosing } from './state/closing.ts';
 import { listenToKeys } from './state/keys.ts';
 import { isPlayer, joinNetwork } from './state/network.ts';
 import { followMusic } from './state/playing.ts';
 
-if (isPlayer) void followMusic();
+if (isPlayer) {
+  void followMusic();
+  askBeforeClosing();
+}
 joinNetwork();
 listenToKeys();
 createRoot(document.getElementById('player')!).render(<Player />);

@@ -29,6 +29,7 @@ const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
   look: LOOK,
   runs: {},
   pictures: {},
+  music: {},
   contact: true,
 };
 

@@ -21,6 +21,8 @@ export interface Clip {
   /** 0 to 2; 1 is the file's own level. */
   gain: number;
   transparent: boolean;
+  /** Music on the outputs makes way for its sound. */
+  fadesMusic: boolean;
 }
 
 const positive = (value: unknown) => Math.max(0, Number(value) || 0);
@@ -40,6 +42,7 @@ export function clipIn(row: Row): Clip {
     muted: row.muted === true,
     gain: row.gain === undefined ? 1 : positive(row.gain),
     transparent: row.preserveAlpha === true,
+    fadesMusic: positive(row.crossfadeSeconds) > 0,
     ...(row.recordStart !== undefined && { recordStart: positive(row.recordStart) }),
   };
 }
@@ -118,9 +121,12 @@ export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
 /** Clips that hide whatever clip lies below. */
 export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
 
+/** So long it takes, and so long the sound of the clip takes to come in. */
+export const MUSIC_FADE_SECONDS = 1;
+
 /** What plays a row. One that comes late begins further in, and still ends in time. */
 export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: NdiVideoCommand } {
-  const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent } = clipIn(row);
+  const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent, fadesMusic } = clipIn(row);
   const length = lengthOf(row) && Math.max(SHORTEST_SECONDS, lengthOf(row) - late);
   return {
     itemId: keyOf(row),
@@ -136,6 +142,7 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
       muted,
       gain,
       preserveAlpha: transparent,
+      ...(fadesMusic && { crossfadeSeconds: MUSIC_FADE_SECONDS }),
       trimStart: from + late,
       ...(recordStart !== undefined && { recordSource: true, recordStart: recordStart + from + late }),
       playbackDuration: length,

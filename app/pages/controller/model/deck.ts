@@ -169,8 +169,9 @@ function sendKey(scene: Scene): KeyCap {
 }
 
 function clearKey(scene: Scene): KeyCap {
-  const { air, runs } = scene;
-  const count = air.size + testPicturesIn(scene).length;
+  const { air, runs, music } = scene;
+  const tracks = new Set(Object.values(music));
+  const count = air.size + testPicturesIn(scene).length + tracks.size;
   const isRunning = Object.keys(runs).length > 0;
   if (!count && !isRunning) return off('Nothing on air');
   const says = count ? `Hold: ${count} ${count === 1 ? 'goes' : 'go'} out` : 'Hold: the timeline stops';

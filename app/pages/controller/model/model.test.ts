@@ -49,6 +49,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
     runs: {},
     contact: true,
     pictures: {},
+    music: {},
     selected: null,
     picked: false,
     current: null,

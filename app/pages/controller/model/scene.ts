@@ -19,6 +19,8 @@ export interface Scene {
   contact: boolean;
   /** What each output shows, as far as its pages have told. */
   pictures: { readonly [output in Output]?: PictureReport };
+  /** The music that is heard on each, by its name. */
+  music: { readonly [output in Output]?: string };
   /** A row, a group, or a graphic on air that has no row any more. */
   selected: string | null;
   /** The operator selected it by hand, after the last graphic was played: it is prepared. */

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react';
 import { desktop } from '../../shared/desktop.ts';
 import { LiveInputPanel } from './LiveInput.tsx';
 import { MediaPanel } from './Media.tsx';
+import { MusicPanel } from './Music.tsx';
 import { PrompterPanel } from './Prompter.tsx';
 import { SwitcherPanel } from './Switcher.tsx';
 import { Templates } from './Templates.tsx';
@@ -19,6 +20,7 @@ export const dockPanels: DockPanel[] = [
   { id: 'media', title: 'Media', Panel: MediaPanel },
   { id: 'switcher', title: 'Switcher', Panel: SwitcherPanel },
   ...(desktop ? [{ id: 'live-input', title: 'Live input', Panel: LiveInputPanel }] : []),
+  { id: 'music', title: 'Music', Panel: MusicPanel },
   { id: 'timer', title: 'Timer', Panel: Timer },
   { id: 'prompter', title: 'Prompter', Panel: PrompterPanel },
 ];

@@ -2,7 +2,7 @@ import './clip.css';
 import type { CSSProperties, PointerEvent } from 'react';
 import { useSteadyNow } from '../../shared/now.ts';
 import type { OnAir } from '../model/air.ts';
-import { type Clip, clipIn, playingPart } from '../model/clip.ts';
+import { type Clip, clipIn, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
 import { clock } from '../model/time.ts';
@@ -21,7 +21,7 @@ interface Props {
 /** What of a file plays, and how. */
 export function ClipFields({ row, onAir, change, set }: Props) {
   const clip = clipIn(row);
-  const { type, full, from, to, muted, transparent } = clip;
+  const { type, full, from, to, muted, transparent, fadesMusic } = clip;
   const play = (start: number, end: number) => set(playingPart(clip, start, end));
   return (
     <>
@@ -37,40 +37,42 @@ export function ClipFields({ row, onAir, change, set }: Props) {
           )}
         </div>
       )}
-      {type !== 'audio' && (
-        <div className="f">
-          <span className="label">Play</span>
-          <div className="toggles">
-            {type === 'video' && (
-              <button
-                type="button"
-                className={`button ${change ? 'diff' : ''}`}
-                aria-pressed={!muted}
-                onClick={() => set({ muted: !muted })}
-              >
-                Sound
-              </button>
-            )}
-            <button
-              type="button"
-              className="button"
-              aria-pressed={transparent}
+      <div className="f">
+        <span className="label">Play</span>
+        <div className="toggles">
+          {type === 'video' && (
+            <Toggle isOn={!muted} isChanged={Boolean(change)} press={() => set({ muted: !muted })}>
+              Sound
+            </Toggle>
+          )}
+          {type !== 'audio' && (
+            <Toggle
+              isOn={transparent}
               title="It lies over the clip that is on air"
-              onClick={() => set({ preserveAlpha: !transparent })}
+              press={() => set({ preserveAlpha: !transparent })}
             >
               Transparent
-            </button>
-          </div>
-          {change && (
-            <span className="was">
-              <span>On air: {change.was}</span>
-              <button type="button" onClick={() => set({ muted: !muted })}>
-                Undo
-              </button>
-            </span>
+            </Toggle>
+          )}
+          {type !== 'image' && (
+            <Toggle
+              isOn={fadesMusic}
+              title="Fade the music out"
+              press={() => set({ crossfadeSeconds: fadesMusic ? 0 : MUSIC_FADE_SECONDS })}
+            >
+              {type === 'audio' ? 'Fade the music out' : '♪ out'}
+            </Toggle>
           )}
         </div>
-      )}
+        {change && (
+          <span className="was">
+            <span>On air: {change.was}</span>
+            <button type="button" onClick={() => set({ muted: !muted })}>
+              Undo
+            </button>
+          </span>
+        )}
+      </div>
       {type !== 'image' && <Level gain={clip.gain} set={(gain) => set({ gain })} />}
       <div className="f">
         <span className="label">Copies</span>
@@ -79,6 +81,25 @@ export function ClipFields({ row, onAir, change, set }: Props) {
     </>
   );
 }
+
+interface ToggleProps {
+  isOn: boolean;
+  /** On air it is the other way. */
+  isChanged?: boolean;
+  title?: string;
+  press: () => void;
+  children: string;
+}
+
+const Toggle = ({ isOn, isChanged = false, press, ...about }: ToggleProps) => (
+  <button
+    type="button"
+    className={`button ${isChanged ? 'diff' : ''}`}
+    aria-pressed={isOn}
+    onClick={press}
+    {...about}
+  />
+);
 
 interface StripProps {
   clip: Clip;

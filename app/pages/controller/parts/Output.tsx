@@ -1,13 +1,16 @@
 import { useRef } from 'react';
 import type { PictureReport } from '../../../shared/protocol.ts';
-import { usePassed } from '../../shared/now.ts';
+import { players, timesOf } from '../../shared/musicPlayers.ts';
+import { usePassed, useSteadyNow } from '../../shared/now.ts';
 import { endOf, type Output as Id, type OnAir, outputsOf } from '../model/air.ts';
 import { isSeen } from '../model/clip.ts';
 import { keyOf, NOTE, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
 import { seat, withComing } from '../model/seats.ts';
+import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
 import { type Desk, desk } from '../state/desk.ts';
+import { openPlayer, playerOn } from '../state/music.ts';
 import { isOnAir } from '../state/outputs.ts';
 import { select } from '../state/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
@@ -15,6 +18,8 @@ import { Preview } from './Preview.tsx';
 import { TimeLeft, TimeTo } from './State.tsx';
 
 const LINES = 4;
+/** Stands for music among the keys of what is on air. */
+const MUSIC = '♪';
 /** A graphic that takes longer than this to appear is missed on the picture. */
 const LOADING_MS = 1500;
 
@@ -23,7 +28,8 @@ export function Output({ output }: { output: Id }) {
   const onAir = [...state.air].filter(([, item]) => item.outputs.includes(output));
   const soon = upcoming(state, output);
   const seats = useRef<readonly (string | null)[]>([]);
-  const keys = onAir.map(([key]) => key);
+  const music = state.music[output];
+  const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : [])];
   seats.current = seat(seats.current, keys, LINES);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
@@ -41,11 +47,13 @@ export function Output({ output }: { output: Id }) {
         {tally.says}
         <span className="left">
           {tally.kind === 'air' && leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}
+          {music && leaving.length === 0 && <MusicLeft output={output} />}
         </span>
       </div>
       <Preview output={output} />
       <ul className="slots">
         {withComing(seats.current, [...soon.keys()]).map((key, place) => {
+          if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} />;
           const item = key ? state.air.get(key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
           return (
@@ -73,16 +81,36 @@ export function Output({ output }: { output: Id }) {
   );
 }
 
-/** What viewers of the output see. Red is whatever the operator has to take out before it is clear. */
+const MusicLine = ({ name, output }: { name: string; output: Id }) => (
+  <li>
+    <button type="button" title="Open the music player" onClick={openPlayer}>
+      <em>{MUSIC}</em>
+      <b dir="auto">{name}</b>
+      <span>
+        <MusicLeft output={output} />
+      </span>
+    </button>
+  </li>
+);
+
+/** As far as its player tells. */
+function MusicLeft({ output }: { output: Id }) {
+  const state = players.use(({ states }) => playerOn(states, output));
+  const now = useSteadyNow();
+  const left = state ? timesOf(state, now).left : null;
+  return left === null ? null : clock(left);
+}
+
+/** What viewers of the output see and hear. Red is whatever the operator has to take out before it is clear. */
 function tallyOf(
-  { contact, isAware, air, pictures }: Desk,
+  { contact, isAware, air, pictures, music }: Desk,
   output: Id,
   isLate: boolean,
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
   if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
-  if (isOnAir(air, output) || hasGraphics) return { kind: 'air', says: 'ON AIR' };
+  if (isOnAir(air, output) || hasGraphics || music[output]) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };
   if (!isAware) return { kind: '', says: '' };
   return ground ? { kind: 'ground', says: ground } : { kind: '', says: 'Clear' };

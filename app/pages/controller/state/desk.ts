@@ -58,6 +58,7 @@ export const desk = createStore<Desk>({
   inHand: true,
   contact: true,
   pictures: {},
+  music: {},
   rows: [],
   templates: new Map(),
   lost: new Set(),

@@ -23,6 +23,7 @@ import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { watchFiles } from './lostFiles.ts';
 import { recallShow, rememberShow } from './memory.ts';
+import { followMusic } from './music.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
@@ -99,6 +100,7 @@ export function goLive(): void {
   followHand();
   followTimelines();
   followOutputs();
+  followMusic();
   followDiagnostics();
   followStage();
   keepTeamStage();

@@ -12,6 +12,11 @@ export function Foot() {
             {notice.problem && '▲ '}
             {notice.text}
           </span>
+          {notice.action && (
+            <button type="button" className="link" onClick={notice.action.run}>
+              {notice.action.label}
+            </button>
+          )}
           <button type="button" className="link" onClick={() => desk.set({ notice: null })}>
             Dismiss
           </button>
