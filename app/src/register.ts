@@ -12,6 +12,7 @@ import { OAuthRepository } from './repositories/OAuthRepository.ts';
 import { TeamRepository } from './repositories/TeamRepository.ts';
 import { UserRepository } from './repositories/UserRepository.ts';
 import { AuthService } from './services/AuthService.ts';
+import { OgrafCreateService } from './services/authoring/OgrafCreateService.ts';
 import { ConfigService } from './services/ConfigService.ts';
 import { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
@@ -99,6 +100,7 @@ function registerTemplateServices(container: AppContainer): void {
   container.register('bucketService', () => new BucketService(connection()));
   container.register('ografValidationService', () => new OgrafValidationService());
   container.register('ografCatalogService', (c) => new OgrafCatalogService(c.resolve('ografValidationService')));
+  container.register('ografCreateService', (c) => new OgrafCreateService(c.resolve('ografCatalogService')));
   container.register('ografPackageService', (c) => new OgrafPackageService(c.resolve('ografValidationService')));
   container.register('templateScopes', (c) => new TemplateScopes(c.resolve('teamService')));
   container.register('lookSettings', (c) => new LookSettings(c.resolve('configService'), connection()));

@@ -12,8 +12,7 @@ export const FONT_SERVICE = 'https://fonts.googleapis.com';
 export function designerGraphicModuleSource(document: DesignerDocument, player: string, fontService = FONT_SERVICE) {
   const played = { ...document, layers: document.layers.filter(({ type }) => type !== 'video') };
   return `const DOCUMENT = ${scriptJson(played)};
-/** Where fonts come from that neither the computer nor the server has. */
-export const FONT_SERVICE = ${scriptJson(fontService)};
+const FONT_SERVICE = ${scriptJson(fontService)};
 ${player}`;
 }
 

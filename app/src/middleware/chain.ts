@@ -1,5 +1,5 @@
 import cookieParser from 'cookie-parser';
-import type { Express } from 'express';
+import type { Express, Request } from 'express';
 import session from 'express-session';
 import type { AppContainer } from '../appContainer.ts';
 import { config } from '../config/index.ts';
@@ -10,8 +10,8 @@ import { cachePolicy } from './cachePolicy.ts';
 /** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
 const SIGN_INS = ['/api/auth', '/api/admin/mail'];
 
-/** Thousands of files in one text, which the catalog's thread reads itself. */
-const LISTINGS = /^\/api\/media-server\/catalog\/connection-sync\/?$/i;
+/** Thousands of files, or photos, in one text: a thread of their own reads them. */
+const READ_ELSEWHERE = [/^\/api\/media-server\/catalog\/connection-sync\/?$/i, /^\/api(?:\/v1)?\/ograf\/designer\/?$/i];
 
 /** What every request passes, in this order, before the routes. */
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
@@ -19,7 +19,8 @@ export function useMiddlewareChain(app: Express, container: AppContainer): void 
   app.use(container.resolve('authMiddleware').authenticate());
   app.use(readBody);
   app.use(letStrangersWait);
-  app.use((request, response, next) => (LISTINGS.test(request.path) ? next() : parseJsonBody(request, response, next)));
+  const isReadElsewhere = ({ path }: Request) => READ_ELSEWHERE.some((known) => known.test(path));
+  app.use((request, response, next) => (isReadElsewhere(request) ? next() : parseJsonBody(request, response, next)));
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);
   app.use(container.resolve('domainMiddleware').route());

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import express from 'express';
+import { refusal } from '../utils/errors.ts';
 import type { ServerContext } from './context.ts';
 import { registerOgraf } from './ografRoutes.ts';
 
@@ -16,11 +17,11 @@ const services: Record<string, unknown> = {
   ografCreateService: {
     create: async (scopeId: string, form: { name?: string }) => {
       if (form.name) return { slug: form.name, descriptor: { id: scopeId } };
-      throw new Error('Template name is required.');
+      throw refusal('Template name is required.');
     },
     createDesigner: async (_scopeId: string, { slug }: { slug: string }) => {
       if (slug === 'free') return { slug, updated: true };
-      throw new Error(`"${slug}" exists but was not created by OGRAPH Designer and cannot be overwritten.`);
+      throw refusal(`"${slug}" exists but was not created by OGRAPH Designer and cannot be overwritten.`, 409);
     },
   },
 };

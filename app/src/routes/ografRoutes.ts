@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
 import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
-import { answerError } from '../controllers/answers.ts';
+import { refusing } from '../controllers/answers.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
@@ -27,8 +27,6 @@ const RENDERERS = [
   { id: 'torva-render-1', name: 'Torva Render 1', description: 'Primary Torva realtime renderer' },
   { id: 'torva-render-2', name: 'Torva Render 2', description: 'Secondary Torva realtime renderer' },
 ];
-const TAKEN = /already exists|cannot be overwritten/i;
-const REFUSED = /required|must contain|unsupported|field name|at least one layer|invalid source template/i;
 
 export function registerOgraf(server: ServerContext): void {
   registerCatalog(server);
@@ -92,19 +90,13 @@ function authored(
   server: ServerContext,
   write: (scopeId: string, body: unknown) => Promise<AuthoredGraphic>,
 ): RequestHandler {
-  return async (request, response) => {
+  return refusing('error', async (request, response) => {
     const { userId, scopeId } = await scopeOfRequest(server, request);
-    try {
-      const graphic = await write(scopeId!, request.body ?? {});
-      await server.container.resolve('templateService').reloadCache();
-      emitTemplateCatalogUpdated(server, userId!, graphic.updated ? 'update' : 'create', graphic.slug);
-      response.status(201).json({ status: 'ok', ...graphic });
-    } catch (error) {
-      const message = messageOf(error);
-      if (!TAKEN.test(message) && !REFUSED.test(message)) throw error;
-      answerError(response, TAKEN.test(message) ? 409 : 400, message);
-    }
-  };
+    const graphic = await write(scopeId!, request.body ?? {});
+    await server.container.resolve('templateService').reloadCache();
+    emitTemplateCatalogUpdated(server, userId!, graphic.updated ? 'update' : 'create', graphic.slug);
+    response.status(201).json({ status: 'ok', ...graphic });
+  });
 }
 
 /** What an OGraf client reads of a server: its graphics and its renderers. */

@@ -35,6 +35,13 @@ export function Templates() {
         change={setSearch}
         take={(place) => add(shown[place])}
       />
+      <button
+        type="button"
+        className="button"
+        onClick={() => window.open('/ograf-designer.html?form', 'torva-designer')}
+      >
+        Make one
+      </button>
       <div className="buckets">
         {buckets.map(({ name, templates: list }) => (
           <button
@@ -47,13 +54,6 @@ export function Templates() {
             {list.length}
           </button>
         ))}
-        <button
-          type="button"
-          className="link"
-          onClick={() => window.open('/ograf-designer.html?form', 'torva-designer')}
-        >
-          Make a graphic
-        </button>
       </div>
       <div className="thumbs">
         {shown.map((template, place) => (

@@ -100,7 +100,7 @@ const Warning = ({ words }: { words: string }) => (
   </p>
 );
 
-const timeOf = (date: Date) => date.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
+const timeOf = (date: Date) => date.toTimeString().slice(0, 5);
 
 function addToLibrary(form: Form): Promise<unknown> {
   const { name, seconds } = form;

@@ -1,6 +1,6 @@
 import type { DesignerDocument, DesignerLayer, TemplateLayerField } from '../../../shared/designer/document.ts';
 import { designerGraphicModuleSource } from '../../../shared/designer/moduleSource.ts';
-import { OGRAF_V1_SCHEMA_URL } from '../templates/OgrafValidationService.ts';
+import { fileJson, manifestSource } from './manifestSource.ts';
 import { designerWrapperSource } from './wrapperPage.ts';
 
 interface DesignedGraphic {
@@ -8,6 +8,7 @@ interface DesignedGraphic {
   scopeId: string;
   slug: string;
   description?: string;
+  category?: unknown;
   /** The text that plays all designed graphics. */
   player: string;
   /** Where stylesheets of web fonts come from. */
@@ -20,57 +21,36 @@ export function designerFiles(graphic: DesignedGraphic): Record<string, string> 
   const fields = fieldsOf(document.layers);
   const defaults = Object.fromEntries(fields.map((field) => [field.name, field.default]));
   return {
-    'manifest.ograf.json': fileJson(manifestOf(graphic, fields)),
+    'manifest.ograf.json': manifestOf(graphic, fields),
     'graphic.mjs': designerGraphicModuleSource(document, player, fontService),
     'wrapper.html': designerWrapperSource({ ...defaults, placement: document.sourcePlacement }),
     'designer.json': fileJson(document),
   };
 }
 
-const fileJson = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
-
-function manifestOf({ document, scopeId, slug, description }: DesignedGraphic, fields: TemplateLayerField[]) {
-  const { durations, layers, sourcePlacement } = document;
+function manifestOf({ document, scopeId, slug, description, category }: DesignedGraphic, fields: TemplateLayerField[]) {
+  const { name, durations, layers, sourcePlacement } = document;
   const footage = layers.filter(({ type, visible }) => type === 'video' && visible);
-  return {
-    $schema: OGRAF_V1_SCHEMA_URL,
+  return manifestSource({
     id: `com.torva.designer.${scopeId}.${slug}`,
-    version: '1.0.0',
-    name: document.name,
-    description: (description || document.description).slice(0, 300),
-    author: { name: 'Torva OGRAPH Designer' },
-    main: 'graphic.mjs',
-    customActions: [],
+    name,
+    description: description || document.description,
+    author: 'Torva OGRAPH Designer',
     actionDurations: [
       { type: 'playAction', duration: durations.start },
       { type: 'stopAction', duration: durations.end },
     ],
-    supportsRealTime: true,
-    supportsNonRealTime: false,
-    schema: {
-      type: 'object',
-      properties: {
-        ...Object.fromEntries(fields.map(fieldSchema)),
-        placement: placementSchema(sourcePlacement),
-      },
-    },
-    stepCount: 1,
-    renderRequirements: [],
-    v_torva: {
-      createdInTorva: true,
+    fields,
+    placement: sourcePlacement,
+    category,
+    vendor: {
       designerVersion: 1,
       referenceVideos: footage.map(({ referenceVideo }) => referenceVideo),
       designerDurations: durations,
       defaultDuration: Math.min(3600, (durations.start + durations.hold) / 1000),
-      editor: { positionMode: 'graphic-data', positionProperty: 'placement' },
     },
-  };
+  });
 }
-
-const fieldSchema = ({ name, type, title, default: standard }: TemplateLayerField) => [
-  name,
-  { type, title: title || name, default: standard },
-];
 
 /** Texts first, then what nested graphics take. A name that comes again keeps its place and takes the new meaning. */
 function fieldsOf(layers: DesignerLayer[]): TemplateLayerField[] {
@@ -85,15 +65,3 @@ const textField = ({ fieldName, name, content }: DesignerLayer): TemplateLayerFi
   type: 'string',
   default: content,
 });
-
-export function placementSchema({ x, y, origin }: { x: number; y: number; origin: string }) {
-  return {
-    type: 'object',
-    title: 'Placement',
-    properties: {
-      x: { type: 'number', default: x },
-      y: { type: 'number', default: y },
-      origin: { type: 'string', default: origin },
-    },
-  };
-}

@@ -11,7 +11,7 @@ import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
-import { findCustomTemplate, placeTemplate, removeTemplate } from './customTemplates.ts';
+import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
 import { PLACEMENT_FILE } from './templateFolders.ts';
@@ -45,6 +45,7 @@ export class FileUploadService {
   ) {
     this.logos = new LogoRepository(connection);
     for (const folder of [paths.fonts, paths.logos, paths.userTemplates]) mkdirSync(folder, { recursive: true });
+    void finishInterrupted(paths.userTemplates);
   }
 
   /** The package's file name names the template; one of that name is replaced when the new one is good. */

@@ -8,7 +8,7 @@ import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { parse } from '../../parser/parse.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { readForeignJson } from '../../utils/files.ts';
-import { isRecord } from '../../utils/looseValues.ts';
+import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { inside } from '../../utils/paths.ts';
 import { type Examined, stampOf, unreadable } from './examineGraphic.ts';
 
@@ -95,7 +95,9 @@ export class OgrafValidationService {
 
   async validateManifestOfficial(manifest: unknown): Promise<ValidationIssue[]> {
     const validate = await this.getOfficialValidator();
-    return validate(manifest) ? [] : (validate.errors ?? []).map(officialIssue);
+    // Of an earlier draft, and written by our designer; renderers read it.
+    const { actionDurations, ...current } = recordOf(manifest);
+    return validate(isRecord(manifest) ? current : manifest) ? [] : (validate.errors ?? []).map(officialIssue);
   }
 
   async validatePackage(manifestPath: string, options: SchemaOptions = {}): Promise<ValidationReport> {

@@ -2,9 +2,11 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, realpathSync, renameSync, statSync } from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { isUploaded, manifestOf, placeOf } from '../../../shared/templateNames.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { inside } from '../../utils/paths.ts';
 
@@ -15,6 +17,8 @@ export interface CustomTemplate {
   /** The manifest in that folder by which the list names the template; none when it has a page. */
   graphic?: string;
 }
+
+export const taken = (name: string) => refusal(`A template named "${name}" already exists.`, 409);
 
 /** The folder's name that stands for what a page calls a template: by its folder, or as the list does. */
 export function templateNameOf(name: unknown): string {
@@ -44,16 +48,21 @@ function graphicOf(folder: string, template: string): { graphic?: string } {
 /** Puts a copy of the content where the template stands: the old one is whole until the new one is. */
 export async function placeTemplate(content: string, scopeFolder: string, name: string): Promise<string> {
   await mkdir(scopeFolder, { recursive: true });
-  const folder = join(scopeFolder, name);
   const incoming = hiddenFolder(scopeFolder, name, 'install');
-  const backup = hiddenFolder(scopeFolder, name, 'backup');
   try {
     await cp(content, incoming, { recursive: true });
-    swap(folder, incoming, backup);
+    return await movePlaced(incoming, scopeFolder, name);
   } catch (error) {
     await discard(incoming);
     throw error;
   }
+}
+
+/** Gives a finished folder of the scope the name of a template, and takes away what stood there. */
+export async function movePlaced(incoming: string, scopeFolder: string, name: string): Promise<string> {
+  const folder = join(scopeFolder, name);
+  const backup = hiddenFolder(scopeFolder, name, 'backup');
+  swap(folder, incoming, backup);
   await discard(backup);
   return folder;
 }
@@ -77,14 +86,40 @@ export async function removeTemplate(scopeFolder: string, { name, folder }: Cust
 }
 
 /** Names beginning with a dot are in no list of templates. */
-function hiddenFolder(scopeFolder: string, name: string, purpose: string): string {
+export function hiddenFolder(scopeFolder: string, name: string, purpose: 'install' | 'backup' | 'removed'): string {
   return join(scopeFolder, `.${name}.${purpose}-${Date.now()}-${randomBytes(6).toString('hex')}`);
 }
 
-async function discard(folder: string): Promise<void> {
+const HIDDEN = /^\.(.+)\.(install|backup|removed)-(\d+)-[\da-f]{12}$/;
+
+/** What a server left behind that was ended in the middle: a template that was to be replaced comes back, the rest goes. */
+export async function finishInterrupted(userTemplates: string): Promise<void> {
+  const start = Date.now();
+  try {
+    for (const scope of entriesOf(userTemplates)) {
+      if (!scope.isDirectory()) continue;
+      const scopeFolder = join(userTemplates, scope.name);
+      for (const { name } of entriesOf(scopeFolder)) await finish(scopeFolder, name, start);
+      await setImmediate();
+    }
+  } catch (error) {
+    console.warn(`[Templates] Could not look for interrupted changes: ${messageOf(error)}`);
+  }
+}
+
+async function finish(scopeFolder: string, hidden: string, start: number): Promise<void> {
+  const [, name, purpose, time] = HIDDEN.exec(hidden) ?? [];
+  if (!name || Number(time) >= start) return;
+  const left = join(scopeFolder, hidden);
+  const folder = join(scopeFolder, name);
+  if (purpose === 'backup' && !existsSync(folder)) renameSync(left, folder);
+  else await discard(left);
+}
+
+export async function discard(folder: string): Promise<void> {
   try {
     await rm(folder, { recursive: true, force: true });
   } catch (error) {
-    console.warn(`[FileUploadService] Could not remove ${folder}: ${messageOf(error)}`);
+    console.warn(`[Templates] Could not remove ${folder}: ${messageOf(error)}`);
   }
 }

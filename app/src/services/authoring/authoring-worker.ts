@@ -1,0 +1,4 @@
+import { answerTasks } from '../../platform/answerTasks.ts';
+import { authoringTasks } from './authoringTasks.ts';
+
+answerTasks(authoringTasks);

@@ -1,0 +1,105 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PLAYER_PATH } from '../../../shared/designer/moduleSource.ts';
+import { sanitizeDesignerDocument, UnusableDesign } from '../../../shared/designer/sanitizeDocument.ts';
+import { slugify } from '../../../shared/designer/slug.ts';
+import { config } from '../../config/index.ts';
+import { codeOf, messageOf, refusal, toldOf } from '../../utils/errors.ts';
+import { isFile } from '../../utils/files.ts';
+import { asText, parseForeignJson, recordOf } from '../../utils/looseValues.ts';
+import { taken } from '../templates/customTemplates.ts';
+import { PLACEMENT_FILE } from '../templates/templateFolders.ts';
+import { readLoosely } from '../templates/templateMetadata.ts';
+import { designerFiles } from './designerFiles.ts';
+import { simpleFiles } from './simpleFiles.ts';
+
+const SIMPLE_PLAYER_PATH = '/js/authored/simple.mjs';
+const MOST_VALUES = 1_000_000;
+
+/** Where a new graphic is written, before it is shown to anybody. */
+interface Place {
+  scopeId: string;
+  scopeFolder: string;
+  staging: string;
+}
+
+export interface Staged {
+  slug: string;
+  /** Whether it takes the place of an earlier save. */
+  replaces: boolean;
+}
+
+/** Everything that takes long with photos in a graphic: reading what was sent, building its files and writing them. */
+export const authoringTasks = {
+  stageForm({ scopeId, scopeFolder, staging }: Place, form: unknown): Staged {
+    const given = recordOf(form);
+    const { name, slug } = nameIn(given, given.name);
+    if (existsSync(join(scopeFolder, slug))) throw taken(slug);
+    writeFiles(staging, simpleFiles(given, { name, slug, scopeId, player: playerAt(SIMPLE_PLAYER_PATH) }));
+    return { slug, replaces: false };
+  },
+
+  /** The request as its bytes, or already read. */
+  stageDesign({ scopeId, scopeFolder, staging }: Place, request: unknown): Staged {
+    const given = recordOf(request instanceof Uint8Array ? readBody(request) : request);
+    const { name, slug } = nameIn(given, asText(given.name) || recordOf(given.document).name);
+    const document = sanitized(given.document, name);
+    const folder = join(scopeFolder, slug);
+    const replaces = existsSync(folder);
+    if (replaces) requireReplaceable(folder, slug, given.overwrite);
+    const files = designerFiles({
+      ...{ document, scopeId, slug, description: asText(given.description) },
+      ...{ player: playerAt(PLAYER_PATH), fontService: config.assetServices.fontStyles },
+      category: recordOf(manifestIn(folder)).v_category,
+    });
+    writeFiles(staging, files);
+    const settings = join(folder, PLACEMENT_FILE);
+    if (isFile(settings)) copyFileSync(settings, join(staging, PLACEMENT_FILE));
+    return { slug, replaces };
+  },
+};
+
+function readBody(body: Uint8Array): unknown {
+  if (body.length === 0) return {};
+  try {
+    return parseForeignJson(new TextDecoder().decode(body), MOST_VALUES);
+  } catch (error) {
+    throw refusal(messageOf(error));
+  }
+}
+
+function nameIn({ slug: wanted }: Record<string, unknown>, given: unknown): { name: string; slug: string } {
+  const name = asText(given).trim().slice(0, 100);
+  if (!name) throw refusal('Template name is required.');
+  const slug = slugify(asText(wanted) || name);
+  if (!slug) throw refusal('Template name must contain letters or numbers.');
+  return { name, slug };
+}
+
+function sanitized(document: unknown, name: string) {
+  try {
+    return sanitizeDesignerDocument(document, name);
+  } catch (error) {
+    throw error instanceof UnusableDesign ? refusal(error.message) : error;
+  }
+}
+
+/** Only what was drawn here is ever replaced, and only when that was asked for. */
+function requireReplaceable(folder: string, slug: string, overwrite: unknown): void {
+  if (overwrite !== true) throw taken(slug);
+  const { designerVersion } = recordOf(recordOf(manifestIn(folder)).v_torva);
+  if (designerVersion === 1 && isFile(join(folder, 'designer.json'))) return;
+  throw refusal(`"${slug}" exists but was not created by OGRAPH Designer and cannot be overwritten.`, 409);
+}
+
+const manifestIn = (folder: string) => readLoosely(join(folder, 'manifest.ograf.json'));
+const playerAt = (path: string) => readFileSync(join(config.paths.base, 'web/public', path), 'utf8');
+
+function writeFiles(folder: string, files: Record<string, string>): void {
+  try {
+    mkdirSync(folder, { recursive: true });
+    for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
+  } catch (error) {
+    throw codeOf(error) === 'ENOSPC' ? refusal('The disk of this computer is full', 507) : new Error(toldOf(error));
+  }
+}
