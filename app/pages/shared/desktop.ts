@@ -157,7 +157,9 @@ export interface NdiOutputStatus {
   audioMasterGain: number;
   audioMasterMuted: boolean;
   audioPeak: number;
-  microphone: { inputs: MicrophoneStatus[] };
+  microphone: { inputs: MicrophoneStatus[]; underflows: number };
+  /** Blocks that clips, music or microphones had nothing for. */
+  audioUnderruns: number;
   connectedReceivers: number;
   sentFps: number;
   testPatternActive: boolean;

@@ -3,9 +3,9 @@ import { AUDIO_EDGE_FADE_SAMPLES, BLOCK_SAMPLES, CHANNELS, SAMPLE_RATE } from '.
 const MAX_FRAMES = 25 * BLOCK_SAMPLES;
 /** So late it is behind for another reason than its clock: it goes on from what is new. */
 const LEFT_BEHIND = BLOCK_SAMPLES / 2;
-/** Within 15 ms the sound stays as it is, sample for sample. */
-const IN_TIME = 0.015 * SAMPLE_RATE;
-/** In 15 seconds half of the rest is made up for, and never by more than anybody hears. */
+/** Within 5 ms the sound stays as it is, sample for sample. */
+const IN_TIME = 0.005 * SAMPLE_RATE;
+/** The rest is made up for within half a minute, and never faster than anybody hears. */
 const CATCH_UP = 15 * SAMPLE_RATE;
 const MAX_CHANGE = 0.005;
 /** Single packets come early or late: what counts is their mean over five seconds. */
@@ -19,8 +19,6 @@ export class MicrophoneSound {
   frames = 0;
   private packets: Float32Array[] = [];
   private cameAt = 0;
-  /** More than what it has in hand, since sound comes in packets: at most one. It stays as it was at the beginning. */
-  private spare: number | undefined;
   /** The frame before the first one, and how far from that one on the next sample lies. */
   private before = new Float32Array(CHANNELS);
   private part = 0;
@@ -41,10 +39,11 @@ export class MicrophoneSound {
     return this.frames >= end + (Number.isInteger(end) ? 0 : 2);
   }
 
-  /** Begins with what is new: as late as ever, and never later than these frames in hand and a packet. */
+  /**
+   * Begins with what is new: sound that came these frames ago. All microphones are as late, or a voice that two of them
+   * hear would come twice.
+   */
   goOn(inHand: number, due: number): void {
-    const packet = this.packets.at(-1)!.length / CHANNELS;
-    this.spare ??= Math.min(packet, Math.max(0, this.age(due) - inHand));
     this.late = 0;
     this.part = 0;
     this.drop(Math.max(0, Math.min(this.behind(inHand, due), this.frames - BLOCK_SAMPLES)));
@@ -55,8 +54,8 @@ export class MicrophoneSound {
     const behind = this.behind(inHand, due);
     const left = behind > LEFT_BEHIND ? this.read(1) : null;
     if (left) this.goOn(inHand, due);
-    else this.late += (behind - this.late) * CALM;
     const pace = this.pace();
+    if (!left) this.late += (behind - this.late) * CALM;
     const block = this.read(pace);
     const end = this.part + BLOCK_SAMPLES * pace;
     this.drop(Math.floor(end));
@@ -66,11 +65,7 @@ export class MicrophoneSound {
 
   /** How many frames later it is heard than it should be; less than none when it is early. */
   private behind(inHand: number, due: number): number {
-    return this.age(due) - inHand - this.spare!;
-  }
-
-  private age(due: number): number {
-    return this.frames + Math.round(((due - this.cameAt) * SAMPLE_RATE) / 1000);
+    return this.frames + Math.round(((due - this.cameAt) * SAMPLE_RATE) / 1000) - inHand;
   }
 
   private pace(): number {

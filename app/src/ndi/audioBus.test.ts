@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { engineCore } from '../../../tests/support/engineCore.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
 import { nextBlock, setOutputAudioControls } from './audioBus.ts';
+import { clockNow } from './clock.ts';
 import {
   configureMicrophone,
   microphoneStatus,
@@ -25,6 +26,7 @@ const packet = (level: number, frames = half, change = {}) => ({
 function renderWithMicrophone() {
   const { core } = engineCore();
   const output = core.outputs.render1;
+  output.nextAudioBlockAt = clockNow();
   configureMicrophone(output, { muted: false });
   const block = () => samplesOf(nextBlock(core, output));
   const push = (...packets: object[]) => packets.map((sound) => pushMicrophoneAudio(core.outputs, sound));
@@ -180,7 +182,7 @@ test('a microphone is as late after ten minutes as after one, whatever came betw
       const isTestPicture = due >= 400_000 && due < 408_000;
       if (!isTestPicture) late[due] = latenessAt(due);
     }
-    assert.ok(late[60_000]! >= 400 && late[60_000]! <= 500, `${late[60_000]} ms late`);
+    assert.ok(Math.abs(late[60_000]! - 400) < 50, `${late[60_000]} ms late`);
     for (const due of [180_000, 243_000, 300_000, 408_200, 599_800]) {
       const change = late[due]! - late[60_000]!;
       assert.ok(Math.abs(change) < 50, `${change} ms later after ${due / 1000} s, beside ${packetMs} ms`);

@@ -1,8 +1,9 @@
+import { OUTPUTS } from '../../controller/model/air.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { keyOf, microphonesIn } from '../model/strips.ts';
+import { idOf, keyOf, microphonesIn } from '../model/strips.ts';
 import { close, closing } from '../state/closing.ts';
 import { ask, engine } from '../state/engine.ts';
-import { gaps } from '../state/gaps.ts';
+import { gaps, inGaps } from '../state/gaps.ts';
 import { microphones } from '../state/microphones.ts';
 
 const MORE: Record<string, string> = { low: 'Balanced', balanced: 'Stable', stable: 'Maximum' };
@@ -59,10 +60,14 @@ function useTroubles(): Trouble[] {
     if (lost.has(inputId)) {
       troubles.push({ says: `${name} is not there. Plug it in again: it comes back by itself.` });
     } else if (count > 0) {
-      const more = MORE[status.outputs.render1?.bufferMode ?? ''];
-      const helps = more ? ` Try “${more}”.` : '';
-      troubles.push({ says: `${name}: ${count === 1 ? '1 gap' : `${count} gaps`}, the computer is busy.${helps}` });
+      troubles.push({ says: `${name}: ${inGaps(count)}, the computer is busy. Close what else runs on it.` });
     }
+  }
+  for (const output of OUTPUTS) {
+    const count = counts[keyOf({ outputId: idOf(output) })] ?? 0;
+    const more = MORE[status.outputs[idOf(output)]?.bufferMode ?? ''];
+    const helps = more ? ` Try “${more}”.` : '';
+    if (count > 0) troubles.push({ says: `Output ${output}: ${inGaps(count)}, the computer is busy.${helps}` });
   }
   return troubles;
 }

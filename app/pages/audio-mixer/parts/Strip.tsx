@@ -4,23 +4,23 @@ import type { MicrophoneStatus } from '../../shared/desktop.ts';
 import { heightOf, inDecibels, MARKS } from '../model/scale.ts';
 import { type Strip as About, idOf, keyOf } from '../model/strips.ts';
 import { engine } from '../state/engine.ts';
-import { gaps } from '../state/gaps.ts';
-import { keys, levelOf, nameOfKey, toggleMute } from '../state/keys.ts';
-import { moved } from '../state/levels.ts';
+import { gaps, inGaps } from '../state/gaps.ts';
+import { useKeyOf } from '../state/keys.ts';
+import { toggleMute, useLevel } from '../state/levels.ts';
 import { microphones, peaks } from '../state/microphones.ts';
 import { Fader } from './Fader.tsx';
 
 export function Microphone({ microphone }: { microphone: MicrophoneStatus }) {
   const { outputId, inputId, name } = microphone;
   const peak = peaks.use((all) => all[inputId] ?? 0);
-  const count = gaps.use((all) => all[keyOf(microphone)] ?? 0);
   const isLost = microphones.use(({ lost }) => lost.has(inputId));
-  const { muted } = levelOf(microphone);
-  const isOnAir = !muted && !levelOf({ outputId }).muted;
+  const { muted } = useLevel(microphone);
+  const { muted: isOutputMuted } = useLevel({ outputId });
+  const isOnAir = !muted && !isOutputMuted;
   const says = isOnAir ? 'ON AIR' : muted ? 'Muted' : 'Open';
   return (
     <Strip about={microphone} name={name} peak={peak} isOpen={!muted} isOnAir={isOnAir} says={says}>
-      {isLost ? '▲ Not there' : count > 0 && `▲ ${count === 1 ? '1 gap' : `${count} gaps`}`}
+      {isLost && '▲ Not there'}
     </Strip>
   );
 }
@@ -28,7 +28,7 @@ export function Microphone({ microphone }: { microphone: MicrophoneStatus }) {
 export function Master({ output }: { output: Output }) {
   const peak = engine.use(({ status }) => status?.outputs[idOf(output)]?.audioPeak ?? 0);
   const about = { outputId: idOf(output) };
-  const { muted } = levelOf(about);
+  const { muted } = useLevel(about);
   return <Strip about={about} name={`Output ${output}`} peak={peak} isMaster says={muted ? 'Muted' : 'Master'} />;
 }
 
@@ -44,10 +44,9 @@ interface Props {
 }
 
 function Strip({ about, name, peak, says, isOpen = false, isOnAir = false, isMaster = false, children }: Props) {
-  moved.use((all) => all[keyOf(about)]);
-  keys.use((all) => all.seats);
-  const { gain, muted } = levelOf(about);
-  const key = nameOfKey(about);
+  const { gain, muted } = useLevel(about);
+  const key = useKeyOf(about);
+  const count = gaps.use((all) => all[keyOf(about)] ?? 0);
   const kind = [isOpen && 'open', isOnAir && 'air', isMaster && 'master'].filter(Boolean).join(' ');
   return (
     <section className={`strip-of ${kind}`} aria-label={name}>
@@ -65,7 +64,7 @@ function Strip({ about, name, peak, says, isOpen = false, isOnAir = false, isMas
         <div className="meter" style={{ '--peak': `${heightOf(peak).toFixed(1)}%` } as CSSProperties} />
       </div>
       <output>{inDecibels(gain)}</output>
-      <p className="gaps">{children}</p>
+      <p className="gaps">{children || (count > 0 && `▲ ${inGaps(count)}`)}</p>
       <button type="button" className="button" onClick={() => toggleMute(about)}>
         {key && <kbd>{key}</kbd>}
         {muted ? 'Open' : 'Mute'}

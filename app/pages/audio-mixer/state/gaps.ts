@@ -12,16 +12,28 @@ interface Losses {
   gaps: readonly number[];
 }
 
+function lostBlocks(): [key: string, blocks: number][] {
+  const { status } = engine.get();
+  const outputs = Object.entries(status?.outputs ?? {});
+  return [
+    ...microphonesIn(status).map((microphone): [string, number] => [keyOf(microphone), microphone.underflows]),
+    ...outputs.map(([outputId, { audioUnderruns, microphone }]): [string, number] => [
+      keyOf({ outputId }),
+      audioUnderruns - microphone.underflows,
+    ]),
+  ];
+}
+
 const losses = new Map<string, Losses>();
 
-/** Breaks in the sound of each microphone within the last minute. */
+/** Breaks within the last minute, by strip: in a microphone's sound, or in what else plays on an output. */
 export const gaps = createStore<Record<string, number>>({});
+
+export const inGaps = (count: number): string => (count === 1 ? '1 gap' : `${count} gaps`);
 
 engine.subscribe(() => {
   const now = performance.now();
-  for (const microphone of microphonesIn(engine.get().status)) {
-    const key = keyOf(microphone);
-    const { underflows: blocks } = microphone;
+  for (const [key, blocks] of lostBlocks()) {
     const before = losses.get(key) ?? { blocks, lastAt: Number.NEGATIVE_INFINITY, gaps: [] };
     const isLosing = blocks > before.blocks;
     const isNew = isLosing && now - before.lastAt > APART_MS;

@@ -3,7 +3,7 @@ import { seat } from '../../controller/model/seats.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { engine } from './engine.ts';
-import { moved, setLevel } from './levels.ts';
+import { toggleMute } from './levels.ts';
 
 const MICROPHONE_KEYS = 8;
 const KEPT = 'torva-mixer-keys';
@@ -40,18 +40,10 @@ function stripAt(number: number): Strip | undefined {
 }
 
 /** F9 and F10 are the outputs'; beyond eight microphones some have no key. */
-export function nameOfKey(strip: Strip): string {
+export function useKeyOf(strip: Strip): string {
+  const seats = keys.use((all) => all.seats);
   const output = OUTPUTS.findIndex((each) => idOf(each) === strip.outputId);
-  const number = strip.inputId === undefined ? MICROPHONE_KEYS + output : keys.get().seats.indexOf(keyOf(strip));
+  const number = strip.inputId === undefined ? MICROPHONE_KEYS + output : seats.indexOf(keyOf(strip));
   const hasKey = number >= 0 && (strip.inputId === undefined || number < MICROPHONE_KEYS);
   return hasKey ? `F${number + 1}` : '';
 }
-
-export function levelOf(strip: Strip): { gain: number; muted: boolean } {
-  const { status } = engine.get();
-  const { audioMasterGain: gain = 1, audioMasterMuted: muted = false } = status?.outputs[strip.outputId] ?? {};
-  const microphone = microphonesIn(status).find((each) => keyOf(each) === keyOf(strip));
-  return { ...(microphone ?? { gain, muted }), ...moved.get()[keyOf(strip)] };
-}
-
-export const toggleMute = (strip: Strip) => setLevel(strip, { muted: !levelOf(strip).muted });

@@ -1,4 +1,4 @@
-import { STUDIO_RATE, toStudioRate } from './studioRate.ts';
+import { STUDIO_RATE, toStudioRate } from '../model/studioRate.ts';
 
 /** What browsers of the Chromium family have besides; the compiler doesn't know it yet. */
 declare const MediaStreamTrackProcessor: new (options: {

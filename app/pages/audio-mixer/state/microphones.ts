@@ -2,9 +2,9 @@ import type { Output } from '../../controller/model/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, microphonesIn } from '../model/strips.ts';
+import { STUDIO_RATE } from '../model/studioRate.ts';
 import { ask, engine } from './engine.ts';
 import { listen } from './listen.ts';
-import { STUDIO_RATE } from './studioRate.ts';
 
 export interface Device {
   id: string;
