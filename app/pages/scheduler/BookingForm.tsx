@@ -1,13 +1,16 @@
 import { type FormEvent, type ReactNode, useEffect, useState } from 'react';
+import { formNameOf } from './formNames.ts';
 import { addDays, type Block, minutesOf, STATUSES, type Status } from './model.ts';
 import { RundownChoice } from './RundownChoice.tsx';
+import { StudioPlan } from './StudioPlan.tsx';
 import { findOpenedBefore, openAsBooked, openEdited } from './savedRundowns.ts';
 
 export type Draft = Omit<Block, 'id'> & { id?: number };
 
 interface Props {
   draft: Draft;
-  save: (block: Draft) => void;
+  /** The form's name goes along, for pages that still talk to it. */
+  save: (block: Draft, form: string) => void;
   remove: () => void;
   close: () => void;
   /** Opens a rundown in the controller. */
@@ -28,6 +31,7 @@ const STATUS_NAMES: Record<Status, string> = {
 
 export function BookingForm({ draft, save, remove, close, open }: Props) {
   const [block, setBlock] = useState(draft);
+  const [form] = useState(() => formNameOf(draft));
   const [people, setPeople] = useState(linesOf(draft.teamRoles));
   const set = (patch: Partial<Draft>) => setBlock((now) => ({ ...now, ...patch }));
   const submit = (event: FormEvent) => {
@@ -35,7 +39,8 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
     const { startTime, endTime, dateKey } = block;
     const overnight = startTime && endTime && minutesOf(endTime) <= minutesOf(startTime);
     const slot = startTime ? Math.floor(minutesOf(startTime) / 30) : block.slot;
-    save({ ...block, slot, endDateKey: overnight ? addDays(dateKey, 1) : dateKey, teamRoles: rolesOf(people) });
+    const endDateKey = overnight ? addDays(dateKey, 1) : dateKey;
+    save({ ...block, slot, endDateKey, teamRoles: rolesOf(people) }, form);
   };
   return (
     <form className="booking-form" onSubmit={submit}>
@@ -67,6 +72,14 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
       </Line>
       <Line label="Rundown">
         <RundownChoice rows={block.playlist} choose={(playlist) => set({ playlist })} />
+      </Line>
+      <Line label="Studio">
+        <StudioPlan
+          form={form}
+          booking={[block.name || 'Untitled', block.dateKey, block.startTime].filter(Boolean).join(' · ')}
+          plan={block.studioPlan}
+          take={(studioPlan) => set({ studioPlan })}
+        />
       </Line>
       <Line label="Status">
         <select

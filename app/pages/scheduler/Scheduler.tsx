@@ -3,6 +3,7 @@ import { wordsOf } from '../shared/api.ts';
 import { openSocket } from '../shared/socket.ts';
 import { BookingForm, type Draft } from './BookingForm.tsx';
 import { deleteBlock, readCalendar, type Scope, saveBlock, saveFallback } from './calendar.ts';
+import { keepFormName } from './formNames.ts';
 import { addDays, type Block, type Calendar, keyOfDate, timeOf } from './model.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { Week } from './Week.tsx';
@@ -100,7 +101,12 @@ export function Scheduler() {
           <BookingForm
             key={`${draft.id} ${draft.dateKey} ${draft.slot}`}
             draft={draft}
-            save={(block) => change(() => saveBlock(scope, block), 'Stored')}
+            save={(block, form) =>
+              change(async () => {
+                const { id } = await saveBlock(scope, block);
+                keepFormName(id, form);
+              }, 'Stored')
+            }
             remove={() => change(() => deleteBlock(scope, draft as Block), 'Deleted')}
             close={() => setDraft(null)}
             open={open}
@@ -130,4 +136,5 @@ const newBlock = (dateKey: string, minutes: number): Draft => ({
   notes: '',
   teamRoles: {},
   playlist: [],
+  studioPlan: null,
 });

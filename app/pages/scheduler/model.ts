@@ -16,6 +16,8 @@ export interface Block {
   notes: string;
   teamRoles: Record<string, string>;
   playlist: Record<string, unknown>[];
+  /** What the studio planner made; null without one. */
+  studioPlan: unknown;
   updatedByName?: string;
 }
 

@@ -132,6 +132,7 @@ test('pages stay at home: the rest goes to the system when it is a web or mail a
   };
   assert.equal(outcome(`${local}/music-player.html?device=2`), 'Torva Music Player with bridge');
   assert.equal(outcome(`${local}/music-player`), 'Torva Graphics');
+  assert.equal(outcome(`${local}/studio-planner.html?form=1`), 'Torva Graphics');
   for (const url of [
     'https://example.org/a',
     'mailto:a@example.org',

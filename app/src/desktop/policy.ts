@@ -13,7 +13,7 @@ const TOOL_PAGES: Record<string, string> = {
   '/export-render.html': 'Torva Export / Render',
 };
 /** Of these one is enough for each address, and it stays until the operator closes it. */
-const LASTING = ['/audio-mixer.html', '/music-player.html'];
+const LASTING = ['/audio-mixer.html', '/music-player.html', '/studio-planner.html'];
 const OWN_FILES = `${pathToFileURL(config.paths.base).href}/`;
 /** What the system may be asked to open. */
 const OUTSIDE = ['http:', 'https:', 'mailto:'];
@@ -82,13 +82,13 @@ export function createWindowPolicy(around: Surroundings): WindowPolicy {
         openOutside(url);
         return null;
       }
-      const { pathname } = new URL(url);
+      const pathname = guards.isLocalAppUrl(url) ? new URL(url).pathname : '';
       const title = TOOL_PAGES[pathname];
-      if (!title || !guards.isLocalAppUrl(url)) return { title: 'Torva Graphics', ...policy };
-      if (!LASTING.includes(pathname)) return { title, bridge, ...policy };
+      const options = title ? { title, bridge, ...policy } : { title: 'Torva Graphics', ...policy };
+      if (!LASTING.includes(pathname)) return options;
       const open = lasting.get(url);
       open?.show();
-      return open ? null : { title, bridge, ...policy, onOpened: (window) => keep(url, window) };
+      return open ? null : { ...options, onOpened: (window) => keep(url, window) };
     },
   };
   return policy;

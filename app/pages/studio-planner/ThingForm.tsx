@@ -1,0 +1,75 @@
+import { type ReactNode, useState } from 'react';
+import { FLOOR, type Thing } from './plan.ts';
+import { endStep, KIND_NAMES, planner, put, remove, selectedThing } from './state.ts';
+
+export function ThingForm() {
+  const thing = planner.use(selectedThing);
+  if (!thing) return <p className="hint">Add what is in the studio, and drag it where it belongs.</p>;
+  const { id, kind, name, x, z, turn } = thing;
+  const set = (patch: Partial<Thing>) => put(id, patch, Object.keys(patch).join());
+  return (
+    <section className="thing" key={id}>
+      <h2>{KIND_NAMES[kind]}</h2>
+      <Line label="Name">
+        <input
+          id="name"
+          className="input"
+          dir="auto"
+          value={name}
+          onBlur={endStep}
+          onChange={(event) => set({ name: event.target.value })}
+        />
+      </Line>
+      <Line label="Place">
+        <Amount label="Left" unit="m" value={x + FLOOR / 2} set={(left) => set({ x: left - FLOOR / 2 })} />
+        <Amount label="Back" unit="m" value={z + FLOOR / 2} set={(back) => set({ z: back - FLOOR / 2 })} />
+      </Line>
+      <Line label="Turn">
+        <Amount label="" unit="°" value={turn} set={(degrees) => set({ turn: degrees })} />
+        <button type="button" className="button" onClick={() => remove(id)}>
+          Remove
+        </button>
+      </Line>
+    </section>
+  );
+}
+
+interface AmountProps {
+  label: string;
+  unit: string;
+  value: number;
+  set: (value: number) => void;
+}
+
+/** Counts when the operator is done with it: half a number is another number. */
+function Amount({ label, unit, value, set }: AmountProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const done = () => {
+    const number = Number(typed?.replace(',', '.'));
+    if (typed?.trim() && Number.isFinite(number)) set(number);
+    endStep();
+    setTyped(null);
+  };
+  return (
+    <label className="amount">
+      <small>{label}</small>
+      <input
+        className="input"
+        inputMode="decimal"
+        value={typed ?? `${Math.round(value * 10) / 10}`}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => setTyped(event.target.value)}
+        onBlur={done}
+        onKeyDown={(event) => event.key === 'Enter' && done()}
+      />
+      <small>{unit}</small>
+    </label>
+  );
+}
+
+const Line = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="field">
+    <span>{label}</span>
+    <div>{children}</div>
+  </div>
+);

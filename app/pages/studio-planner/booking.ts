@@ -1,0 +1,81 @@
+import { createStore } from '../shared/store.ts';
+import { planFrom } from './plan.ts';
+import { openPlanLine } from './planTalk.ts';
+import { planner } from './state.ts';
+
+/** A form that is there answers at once. */
+const PATIENCE_MS = 1500;
+
+interface Booking {
+  /** What the form calls it; null until it has answered. */
+  title: string | null;
+  /** The plan as the form has it. */
+  given: string;
+  /** Somebody wants to close this page, and the form doesn't have the plan. */
+  leaving: boolean;
+}
+
+export const booking = createStore<Booking>({ title: null, given: '', leaving: false });
+
+const form = new URLSearchParams(location.search).get('form') ?? '';
+/** Outlives this page when it has to be loaded again, and nothing else. */
+const DRAFT = `torva-studio-plan ${form}`;
+let sent = '';
+
+const textOf = () => JSON.stringify({ things: planner.get().things });
+const isGiven = () => booking.get().title === null || textOf() === booking.get().given;
+const note = (text: string) => planner.set({ note: text });
+
+// Other planners of the same form are heard here, too.
+const line = openPlanLine(form, (said) => {
+  if (said.say === 'plan' && booking.get().title === null) open(said.plan, said.booking);
+  if (said.say === 'taken' && sent) leave();
+});
+
+function open(plan: unknown, title: string): void {
+  const { things } = planFrom(plan);
+  const draft = sessionStorage.getItem(DRAFT);
+  booking.set({ title, given: JSON.stringify({ things }) });
+  planner.set({ things: draft ? planFrom(JSON.parse(draft)).things : things, note: '' });
+}
+
+function leave(): void {
+  booking.set({ given: sent });
+  keepDraft();
+  window.close();
+  note('The booking has the plan; "Store" there keeps it. You can close this window.');
+}
+
+function keepDraft(): void {
+  if (isGiven()) sessionStorage.removeItem(DRAFT);
+  else sessionStorage.setItem(DRAFT, textOf());
+}
+
+/** Takes the plan up from the form that opened this page, and says so when there is none. */
+export function takeUp(): void {
+  line.tell({ say: 'ask' });
+  setTimeout(() => {
+    if (booking.get().title === null) note('▲ No booking is open for this plan. Open the planner from the schedule.');
+  }, PATIENCE_MS);
+  planner.subscribe(() => {
+    keepDraft();
+    if (booking.get().leaving) booking.set({ leaving: false });
+  });
+  window.addEventListener('beforeunload', (event) => {
+    if (isGiven() || booking.get().leaving) return;
+    event.preventDefault();
+    // The desktop refuses the browser's own question.
+    setTimeout(() => booking.set({ leaving: true }));
+  });
+}
+
+export function giveToForm(): void {
+  sent = textOf();
+  line.tell({ say: 'done', plan: { things: planner.get().things } });
+  setTimeout(() => {
+    if (!isGiven()) note('▲ The booking is closed. Open it in the schedule again, then press "Done" here.');
+  }, PATIENCE_MS);
+}
+
+/** Without giving the plan to the booking. */
+export const closeForGood = () => window.close();
