@@ -69,3 +69,11 @@ test('an account’s pages list its players, command them and follow what they p
   assert.deepEqual(others.flat(), []);
   for (const page of [tab!, output!, stranger!, guest!]) page.disconnect();
 });
+
+test('the hosted service connects no other players', async () => {
+  const page = (await connectPage(server.url, { token: ann.token })) as Page;
+  assert.deepEqual(await page.emitWithAck('music:network-add', { address: '127.0.0.1' }), {
+    error: 'LAN connection is available in the local desktop player only.',
+  });
+  page.disconnect();
+});

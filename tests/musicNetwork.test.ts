@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { type EventEmitter, once } from 'node:events';
 import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { io, type Socket } from 'socket.io-client';
@@ -10,6 +11,7 @@ import {
   type MusicRequests,
 } from '../app/shared/musicDevices.ts';
 import { connectPage, registerAccount } from './support/accounts.ts';
+import { startMusicPlayer } from './support/devices/musicPlayer.ts';
 import { type JoinedComputer, joinComputers } from './support/otherComputer.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -175,4 +177,24 @@ test('a page on another computer becomes a remote control after a yes, and hears
   await until(() => gallery.heard.some(([what]) => what === 'command'));
   gallery.player.emit('music:device-state', { title: 'Regatta' });
   await until(() => heard.includes('music:remote-state'));
+});
+
+test('a player that was added by its address does what it is told, and is followed', async (t) => {
+  const [home, other] = await Promise.all([startTestServer({ desktop: true }), startTestServer({ desktop: true })]);
+  t.after(() => Promise.all([home.stop(), other.stop()]));
+  const { address, events, close } = await startMusicPlayer(other.url);
+  t.after(close);
+  const { token } = await registerAccount(home.url, 'home@example.com');
+  const page = (await connectPage(home.url, { token })) as Page;
+  t.after(() => page.disconnect());
+  const added = await page.emitWithAck('music:network-add', { address });
+  assert.ok('targetId' in added, JSON.stringify(added));
+  const allowed = once(events, 'told');
+  assert.deepEqual(await page.emitWithAck('music:network-connect', added), { error: APPROVE_FIRST });
+  await allowed;
+  assert.deepEqual(await page.emitWithAck('music:network-connect', added), { ok: true });
+  const told = once(page as unknown as EventEmitter, 'music:remote-state');
+  page.emit('music:device-command', { ...added, action: 'play-index', value: 2 });
+  const [{ now, deviceId }] = (await told) as [{ now: { name: string }; deviceId: string }];
+  assert.deepEqual([now.name, deviceId], ['Harbour lights', added.targetId]);
 });

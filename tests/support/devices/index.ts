@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline';
 import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
 import { startCamera } from './camera.ts';
+import { startMusicPlayer } from './musicPlayer.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
 import { startPoolFront } from './poolFront.ts';
 import { startRecordLibrary } from './recordLibrary.ts';
@@ -23,9 +24,11 @@ process.once('exit', () => rmSync(home, { recursive: true }));
 process.once('SIGINT', () => process.exit());
 for (const folder of [pool!, join(shares!, '127.0.0.2/Media/Clips')]) makeSampleMedia(folder);
 
-async function startPool() {
+async function startSecondDesktop() {
   const { token, serverPort } = await startPoolDesktop(join(home, 'desktop'), DESKTOP_PORT, pool!);
-  return startPoolFront({ url: `http://127.0.0.1:${serverPort}`, token }, undefined, MEDIA_SERVER_PORT);
+  const url = `http://127.0.0.1:${serverPort}`;
+  const musicPlayer = await startMusicPlayer(url);
+  return { mediaServer: await startPoolFront({ url, token }, undefined, MEDIA_SERVER_PORT), musicPlayer };
 }
 
 async function startLibrary() {
@@ -41,10 +44,10 @@ async function startLibrary() {
   return library;
 }
 
-const [tricaster, atem, mediaServer, camera, library] = await Promise.all([
+const [tricaster, atem, { mediaServer, musicPlayer }, camera, library] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
-  startPool(),
+  startSecondDesktop(),
   startCamera(),
   startLibrary(),
 ]).catch((error) => {
@@ -74,6 +77,10 @@ A camera films all the time. Choose it under Live input:
 
   NDI source         ${camera.name}
 
+The second desktop plays music as well. Add it in the music player, and pair with it:
+
+  Music player       ${musicPlayer.address}
+
 On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 
 What they are told appears here. Enter lets them fall silent, and speak again; Ctrl-C ends them.
@@ -81,6 +88,7 @@ What they are told appears here. Enter lets them fall silent, and speak again; C
 tricaster.events.on('shortcut', (shortcut) => console.log(`TriCaster     ${shortcut}`));
 atem.events.on('command', (command) => console.log(`ATEM          ${command}`));
 mediaServer.events.on('request', (request) => console.log(`Media Server  ${request}`));
+musicPlayer.events.on('told', (what) => console.log(`Music player  ${what}`));
 library.events.on('request', (request) => console.log(`Record lib.   ${request}`));
 
 createInterface({ input: process.stdin }).on('line', () => {

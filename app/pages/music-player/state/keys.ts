@@ -4,6 +4,8 @@ import { chooseBy, player, removeTrack } from './player.ts';
 
 const isField = (target: EventTarget | null): target is HTMLElement =>
   target instanceof HTMLElement && target.matches('input:not([type="range"]), select');
+/** Enter sends a form, and only while its field has the focus. */
+const endsTyping = (target: EventTarget | null) => isField(target) && !target.closest('form');
 
 /** The keys of the page. F1 to F3 act also while somebody types. */
 export function listenToKeys(): void {
@@ -13,7 +15,7 @@ export function listenToKeys(): void {
     if (place >= 0) {
       event.preventDefault();
       if (!repeat) keysOf()[place]!.act?.();
-    } else if (key === 'Escape' || (key === 'Enter' && isField(target))) (target as HTMLElement).blur();
+    } else if (key === 'Escape' || (key === 'Enter' && endsTyping(target))) (target as HTMLElement).blur();
     else if (!isField(target)) obey(event);
   });
   // A click must not leave a button focused: Enter and Space would press it again.

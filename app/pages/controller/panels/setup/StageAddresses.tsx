@@ -6,16 +6,20 @@ const PAGES = [
   { path: '/stage-timer', name: 'stage timer' },
   { path: '/prompter', name: 'prompter' },
 ];
-const CLOCK = { path: '/studioclock', name: 'studio clock' };
+/** No team has these. */
+const OWN_PAGES = [
+  { path: '/studioclock', name: 'studio clock' },
+  { path: '/music-player.html', name: 'music remote control' },
+];
 
-/** Any browser becomes a stage timer, a prompter or a clock by its address. */
+/** Any browser becomes a stage timer, a prompter, a clock or a remote control by its address. */
 export function StageAddresses() {
   const team = desk.use((state) => state.team);
   return (
     <>
-      <h3>Stage timer, prompter and clock</h3>
+      <h3>Stage timer, prompter, clock and music</h3>
       <div className="line">
-        {[...PAGES, CLOCK].map(({ path, name }) => (
+        {[...PAGES, ...OWN_PAGES].map(({ path, name }) => (
           <button
             type="button"
             className="button"
