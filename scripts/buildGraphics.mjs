@@ -19,6 +19,15 @@ const OWN_FONTS = [
 ];
 /** The big ones lie on the server once for all graphics, which load them for such texts. */
 const EAST_ASIAN_FONTS = ['jp', 'kr', 'sc'];
+/** What the designer offers beside Inter (app/shared/designer/fonts.ts); several packages are one font to it. */
+const DESIGNER_FONTS = {
+  'instrument-sans': [['instrument-sans', 'wght.css']],
+  'ibm-plex-sans': [['ibm-plex-sans', 'wght.css']],
+  'noto-sans': [
+    ['noto-sans', 'wght.css'],
+    ...['arabic', 'devanagari', 'hebrew', 'thai'].map((script) => [`noto-sans-${script}`, 'wght.css', [script]]),
+  ],
+};
 
 /** Writes the finished template folders, each whole by itself, below `outDir`. */
 export async function buildGraphics(outDir) {
@@ -41,6 +50,16 @@ export async function buildAuthoredElements(outDir) {
   await mkdir(outDir, { recursive: true });
   await writeFile(join(outDir, 'simple.mjs'), simple);
   await writeFile(join(outDir, 'designed.mjs'), texts.replace(/^var /, 'const ') + designed);
+}
+
+/** The stylesheets and files of the designer's fonts, under the names by which one chooses them. */
+export async function writeDesignerFonts(outDir) {
+  const write = async ([name, packages]) => {
+    const fonts = await readFonts(packages);
+    const css = fonts.css.replace(/'([\w ]+?)( Arabic| Devanagari| Hebrew| Thai)? Variable'/g, "'$1'");
+    await writeFonts({ ...fonts, css }, `${name}.css`, outDir);
+  };
+  await Promise.all(Object.entries(DESIGNER_FONTS).map(write));
 }
 
 /** A folder may hold several graphics with the same fields: each has its manifest, its module, its page and its picture. */

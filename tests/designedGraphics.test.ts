@@ -99,3 +99,22 @@ test('the output shows at any time what the designer showed', async () => {
     assert.ok(apart < 0.02, `${apart} apart after ${time} ms`);
   }
 });
+
+test('a plate is measured again when its font has arrived', async () => {
+  const [name, plate, disc] = GUEST.layers;
+  const look = { fontFamily: 'Noto Sans', fontFile: 'noto-sans.css', fontSize: 80 };
+  const keyframes = name!.timelineKeyframes.map((one) => ({ ...one, state: { ...one.state, ...look } }));
+  const page = await stage.open({ ...GUEST, layers: [{ ...name, timelineKeyframes: keyframes }, plate, disc] });
+  await onStage(page, 'await graphic.playAction({ skipAnimation: true })');
+  const held = await stage.holdFonts();
+  await onStage(page, `await graphic.updateAction({ data: { name: 'Αθηνά' } })`);
+  const fits = `const [plate, line] = scene.querySelectorAll('.rect, .text span');
+    return plate.offsetWidth - Math.ceil(line.getBoundingClientRect().width)`;
+  const before = await onStage<number[][]>(page, 'return seen()');
+  assert.equal(await onStage(page, fits), 64);
+  held.release();
+  const isOther = `ografComponent.shadowRoot.querySelector('.rect').offsetWidth !== ${before[0]![1]}`;
+  await page.waitForFunction(isOther, undefined, { polling: 50 });
+  assert.equal(await onStage(page, fits), 64);
+  await page.close();
+});

@@ -12,6 +12,8 @@ const site = join(import.meta.dirname, '../../dist/app/web/public');
 export interface DesignStage {
   /** Writes the graphic of a document as a save does, and opens its page. */
   open(document: object): Promise<Page>;
+  /** Keeps fonts from arriving until they are released. */
+  holdFonts(): Promise<{ release(): void }>;
   close(): Promise<void>;
 }
 
@@ -28,6 +30,17 @@ export async function openDesignStage(): Promise<DesignStage> {
       await mkdir(join(folder, slug));
       await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(folder, slug, name), text)));
       return stage.open(`${slug}/wrapper.html`);
+    },
+    async holdFonts() {
+      let release = () => {};
+      const released = new Promise<void>((resolve) => {
+        release = resolve;
+      });
+      await stage.browser.contexts()[0]!.route('**/*.woff2', async (route) => {
+        await released;
+        await route.continue();
+      });
+      return { release };
     },
     async close() {
       await stage.close();

@@ -7,6 +7,10 @@ import type { GraphicData, GraphicPage } from '../../app/shared/graphicPage.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 
 const root = join(import.meta.dirname, '../..');
+const ROOTS: Record<string, string> = {
+  css: join(root, 'dist/app/web/public/css'),
+  fonts: join(root, 'dist/app/Fonts'),
+};
 const TYPES: Record<string, string> = {
   '.html': 'text/html',
   '.mjs': 'text/javascript',
@@ -26,7 +30,8 @@ export interface Stage {
 export async function openStage(templates = join(root, 'dist/app/Templates')): Promise<Stage> {
   const server = createServer((request, response) => {
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
-    const file = path.startsWith('/templates/') ? join(templates, path.slice(11)) : join(import.meta.dirname, path);
+    const [, folder = '', name = ''] = /^\/(templates|css|fonts)\/(.*)/.exec(path) ?? [];
+    const file = folder ? join({ ...ROOTS, templates }[folder]!, name) : join(import.meta.dirname, path);
     if (!existsSync(file)) return response.writeHead(404).end();
     response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
     createReadStream(file).pipe(response);

@@ -102,6 +102,7 @@ export class Picture {
     }
     if (this.stretch?.clock !== clock) return false;
     this.forgetMoves();
+    this.redraw();
     return true;
   }
 
@@ -114,6 +115,8 @@ export class Picture {
   /** Settles when everything that the picture shows has arrived. */
   async complete(): Promise<void> {
     await Promise.all(this.arrivals.splice(0));
+    await document.fonts.ready;
+    this.measureAgain();
   }
 
   elementOf(layerId: string): HTMLElement | undefined {
@@ -175,8 +178,10 @@ export class Picture {
     const line = element.firstElementChild as HTMLElement;
     const text = shownText(layer, this.textOf(layer));
     const { textAnimation } = layer;
-    if (textAnimation) this.textRuntime.apply(line, text, textAnimation, this.textRuntime.progressAt(layer, time));
-    else if (line.textContent !== text) line.textContent = text;
+    const progress = textAnimation ? this.textRuntime.progressAt(layer, time) : 100;
+    // Once it is there, a text is whole again: the shadow of a piece would lie over the one before.
+    if (textAnimation && (this.stretch || progress < 100)) this.textRuntime.apply(line, text, textAnimation, progress);
+    else if (line.textContent !== text || line.firstElementChild) line.textContent = text;
   }
 
   /** Lets a layer, and the pieces of its text, keep to the stretch from wherever it is now. */

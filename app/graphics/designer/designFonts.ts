@@ -30,8 +30,15 @@ async function bringFont(family: string, file: string, fontService: string): Pro
     document.head.append(Object.assign(document.createElement('style'), { id, textContent: `@font-face { ${face} }` }));
     return;
   }
+  void addWebFont(family, id, fontService);
+}
+
+/** Nobody waits for an outside service: not even the page's load event, behind which the graphic is played. */
+async function addWebFont(family: string, id: string, fontService: string): Promise<void> {
+  if (document.readyState !== 'complete') {
+    await new Promise((loaded) => window.addEventListener('load', loaded, { once: true }));
+  }
   const name = new URLSearchParams({ family }).toString();
   const weights = 'wght@300;400;500;600;700;800;900';
-  // Nobody waits for an outside service.
-  void addStylesheet(`${fontService}/css2?${name}:${weights}&display=swap`, id);
+  await addStylesheet(`${fontService}/css2?${name}:${weights}&display=swap`, id);
 }

@@ -7,6 +7,8 @@ export type LayerStyle = Record<string, string>;
 
 const SIDES = { left: 'flex-start', center: 'center', right: 'flex-end' };
 const VISIBLE_BLUR = 0.03;
+/** A text is cut at the edges of its box, but not its accents, tails and shadows. */
+const ACCENTS_EM = 0.15;
 
 /** What makes a layer look as its state says; a moving one may be blurred, in pixels. */
 export function styleOf(type: LayerType, state: DesignerLayerState, blur = 0): LayerStyle {
@@ -33,6 +35,7 @@ export function styleOf(type: LayerType, state: DesignerLayerState, blur = 0): L
     justifyContent: SIDES[state.textAlign],
     boxShadow: isText ? 'none' : shadows(state, true),
     textShadow: isText ? shadows(state, false) : 'none',
+    overflowClipMargin: isText ? px(ACCENTS_EM * state.fontSize + shadowReach(state)) : '0px',
     maskImage: mask,
     webkitMaskImage: mask,
   };
@@ -59,6 +62,12 @@ function shadows(state: DesignerLayerState, ofBox: boolean): string {
   ];
   const list = [drop, inner].filter((shadow) => shadow !== false);
   return list.map((shadow) => shadow.filter(Boolean).join(' ')).join(', ') || 'none';
+}
+
+function shadowReach(state: DesignerLayerState): number {
+  const drop = Math.max(Math.abs(state.dropShadowX), Math.abs(state.dropShadowY)) + state.dropShadowBlur;
+  const inner = Math.max(Math.abs(state.innerShadowX), Math.abs(state.innerShadowY)) + state.innerShadowBlur;
+  return Math.max(0, state.dropShadowEnabled ? drop : 0, state.innerShadowEnabled ? inner : 0);
 }
 
 function translucent(colour: string, opacity: number): string {
