@@ -4,7 +4,7 @@ import type { Browser } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
-import type { TestServer } from './support/startTestServer.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
 let operator: TestAccount;
@@ -129,4 +129,30 @@ test('a drawn graphic that is saved again keeps what its team has set, and goes 
     assert.equal(((await uploaded.json()) as { format: string }).format, 'ograf-v1');
   }
   assert.equal((await madeBy(ben)).length, 2);
+});
+
+/** A computer whose disk takes two megabytes of templates. */
+const SMALL_DISK = `mkdir -p "$HOME/.torva/UserTemplates"
+  mount -t tmpfs -o size=2m tmpfs "$HOME/.torva/UserTemplates" && exec "$0" "$@"`;
+const canHaveDisks = process.platform === 'linux' && process.getuid?.() === 0;
+
+test('with a full disk the graphic that stands there stays whole', { skip: !canHaveDisks }, async () => {
+  const small = await startTestServer({ desktop: true, runner: ['unshare', '--mount', 'sh', '-c', SMALL_DISK] });
+  const ann = await registerAccount(small.url, 'ann@example.com');
+  const save = async (body: object) => {
+    const answer = await postJson(`${small.url}/api/v1/ograf/designer`, { ...body, overwrite: true }, ann.headers);
+    return [answer.status, ((await answer.json()) as { error?: string }).error];
+  };
+  assert.deepEqual(await save(design('Guest')), [201, undefined]);
+  const [guest] = await madeBy(ann, small);
+  const read = async () =>
+    (await fetch(`${small.url}/${guest!.filename.replace('wrapper.html', 'designer.json')}`)).text();
+  const before = await read();
+
+  const photo = { type: 'image', imageSrc: `data:image/webp;base64,${'A'.repeat(1_500_000)}` };
+  const refused = await save({ name: 'Guest', document: { layers: [photo] } });
+  assert.deepEqual(refused, [507, 'The disk of this computer is full']);
+  assert.equal(await read(), before);
+  assert.deepEqual(await save(design('Another')), [201, undefined]);
+  await small.stop();
 });

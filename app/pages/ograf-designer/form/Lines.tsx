@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { Line } from './form.ts';
 
 interface Props {
@@ -8,9 +9,11 @@ interface Props {
 
 /** One line on screen for each; its label is what the operator reads beside the field. */
 export function Lines({ lines, most, set }: Props) {
+  const [added, setAdded] = useState(0);
   const change = (changed: Line) => set(lines.map((line) => (line.key === changed.key ? changed : line)));
   const add = () => {
     const key = Math.max(...lines.map((line) => line.key)) + 1;
+    setAdded(key);
     set([...lines, { key, label: `Line ${lines.length + 1}`, text: '' }]);
   };
   return (
@@ -28,6 +31,8 @@ export function Lines({ lines, most, set }: Props) {
             />
             <input
               className="input"
+              // biome-ignore lint/a11y/noAutofocus: whoever adds a line writes into it next
+              autoFocus={line.key === added}
               dir="auto"
               aria-label={`Text of line ${i + 1}`}
               value={line.text}

@@ -49,7 +49,7 @@ export function Looks({ form: { colours, layout, seconds }, change }: Props) {
             value={seconds || ''}
             onChange={({ target }) => change({ seconds: target.valueAsNumber || 0 })}
           />
-          <small>seconds, unless the rundown says otherwise</small>
+          <small>s, unless the rundown says otherwise</small>
         </div>
       </label>
     </>
