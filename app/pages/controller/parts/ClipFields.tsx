@@ -2,11 +2,12 @@ import './clip.css';
 import type { CSSProperties, PointerEvent } from 'react';
 import { useSteadyNow } from '../../shared/now.ts';
 import type { OnAir } from '../model/air.ts';
-import { type Clip, clipIn, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
+import { type Clip, clipIn, fileKey, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
 import { clock } from '../model/time.ts';
 import { Copies } from '../panels/media/Copies.tsx';
+import { preparation } from '../state/preparation.ts';
 import { Film } from './Film.tsx';
 import { TimeField } from './TimeField.tsx';
 
@@ -22,6 +23,7 @@ interface Props {
 export function ClipFields({ row, onAir, change, set }: Props) {
   const clip = clipIn(row);
   const { type, full, from, to, muted, transparent, fadesMusic } = clip;
+  const isBeingMade = preparation.use(({ making }) => transparent && making.has(fileKey(clip)));
   const play = (start: number, end: number) => set(playingPart(clip, start, end));
   return (
     <>
@@ -64,6 +66,11 @@ export function ClipFields({ row, onAir, change, set }: Props) {
             </Toggle>
           )}
         </div>
+        {isBeingMade && !change && (
+          <span className="was">
+            <span>The outputs’ light copy is still being made</span>
+          </span>
+        )}
         {change && (
           <span className="was">
             <span>On air: {change.was}</span>

@@ -2,6 +2,7 @@ import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import type { AirTrouble } from '../../../shared/protocol.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
 import { type Clip, clipIn, fileKey } from '../model/clip.ts';
 import { CLIP } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
@@ -9,27 +10,55 @@ import { onTrouble } from './air.ts';
 import { desk, note } from './desk.ts';
 import { play } from './playout.ts';
 
-const asked = new Set<string>();
+/** Transparent clips, by `fileKey`, of which outputs get a light copy that is still being made. */
+export const preparation = createStore<{ making: ReadonlySet<string> }>({ making: new Set() });
 
-/** Outputs play a light copy of a transparent clip. It is made as soon as somebody selects the row. */
+const followed = new Set<string>();
+
+/** The copy is made as soon as somebody selects the row. */
 export function prepareSelected(): void {
   desk.subscribe(() => {
-    const state = desk.get();
-    const row = rowIn(state, state.selected);
-    if (row?.template !== CLIP) return;
-    const clip = clipIn(row);
-    if (!hasCopy(clip) || asked.has(fileKey(clip))) return;
-    asked.add(fileKey(clip));
-    void prepare(clip);
+    const clip = selectedClip();
+    if (!clip || !hasCopy(clip) || followed.has(fileKey(clip))) return;
+    followed.add(fileKey(clip));
+    const isSelected = () => fileKey(selectedClip() ?? { connectionId: 0, path: '' }) === fileKey(clip);
+    // Whoever selects it again sees how it stands by then.
+    void whenReady(clip, isSelected).then((isReady) => isReady === null && followed.delete(fileKey(clip)));
   });
+}
+
+function selectedClip(): Clip | undefined {
+  const row = rowIn(desk.get(), desk.get().selected);
+  return row?.template === CLIP ? clipIn(row) : undefined;
 }
 
 const hasCopy = ({ type, path, transparent }: Clip) => type === 'video' && transparent && isMadeForOutputs(path, true);
 
+const PAUSE_MS = 1000;
+
+/** Whether there is a copy in the end; null when nobody waits for it any more. */
+async function whenReady(clip: Clip, isWanted: () => boolean): Promise<boolean | null> {
+  let isReady = await prepare(clip);
+  while (isReady === null && isWanted()) {
+    tell(clip, true);
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    isReady = await prepare(clip);
+  }
+  tell(clip, false);
+  return isReady;
+}
+
+function tell(clip: Clip, isBeingMade: boolean): void {
+  const { making } = preparation.get();
+  if (making.has(fileKey(clip)) === isBeingMade) return;
+  const others = [...making].filter((key) => key !== fileKey(clip));
+  preparation.set({ making: new Set(isBeingMade ? [...others, fileKey(clip)] : others) });
+}
+
 /** The server goes on with it when nobody waits any more. */
 const ORDER_MS = 1000;
 
-/** Whether the copy is ready; null while it is being made. */
+/** Orders the copy and tells whether it is ready; null while it is being made. */
 const prepare = (clip: Clip): Promise<boolean | null> =>
   slowly(
     () => fetch(`${streamOf(clip)}&ndi=1&preserveAlpha=1&prepare=1`, { signal: AbortSignal.timeout(ORDER_MS) }),
@@ -60,8 +89,7 @@ export async function onLate(trouble: AirTrouble): Promise<void> {
   const text = `${titleIn(desk.get(), key)} is still being made ready. It comes as soon as it is.`;
   note(text, { label: 'Don’t wait', run: forgetAwaited });
   const isWanted = () => awaited === key && rowIn(desk.get(), key) !== undefined;
-  let isReady: boolean | null = null;
-  while (isWanted() && isReady === null) isReady = await prepare(clip);
+  const isReady = await whenReady(clip, isWanted);
   if (!isWanted()) return;
   forgetAwaited();
   if (isReady) play(key);
