@@ -87,7 +87,7 @@ function readDurations(value: unknown): DesignerDurations {
 }
 
 /** Footage sets the length of the timeline; the hold takes what intro and outro leave. */
-function fitToFootage(durations: DesignerDurations, layers: unknown[]): DesignerDurations {
+export function fitToFootage(durations: DesignerDurations, layers: readonly unknown[]): DesignerDurations {
   const ends = layers.filter(isRecord).flatMap((layer) => (layer.type === 'video' ? [endOfFootage(layer)] : []));
   if (!ends.length) return durations;
   const total = Math.max(1, ...ends);
@@ -303,7 +303,7 @@ function readEasing(value: unknown): Easing {
 }
 
 /** A plate is always painted just under its text. */
-function withPlatesUnderTexts(layers: DesignerLayer[]): DesignerLayer[] {
+export function withPlatesUnderTexts(layers: DesignerLayer[]): DesignerLayer[] {
   const ordered = [...layers];
   for (const text of layers) {
     const plate = text.dynamicBackground?.enabled ? text.dynamicBackground.targetLayerId : '';

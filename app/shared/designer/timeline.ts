@@ -8,10 +8,10 @@ import {
 import { ease } from './easing.ts';
 import { type DesignerLayerState, STATE_PROPERTIES, type StateProperty } from './layerState.ts';
 
-type Value = DesignerLayerState[StateProperty];
+export type Value = DesignerLayerState[StateProperty];
 
 /** Set at this time, and how it goes on from there. */
-interface Mark {
+export interface Mark {
   time: number;
   value: Value;
   easing: Easing;
@@ -26,7 +26,8 @@ export interface LayerTimeline {
 
 export type Span = [from: number, to: number];
 
-const SAME_TIME = 2;
+/** Keyframes closer than this are at one time. */
+export const SAME_TIME = 2;
 
 export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDurations): LayerTimeline {
   const keyframes = layer.timelineKeyframes.toSorted((one, other) => one.time - other.time);
@@ -50,20 +51,27 @@ export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDur
 
 function marksOf(name: StateProperty, keyframes: DesignerKeyframe[]): Mark[] {
   return keyframes
-    .filter(({ properties }) => !properties.length || properties.includes(name) || properties.includes('easing'))
+    .filter((keyframe) => sets(keyframe, name))
     .map(({ time, state, easing }) => ({ time, value: state[name], easing }));
 }
 
+export const sets = ({ properties }: DesignerKeyframe, name: StateProperty) =>
+  !properties.length || properties.includes(name) || properties.includes('easing');
+
 /** A change towards the outro waits until the hold is over. */
-function withHold(marks: Mark[], { start, hold }: DesignerDurations, easing: Easing = [...DEFAULT_EASING]): Mark[] {
+export function withHold<Marked extends Mark>(
+  marks: Marked[],
+  { start, hold }: DesignerDurations,
+  easing: Easing = [...DEFAULT_EASING],
+): Marked[] {
   const time = start + hold;
   if (marks.some((mark) => Math.abs(mark.time - time) <= SAME_TIME)) return marks;
   const after = marks.findIndex((mark) => mark.time > time);
   const last = marks[after - 1];
-  return last ? marks.toSpliced(after, 0, { time, value: last.value, easing }) : marks;
+  return last ? marks.toSpliced(after, 0, { ...last, time, easing }) : marks;
 }
 
-function valueAt(name: StateProperty, marks: Mark[], time: number): Value {
+export function valueAt(name: StateProperty, marks: readonly Mark[], time: number): Value {
   const previous = marks.findLast((mark) => mark.time <= time) ?? marks[0]!;
   const next = marks.find((mark) => mark.time >= time) ?? previous;
   if (next.time <= previous.time) return previous.value;

@@ -1,0 +1,121 @@
+import {
+  CANVAS,
+  DEFAULT_DURATIONS,
+  DEFAULT_EASING,
+  type DesignerDocument,
+  type DesignerDurations,
+  type DesignerLayer,
+  DYNAMIC_BACKGROUND_DEFAULTS,
+  isFieldName,
+  type LayerType,
+  totalOf,
+} from './document.ts';
+import { type DesignerLayerState, defaultState, type StateProperty } from './layerState.ts';
+import { type Key, withTracks } from './tracks.ts';
+
+export const emptyDocument = (): DesignerDocument => ({
+  version: 1,
+  name: '',
+  description: '',
+  ...CANVAS,
+  background: 'transparent',
+  sourcePlacement: { x: 0, y: 0, origin: 'top-left' },
+  durations: { ...DEFAULT_DURATIONS },
+  layers: [],
+  groups: [],
+});
+
+export const TYPE_NAMES: Readonly<Record<LayerType, string>> = {
+  text: 'Text',
+  rect: 'Rectangle',
+  ellipse: 'Ellipse',
+  image: 'Image',
+  template: 'Template',
+  video: 'Footage',
+};
+
+export type Look = Partial<DesignerLayerState>;
+
+/** A layer that the document doesn't have yet. It fades in and out, so that nothing stays behind. */
+export function newLayer(
+  document: DesignerDocument,
+  type: LayerType,
+  look: Look,
+  given: Partial<DesignerLayer> = {},
+): DesignerLayer {
+  const hold = { ...defaultState(type), ...look };
+  const name = freeName(document, TYPE_NAMES[type]);
+  const still: DesignerLayer = {
+    id: freeId(document),
+    name,
+    autoName: true,
+    type,
+    visible: true,
+    motionBlur: false,
+    content: type === 'text' ? name : '',
+    textAnimation: null,
+    imageSrc: '',
+    referenceVideo: null,
+    templateSrc: '',
+    templateManifestUrl: '',
+    templateFields: [],
+    sourceTemplateName: '',
+    editableField: type === 'text',
+    fieldName: type === 'text' ? freeField(document, name) : '',
+    dynamicBackground: type === 'text' ? { ...DYNAMIC_BACKGROUND_DEFAULTS } : null,
+    states: { start: hold, hold, end: hold },
+    keyframes: {
+      start: ['x', 'y', 'opacity'],
+      hold: ['x', 'y', 'width', 'height', 'opacity', 'fill'],
+      end: ['x', 'y', 'opacity'],
+    },
+    timelineKeyframes: [],
+    easing: { start: [...DEFAULT_EASING], end: [...DEFAULT_EASING] },
+    ...given,
+  };
+  return type === 'video' ? still : comingAndGoing(still, 'opacity', hold.opacity, document.durations);
+}
+
+/** Lets a property rise from nothing in the intro, and fall to nothing in the outro. */
+export function comingAndGoing(
+  layer: DesignerLayer,
+  name: StateProperty,
+  held: number,
+  durations: DesignerDurations,
+): DesignerLayer {
+  const { start, hold, end } = durations;
+  const key = (time: number, value: number): Key => ({ time, value, easing: [...DEFAULT_EASING], label: '' });
+  const coming = start ? [key(0, 0), key(start, held)] : [];
+  const going = end ? [key(start + hold, held), key(totalOf(durations), 0)] : [];
+  if (!start && !end) return layer;
+  return withTracks(layer, new Map([[name, [...coming, ...going]]]), durations, layer.states.hold);
+}
+
+export function freeId({ layers }: DesignerDocument): string {
+  const taken = new Set(layers.map(({ id }) => id));
+  return firstFree((n) => `layer-${n}`, taken);
+}
+
+export function freeName({ layers }: DesignerDocument, name: string): string {
+  const taken = new Set(layers.map((layer) => layer.name));
+  return firstFree((n) => `${name} ${n}`, taken);
+}
+
+/** A field name after any words that the document doesn't use yet. */
+export function freeField({ layers }: DesignerDocument, words: string): string {
+  const taken = new Set(layers.map(({ fieldName }) => fieldName));
+  const plain = words
+    .normalize('NFKD')
+    .toLowerCase()
+    .replace(/[^\w]+/g, '_')
+    .replace(/^[\d_]+|_+$/g, '')
+    .slice(0, 40);
+  const name = isFieldName(plain) ? plain : 'text';
+  return taken.has(name) ? firstFree((n) => `${name}_${n + 1}`, taken) : name;
+}
+
+function firstFree(nameOf: (n: number) => string, taken: ReadonlySet<string>): string {
+  let n = 1;
+  while (taken.has(nameOf(n))) n++;
+  return nameOf(n);
+}

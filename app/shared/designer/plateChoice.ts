@@ -1,0 +1,59 @@
+import { withChanged, withLayers } from './arrange.ts';
+import { CANVAS, type DesignerDocument, type DesignerLayer, type DynamicBackground } from './document.ts';
+import { comingAndGoing, newLayer } from './newLayer.ts';
+import { stateOf, withValues } from './tracks.ts';
+
+const SAFE_EDGE = 96;
+
+export const plateOf = ({ dynamicBackground }: DesignerLayer) =>
+  (dynamicBackground?.enabled && dynamicBackground.targetLayerId) || '';
+
+/** The text whose plate a rectangle is. */
+export const textOn = ({ layers }: DesignerDocument, rectangle: DesignerLayer) =>
+  layers.find((layer) => plateOf(layer) === rectangle.id);
+
+export const withPlateSettings = (document: DesignerDocument, textId: string, settings: Partial<DynamicBackground>) =>
+  withChanged(document, [textId], (layer) =>
+    layer.dynamicBackground ? { ...layer, dynamicBackground: { ...layer.dynamicBackground, ...settings } } : layer,
+  );
+
+export const withoutPlate = (document: DesignerDocument, textId: string) =>
+  withPlateSettings(document, textId, { enabled: false, targetLayerId: '', flowAfterTargetId: '' });
+
+/** A plate that opens behind the text and grows with it. */
+export function withNewPlate(document: DesignerDocument, text: DesignerLayer): DesignerDocument {
+  const { durations } = document;
+  const look = { ...textLook(document, text), roundness: 0 };
+  const plain = newLayer(document, 'rect', look, { name: `${text.name} plate`, autoName: false });
+  const hold = { ...plain.states.hold, opacity: 100 };
+  const states = { start: hold, hold, end: hold };
+  const plate = comingAndGoing({ ...plain, states, timelineKeyframes: [] }, 'plateWidthScale', 100, durations);
+  const settings = { enabled: true, targetLayerId: plate.id, maxWidth: roomFrom(look.x) };
+  return withPlateSettings(withLayers(document, [...document.layers, plate]), text.id, settings);
+}
+
+function textLook({ durations }: DesignerDocument, text: DesignerLayer) {
+  const { x, y, width, height } = stateOf(text, { time: durations.start, durations });
+  return { x, y, width, height };
+}
+
+/** Takes a rectangle that is there: the text moves into it, and it never gets smaller than it was. */
+export function withPlate(document: DesignerDocument, text: DesignerLayer, rectangle: DesignerLayer): DesignerDocument {
+  const { durations } = document;
+  const { dynamicBackground } = text;
+  if (!dynamicBackground) return document;
+  const held = { time: durations.start, durations };
+  const { x, y, width, height } = stateOf(rectangle, held);
+  const { paddingX, paddingY } = dynamicBackground;
+  const [minWidth, minHeight] = [Math.round(width), Math.round(height)];
+  const maxWidth = Math.max(minWidth, roomFrom(x));
+  const settings = { enabled: true, targetLayerId: rectangle.id, minWidth, minHeight, maxWidth };
+  const moved = withChanged(document, [text.id], (layer) =>
+    withValues(layer, { x: x + paddingX, y: y + paddingY }, held),
+  );
+  const plated = withPlateSettings(moved, text.id, settings);
+  return withLayers(plated, plated.layers);
+}
+
+/** How wide something may get that begins here. */
+const roomFrom = (x: number) => Math.round(Math.max(240, CANVAS.width - SAFE_EDGE - x));
