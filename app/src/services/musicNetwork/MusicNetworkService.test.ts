@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { NetworkInterfaceInfo } from 'node:os';
 import { type TestContext, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import express from 'express';
 import { APPROVE_FIRST, type MusicPairingRequest } from '../../../shared/musicDevices.ts';
 import { ErrorHandler } from '../../middleware/ErrorHandler.ts';
@@ -101,13 +102,15 @@ test('desktops find each other, pair after a yes, and each controls and follows 
     studio.network.command('music_2', found!.deviceId, command),
     /Connect to this music player first/,
   );
+  studio.told.length = 0;
   for (let second = 0; second < 20; second += 1) gallery.network.publishState('music_1', { second });
   gallery.network.publishState('music_2', { second: 'of another room' });
-  await gallery.network.command('music_1', `lan:${studio.network.nodeId}`, { action: 'next' });
+  while (studio.told.length < 2) await setTimeout(5);
   const { name } = gallery.network.info();
   assert.deepEqual(
-    studio.told.slice(1, -1),
-    Array.from({ length: 20 }, (_, second) => ({ second, deviceId: found!.deviceId, name })),
+    studio.told,
+    [0, 19].map((second) => ({ second, deviceId: found!.deviceId, name })),
+    'what came while the first was on its way is told by the newest',
   );
 });
 

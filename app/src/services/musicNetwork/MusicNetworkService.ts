@@ -12,7 +12,7 @@ import {
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { Discovery, type DiscoveryPlace } from './Discovery.ts';
 import { type MusicHooks, PeerDoor } from './PeerDoor.ts';
-import { Peers, PROTOCOL } from './Peers.ts';
+import { type MusicPairing, Peers, PROTOCOL } from './Peers.ts';
 import { isPrivateAddress } from './privateNetwork.ts';
 import { requestPeer } from './requestPeer.ts';
 
@@ -38,6 +38,8 @@ export class MusicNetworkService<Player extends { roomName: string }> extends Ev
   private readonly peers = new Peers(this.nodeId);
   private readonly door: PeerDoor<Player>;
   private readonly discovery: Discovery | undefined;
+  /** The newest state for each pairing that is being told one. */
+  private readonly untold = new Map<string, object>();
   private ticking: NodeJS.Timeout | undefined;
 
   constructor({ hooks, discovery }: Surroundings<Player>) {
@@ -123,13 +125,24 @@ export class MusicNetworkService<Player extends { roomName: string }> extends Ev
     await requestPeer(pairing, 'POST', '/rpc', command, pairing.token);
   }
 
-  /** Nothing waits for those who follow: one that is gone misses it. */
+  /** Nothing waits for those who follow, and to a slow one the newest state goes next: commands would wait behind many. */
   publishState(roomName: string, state: Record<string, unknown>): void {
     for (const pairing of this.peers.pairings()) {
       if (pairing.roomName !== roomName) continue;
-      const message = { nodeId: this.nodeId, type: 'state', state };
-      requestPeer(pairing, 'POST', '/rpc', message, pairing.token).catch(() => {});
+      const isTelling = this.untold.has(pairing.token);
+      this.untold.set(pairing.token, state);
+      if (!isTelling) void this.tell(pairing);
     }
+  }
+
+  private async tell(pairing: MusicPairing): Promise<void> {
+    const { token } = pairing;
+    let state: object | undefined;
+    do {
+      state = this.untold.get(token);
+      await requestPeer(pairing, 'POST', '/rpc', { nodeId: this.nodeId, type: 'state', state }, token).catch(() => {});
+    } while (state !== this.untold.get(token));
+    this.untold.delete(token);
   }
 
   /** Lets a page of another computer control the music, once the operator has said yes. Answers whose music that is. */
