@@ -47,7 +47,9 @@ function registered(): string[] {
       .flatMap(withAndWithoutOptional)
       .flatMap((address) => Object.keys(methods).map((method) => `${method} ${address}`)),
   );
-  return operations.filter((operation) => !/\.\w+$/.test(operation)).map((one) => one.replace(/[:*]\w+/g, '{}'));
+  const answered = operations.filter((operation) => !/\.\w+$/.test(operation));
+  // a guard may stand before its route
+  return [...new Set(answered.map((one) => one.replace(/[:*]\w+/g, '{}')))];
 }
 
 function withAndWithoutOptional(path: string): string[] {
