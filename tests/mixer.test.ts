@@ -1,12 +1,10 @@
 import assert from 'node:assert/strict';
-import { fork } from 'node:child_process';
-import { on } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import type { SeenFrame } from './support/ndiReceiver.ts';
+import { listenToOutput } from './support/listenToOutput.ts';
 import { LEVEL, makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
 import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
 
@@ -34,30 +32,6 @@ async function openMixer(controller: Page): Promise<void> {
   await controller.getByRole('button', { name: 'Open the mixer' }).click();
 }
 
-/** What comes out of the first output, from the moment it is asked for. */
-function listen() {
-  const receiver = fork(join(import.meta.dirname, 'support/ndiReceiver.ts'), {
-    env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
-  });
-  const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-  receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
-  let steepest = 0;
-  return {
-    /** Waits for a whole block at this level. */
-    hears: async (level: number) => {
-      for await (const [{ type, peak = 0, low = 0, step = 0 }] of on(receiver, 'message') as AsyncIterable<
-        [SeenFrame]
-      >) {
-        if (type !== 'audio') continue;
-        steepest = Math.max(steepest, step);
-        if (Math.abs(peak - level) < 0.01 && Math.abs(low - level) < 0.01) return;
-      }
-    },
-    steepest: () => steepest,
-    end: () => receiver.kill(),
-  };
-}
-
 test('a microphone is added, opened and mixed without a click, and is back by itself when the mixer dies', {
   timeout: 150_000,
   skip: process.platform === 'win32',
@@ -73,7 +47,7 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await strips.nth(1).getByText('Muted').waitFor();
   await mixer.keyboard.press('Escape');
 
-  const output = listen();
+  const output = listenToOutput(home, registry);
   await output.hears(0);
   await mixer.keyboard.press('F1');
   await output.hears(LEVEL);

@@ -43,11 +43,14 @@ export const isOnAir = (now: Playing | null) => isSounding(now) && now.places.so
 export const positionOf = ({ position, at, phase }: Playing, time: number) =>
   phase === 'playing' || phase === 'leaving' ? position + (time - at) / 1000 : position;
 
-/** What plays next: the chosen track, or, when that is on already, the one below it. */
+/** What plays next: the chosen track, or, when that is on already, the one below it. Those that can't play are left out. */
 export function nextOf(tracks: readonly Track[], chosen: string | null, now: Playing | null): Track | undefined {
   const at = tracks.findIndex(({ key }) => key === chosen);
+  if (at < 0) return undefined;
   const isOn = now !== null && chosen === now.track.key;
-  return isOn ? tracks.slice(at + 1).find(({ problem }) => !problem) : tracks[at];
+  // Whoever chooses a track that failed wants it tried again.
+  const canPlay = ({ key, path, problem }: Track) => path !== '' && (!problem || key === chosen);
+  return tracks.slice(isOn ? at + 1 : at).find(canPlay);
 }
 
 /** So long a track can give way to the next one. */

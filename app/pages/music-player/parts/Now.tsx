@@ -39,5 +39,5 @@ export function Now({ state, file, seek }: Props) {
 
 export function Left({ state }: { state: Heard }) {
   const { left } = timesOf(state, useSteadyNow());
-  return left === null ? null : <>{clock(left)}</>;
+  return left === null ? null : clock(left);
 }

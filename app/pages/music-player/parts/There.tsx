@@ -39,6 +39,7 @@ export function There({ watched }: { watched: string | null }) {
             <TrackLine
               key={index}
               {...{ index, track, state, file: fileOf(track) }}
+              isFar
               isChosen={index === (chosenThere ?? state.next)}
               onPointerDown={() => network.set({ chosenThere: index })}
             />

@@ -12,17 +12,20 @@ interface Props extends HTMLAttributes<HTMLLIElement> {
   state: Heard;
   file: MediaFile | null;
   isChosen: boolean;
+  /** Red is for the outputs of this computer. */
+  isFar?: boolean;
   /** Takes it out of the list. */
   remove?: () => void;
 }
 
 /** One track of a list, in the words and colours of the rundown. */
-export function TrackLine({ index, track, state, file, isChosen, remove, ...others }: Props) {
+export function TrackLine({ index, track, state, file, isChosen, isFar = false, remove, ...others }: Props) {
   const { now, next } = state;
   const isOn = now?.index === index;
   const isNext = !isOn && next === index;
   const { name, from, seconds, playedAt, problem } = track;
-  const kind = isOn ? (now.outputs.length && !now.isPaused ? 'air' : 'here') : problem ? 'bad' : playedAt ? 'done' : '';
+  const isOnAir = isOn && !isFar && !now.isPaused && now.outputs.length > 0;
+  const kind = isOnAir ? 'air' : isOn ? 'here' : problem ? 'bad' : playedAt ? 'done' : '';
   return (
     <li className={`row ${kind} ${isNext ? 'next' : ''} ${isChosen ? 'sel' : ''}`} aria-current={isChosen} {...others}>
       <span className="no">{index + 1}</span>
@@ -35,7 +38,7 @@ export function TrackLine({ index, track, state, file, isChosen, remove, ...othe
       <span className="st">
         {isOn && (
           <>
-            <em>{now.isPaused ? 'PAUSED' : now.outputs.length ? 'ON AIR' : 'PLAYS'}</em>
+            <em>{now.isPaused ? 'PAUSED' : isOnAir ? 'ON AIR' : 'PLAYS'}</em>
             <b>
               <Left state={state} />
             </b>

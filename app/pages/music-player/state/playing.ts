@@ -221,5 +221,5 @@ function ended(now: Playing): void {
   const { tracks, chosen } = player.get();
   const next = isByItself ? nextOf(tracks, chosen, now) : undefined;
   end();
-  if (next && !next.problem) begin(next);
+  if (next) begin(next);
 }

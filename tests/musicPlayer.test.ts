@@ -1,0 +1,107 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import { listenToOutput } from './support/listenToOutput.ts';
+import { makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
+import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
+
+// Music, from the player's window of the whole desktop to what a receiver hears.
+const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const registry = join(home, 'ndi');
+const music = join(home, 'Music');
+/** Of every track, all the time: whatever jumps or drops is our own doing. */
+const LEVEL = 0.4;
+
+let desktop: WholeDesktop;
+let windows: string;
+let browser: Browser;
+let controller: Page;
+
+before(async () => {
+  for (const folder of [registry, music]) mkdirSync(folder);
+  makeTrack('first', 300);
+  makeTrack('second', 12);
+  makeTrack('third', 300);
+  const PORT = await freePort();
+  windows = await freePort();
+  const env = { PORT, TORVA_NDI_LOOPBACK_DIR: registry, TORVA_BROWSER: makeSpeakingBrowser(home, windows) };
+  desktop = startDesktop(home, env);
+  await desktop.says(/Native output streams started/);
+  browser = await windowsOf(windows);
+  controller = await pageAt(browser, '/controller');
+  await controller.evaluate(`fetch('/api/tricaster-connections', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ name: 'Disk', url: ${JSON.stringify(music)}, sourceType: 'local_folder' }),
+  })`);
+});
+after(async () => {
+  await browser?.close();
+  await desktop?.stop();
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function makeTrack(name: string, seconds: number): void {
+  const sound = `aevalsrc=${LEVEL}|${LEVEL}:sample_rate=48000:duration=${seconds}`;
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', sound, join(music, `${name}.flac`)]);
+}
+
+test('somebody new plays three tracks with crossfades; nothing clicks or drops, also when the player dies', {
+  timeout: 150_000,
+  skip: process.platform === 'win32',
+}, async () => {
+  await controller.getByRole('tab', { name: 'Music' }).click();
+  await controller.getByRole('button', { name: 'Open player' }).click();
+  const player = await pageAt(browser, '/music-player.html');
+  for (const name of ['first', 'second', 'third']) {
+    await player.getByRole('button', { name: new RegExp(`^${name}`) }).click();
+  }
+  const output = listenToOutput(home, registry);
+  await output.hears(0);
+  await player.getByRole('button', { name: /Play/ }).click();
+  await output.hears(LEVEL);
+  const track = (name: string) => player.locator('.tracks .air', { hasText: name });
+  await track('first').waitFor();
+  await controller.getByLabel('Output 1').getByText('ON AIR').waitFor();
+
+  await player.keyboard.press('F3');
+  await track('second').waitFor();
+  // the third comes by itself
+  await track('third').waitFor();
+  const session = await player.context().newCDPSession(player);
+  session.send('Page.crash').catch(() => {}); // nobody is left to answer
+  const noPlayer = controller.getByText('No music player is open');
+  await noPlayer.waitFor();
+  await noPlayer.waitFor({ state: 'hidden' });
+  // whoever saw the page die holds it for dead
+  browser = await windowsOf(windows);
+  controller = await pageAt(browser, '/controller');
+  const again = await pageAt(browser, '/music-player.html');
+  await again.locator('.tracks .air', { hasText: 'third' }).waitFor();
+  assert.ok(output.lowest() > LEVEL * 0.97, `down to ${output.lowest()}`);
+
+  await again.keyboard.press('F2');
+  await output.hears(0);
+  assert.ok(output.steepest() < LEVEL / 200, `a jump of ${output.steepest()}`);
+  await again.getByText('Quiet').first().waitFor();
+  output.end();
+});
+
+test('whoever clears the outputs takes the music out, and the list waits', {
+  timeout: 60_000,
+  skip: process.platform === 'win32',
+}, async () => {
+  const player = await pageAt(browser, '/music-player.html');
+  await player.keyboard.press('F1');
+  await player.locator('.tracks .air').waitFor();
+  await controller.getByText('Hold: 1 goes out').waitFor();
+  await controller.keyboard.down('F12');
+  await controller.getByLabel('Output 1').getByText('Clear').waitFor();
+  await controller.keyboard.up('F12');
+  await player.locator('.out', { hasText: 'Quiet' }).waitFor();
+  await player.getByRole('button', { name: /^F1\s*Play/ }).waitFor();
+});
