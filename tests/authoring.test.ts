@@ -131,6 +131,32 @@ test('a drawn graphic that is saved again keeps what its team has set, and goes 
   assert.equal((await madeBy(ben)).length, 2);
 });
 
+test('a client of another maker fetches a graphic from the catalogue and plays it in a page of its own', async () => {
+  const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  await page.route('http://renderer.test/**', async (route) => {
+    const { pathname } = new URL(route.request().url());
+    if (pathname === '/') await route.fulfill({ contentType: 'text/html', body: '<!doctype html>' });
+    else await route.fulfill({ response: await page.request.get(server.url + pathname) });
+  });
+  await page.goto('http://renderer.test/');
+  const { answer } = await post('/api/v1/ograf/graphics', { name: 'Outside', fields: 'headline' });
+  const { mainUrl } = (answer as unknown as { descriptor: { mainUrl: string } }).descriptor;
+  const results = await page.evaluate(`(async () => {
+    const { default: Graphic } = await import('${mainUrl}');
+    customElements.define('a-graphic', Graphic);
+    document.body.style.margin = 0;
+    window.graphic = document.body.appendChild(new Graphic());
+    const data = { headline: '<b>Made elsewhere</b>', placement: { x: 0, y: 0, origin: 'center' } };
+    return [await graphic.load({ renderType: 'realtime', data }), await graphic.playAction({ skipAnimation: true })];
+  })()`);
+  assert.deepEqual(results, [{ statusCode: 200 }, { statusCode: 200, currentStep: 1 }]);
+  const box = (await page.getByText('<b>Made elsewhere</b>').locator('..').boundingBox())!;
+  assert.deepEqual([box.x + box.width / 2, box.y + box.height / 2].map(Math.round), [960, 540]);
+  assert.deepEqual(await page.evaluate('graphic.stopAction({})'), { statusCode: 200 });
+  assert.equal(await page.evaluate("getComputedStyle(graphic.shadowRoot.querySelector('.box')).opacity"), '0');
+  await page.close();
+});
+
 /** A computer whose disk takes two megabytes of templates. */
 const SMALL_DISK = `mkdir -p "$HOME/.torva/UserTemplates"
   mount -t tmpfs -o size=2m tmpfs "$HOME/.torva/UserTemplates" && exec "$0" "$@"`;

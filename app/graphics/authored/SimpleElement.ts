@@ -62,11 +62,15 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
     });
   }
 
+  /** Settles when the box has arrived, which may be later than its time where a computer is busy. */
   private async show(isShown: boolean, duration: number): Promise<void> {
     getComputedStyle(this.box).opacity; // a box that was never painted would jump to its place
     this.box.style.transition = duration ? '' : 'none';
     this.box.classList.toggle('shown', isShown);
-    if (duration) await new Promise((resolve) => setTimeout(resolve, duration));
+    if (!duration) return;
+    const moves = this.box.getAnimations().filter(({ effect }) => Number(effect?.getTiming().duration) <= duration);
+    const arrived = moves.map(({ finished }) => finished);
+    await Promise.allSettled([new Promise((resolve) => setTimeout(resolve, duration)), ...arrived]);
   }
 }
 
