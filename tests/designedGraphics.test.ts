@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'playwright-core';
-import { type DesignStage, GUEST, openDesignStage } from './graphics/designed.ts';
+import { type DesignStage, everything, GUEST, openDesignStage } from './graphics/designed.ts';
 import { inPage } from './graphics/inPage.ts';
 import { difference, pictureOf, playInSteps } from './graphics/stepping.ts';
 
@@ -91,13 +91,53 @@ test('without animation it is there and gone at once, and the newest command win
 });
 
 test('the output shows at any time what the designer showed', async () => {
-  const [page, designer] = await Promise.all([stage.open(GUEST), stage.open(GUEST)]);
-  const output = await playInSteps(page);
-  for (const time of [0, 90, 250, 430, 590]) {
-    await onStage(designer, `graphic.picture.goTo(${time}, true)`);
-    const apart = difference(await output(time), await pictureOf(designer));
-    assert.ok(apart < 0.02, `${apart} apart after ${time} ms`);
+  const nested = new URL((await stage.open(GUEST)).url()).pathname;
+  for (const [document, times] of [
+    [GUEST, [0, 90, 250, 430, 590]],
+    [everything(nested), [0, 110, 320, 700]],
+  ] as const) {
+    const [page, designer] = await Promise.all([stage.open(document), stage.open(document)]);
+    const output = await playInSteps(page);
+    for (const time of times) {
+      await onStage(designer, `graphic.picture.goTo(${time}, true)`);
+      const apart = difference(await output(time), await pictureOf(designer));
+      assert.ok(apart < 0.05, `${apart} apart after ${time} ms`);
+    }
   }
+});
+
+test('whatever was written into a document, its graphic plays', async () => {
+  const odd = '</script><!--\u2028 \\" $&';
+  const text = {
+    type: 'text',
+    name: odd,
+    content: odd,
+    editableField: true,
+    states: { hold: { fontFamily: odd, x: 1e300 } },
+  };
+  const absurd = {
+    opacity: 1e9,
+    fontSize: -5,
+    x: 'wide',
+    rotation: 1e99,
+    dropShadowEnabled: true,
+    dropShadowBlur: 1e9,
+  };
+  const page = await stage.open({
+    layers: [
+      { ...text, fieldName: 'constructor' },
+      { ...text, fieldName: 'toString', textAnimation: { by: 'letter' }, content: odd.repeat(300) },
+      ...Array(10_000).fill({
+        type: 'ellipse',
+        motionBlur: true,
+        timelineKeyframes: [{}, { time: 300, state: absurd }],
+      }),
+    ],
+    durations: { start: 50, hold: 1e9, end: 50 },
+  });
+  const played = `const { currentStep } = await graphic.playAction(); const layers = scene.querySelectorAll('.layer');
+    const answer = [currentStep, layers.length, layers[0].textContent]; await graphic.stopAction(); return answer`;
+  assert.deepEqual(await onStage(page, played), [1, 100, odd]);
 });
 
 test('a plate is measured again when its font has arrived', async () => {

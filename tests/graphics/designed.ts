@@ -88,3 +88,67 @@ export const GUEST = {
     },
   ],
 };
+
+const PHOTO = `data:image/svg+xml;base64,${btoa(
+  '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="100"><rect width="100%" height="100%" fill="#0a5"/></svg>',
+)}`;
+
+/** A layer of each type and most that can be set on one, over the page of another graphic. */
+export const everything = (otherPage: string) => ({
+  durations: { start: 1000, hold: 1000, end: 500 },
+  layers: [
+    { type: 'rect', states: { hold: { width: 1920, height: 1080, roundness: 0, fill: '#204060' } } },
+    {
+      type: 'template',
+      templateSrc: otherPage,
+      templateFields: [{ name: 'name', title: 'Name', default: 'Nested' }],
+      states: { hold: { width: 1920, height: 1080 } },
+      timelineKeyframes: [key(0, { opacity: 0 }), key(800, { opacity: 80 })],
+    },
+    {
+      type: 'image',
+      imageSrc: PHOTO,
+      states: { hold: { x: 100, y: 100, width: 300, height: 300 } },
+      timelineKeyframes: [
+        key(0, { rotation: 0, fadeDirection: 'right', fadeAmount: 0, dropShadowEnabled: true }),
+        key(1000, { rotation: 30, fadeAmount: 45 }),
+      ],
+    },
+    {
+      type: 'text',
+      content: 'Letter by letter',
+      textAnimation: { by: 'letter' },
+      states: { hold: { x: 600, y: 100, width: 1000, fontFamily: 'Arial' } },
+      timelineKeyframes: [
+        key(0, { textProgress: 0 }),
+        key(1000, { textProgress: 100 }),
+        key(2500, { textProgress: 0 }),
+      ],
+    },
+    {
+      type: 'text',
+      content: 'Cut short\nand never seen',
+      states: { hold: { x: 600, y: 450, fontFamily: 'Arial', dropShadowEnabled: true } },
+      dynamicBackground: { enabled: true, targetLayerId: 'cut', minWidth: 10, maxWidth: 260, overflow: 'ellipsis' },
+    },
+    {
+      id: 'cut',
+      type: 'rect',
+      timelineKeyframes: [key(0, { fill: '#aa3344', x: 0 }), key(1000, { fill: '#33aa44' })],
+    },
+    {
+      type: 'text',
+      content: 'Shrinks behind it',
+      states: { hold: { x: 600, y: 450, fontFamily: 'Arial', innerShadowEnabled: true } },
+      dynamicBackground: {
+        enabled: true,
+        targetLayerId: 'behind',
+        maxWidth: 400,
+        overflow: 'auto-fit',
+        flowAfterTargetId: 'cut',
+        flowGap: 12,
+      },
+    },
+    { id: 'behind', type: 'rect', states: { hold: { innerShadowEnabled: true } } },
+  ],
+});

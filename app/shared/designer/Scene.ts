@@ -15,7 +15,7 @@ import { createLayerTimeline, type Span } from './timeline.ts';
 
 /** Short enough to be smooth at 50 pictures a second; long movements are cut into no more than the most steps. */
 const STEP_MS = 16;
-const MOST_STEPS = 180;
+const MOST_STEPS = 90;
 
 /** A document as it looks at any time, with the texts that it shows now. */
 export class Scene {

@@ -21,5 +21,7 @@ export function ease(points: readonly number[] | undefined, progress: number): n
 const isCurve = (points: readonly number[] | undefined): points is [number, number, number, number] =>
   points?.length === 4 && points.every(Number.isFinite);
 
-const bezier = (first: number, second: number, along: number) =>
-  3 * (1 - along) ** 2 * along * first + 3 * (1 - along) * along ** 2 * second + along ** 3;
+function bezier(first: number, second: number, along: number): number {
+  const left = 1 - along;
+  return along * (3 * left * (left * first + along * second) + along * along);
+}

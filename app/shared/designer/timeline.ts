@@ -41,9 +41,9 @@ export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDur
   }
   return {
     stateAt: (time) => {
-      const state: DesignerLayerState = { ...still };
-      for (const [name, marks] of tracks) Object.assign(state, { [name]: valueAt(name, marks, time) });
-      return state;
+      const state: Record<StateProperty, Value> = { ...still };
+      for (const [name, marks] of tracks) state[name] = valueAt(name, marks, time);
+      return state as DesignerLayerState;
     },
     movesWithin: (from, to) => [...tracks.values()].flatMap((marks) => changesWithin(marks, from, to)),
   };
