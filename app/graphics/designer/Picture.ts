@@ -44,7 +44,7 @@ export class Picture {
   private stretch?: Stretch;
   private restingTime = 0;
   /** Fonts, images and nested graphics that may still be on their way. */
-  private arrivals: Promise<unknown>[] = [];
+  private readonly arrivals = new Set<Promise<unknown>>();
 
   constructor(
     private readonly root: ShadowRoot,
@@ -53,9 +53,9 @@ export class Picture {
   ) {}
 
   /** Draws a document where the timeline stands; of an earlier one stays what is the same, and isn't loaded again. */
-  show(document: DesignerDocument): void {
+  show(document: DesignerDocument, data = this.data): void {
     if (!this.scene) this.open();
-    this.arrivals.push(bringFonts(document, this.fontService));
+    this.expect(bringFonts(document, this.fontService));
     const { textOf, lines } = this;
     this.scene = new Scene(document, { textOf, widthOf: lines.widthOf });
     const before = this.drawn;
@@ -66,7 +66,7 @@ export class Picture {
       element.style.zIndex = `${i}`;
       if (!element.isConnected) this.container.append(element);
     });
-    this.write(this.data);
+    this.write(data);
   }
 
   /** Takes the values of the fields and the placement; what is on its way goes on with them. */
@@ -112,9 +112,9 @@ export class Picture {
     return from + (to - from) * Math.min(1, Math.max(0, Number(clock.currentTime) / duration));
   }
 
-  /** Settles when everything that the picture shows has arrived. */
+  /** Settles when everything that the picture shows has arrived, its texts in their fonts. */
   async complete(): Promise<void> {
-    await Promise.all(this.arrivals.splice(0));
+    await Promise.all(this.arrivals);
     await document.fonts.ready;
     this.measureAgain();
   }
@@ -128,7 +128,7 @@ export class Picture {
     document.fonts.removeEventListener('loadingdone', this.measureAgain);
     this.scene = undefined;
     this.drawn = [];
-    this.arrivals = [];
+    this.arrivals.clear();
     this.container.replaceChildren();
     this.root.replaceChildren();
   }
@@ -137,6 +137,11 @@ export class Picture {
     const style = Object.assign(document.createElement('style'), { textContent: styles });
     this.root.replaceChildren(style, this.container);
     document.fonts.addEventListener('loadingdone', this.measureAgain);
+  }
+
+  private expect(arrival: Promise<unknown>): void {
+    this.arrivals.add(arrival);
+    void arrival.finally(() => this.arrivals.delete(arrival));
   }
 
   private readonly measureAgain = () => {
@@ -150,9 +155,9 @@ export class Picture {
     const element = document.createElement(TAGS[layer.type]);
     element.className = `layer ${layer.type}`;
     if (layer.type === 'text') element.append(Object.assign(document.createElement('span'), { dir: 'auto' }));
-    if (element instanceof HTMLImageElement) this.arrivals.push(openImage(element, layer.imageSrc));
+    if (element instanceof HTMLImageElement) this.expect(openImage(element, layer.imageSrc));
     if (element instanceof HTMLIFrameElement) {
-      this.arrivals.push(openNested(element, layer, () => this.fieldsOf(layer)));
+      this.expect(openNested(element, layer, () => this.fieldsOf(layer)));
     }
     return { layer, element, style: {}, unitMoves: [] };
   }

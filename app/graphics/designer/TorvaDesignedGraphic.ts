@@ -25,7 +25,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     this.data = { ...this.data, ...data };
     this.turn++;
     this.gone = undefined;
-    this.build();
+    this.picture.show(DOCUMENT, this.data);
     this.picture.goTo(0);
     await inTime(this.picture.complete(), () => undefined);
     return { statusCode: 200 };
@@ -42,7 +42,7 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     const turn = ++this.turn;
     const { start, hold } = DOCUMENT.durations;
     this.gone = undefined;
-    if (!this.picture.scene) this.build();
+    if (!this.picture.scene) this.picture.show(DOCUMENT, this.data);
     if (skipAnimation || !start) this.picture.goTo(start);
     else await this.picture.play(0, start, start);
     if (turn !== this.turn) return { statusCode: 200, currentStep: 0 };
@@ -70,11 +70,6 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
 
   async customAction(_options?: object): Promise<ActionResult> {
     return { statusCode: 200 };
-  }
-
-  private build(): void {
-    this.picture.show(DOCUMENT);
-    this.picture.write(this.data);
   }
 
   /** From the hold by the outro alone; out of the intro by way of everything that was still to come. */

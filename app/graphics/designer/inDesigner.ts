@@ -7,7 +7,7 @@ import textUnits from './textUnits.ts';
 
 /** The picture in which one draws: `show` the document after each change, `goTo` any time of it. */
 export const createPicture = (host: HTMLElement) =>
-  new Picture(host.attachShadow({ mode: 'open' }), textUnits, FONT_SERVICE);
+  new Picture(host.shadowRoot ?? host.attachShadow({ mode: 'open' }), textUnits, FONT_SERVICE);
 
 /** The very graphic that a save of this document would write, to be loaded and played. */
 export async function createDesignedGraphic(document: DesignerDocument): Promise<HTMLElement & OgrafGraphic> {
