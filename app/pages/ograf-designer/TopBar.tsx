@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { bench } from './bench.ts';
 import { Opener } from './Opener.tsx';
 
@@ -6,17 +6,18 @@ interface Props {
   /** What the work is called. */
   title: string;
   /** Whether and when it was saved. */
-  state: string;
+  state: ReactNode;
   /** More for the menu below the title. */
   more?: ReactNode;
   /** The keys at the right. */
   children?: ReactNode;
 }
 
+const setOpen = (isOpening: boolean) => bench.set({ isOpening });
+
 /** Every view begins with it: the name of the work, which opens another, and how far it is saved. */
 export function TopBar({ title, state, more, children }: Props) {
-  const [isOpen, setOpen] = useState(false);
-  const leave = bench.use((now) => now.leave);
+  const { leave, isOpening: isOpen } = bench.use((now) => now);
   useEffect(() => {
     const turnAway = ({ target }: Event) => {
       if (!(target instanceof Element && target.closest('.opener, .title'))) setOpen(false);

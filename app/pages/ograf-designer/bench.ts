@@ -11,9 +11,17 @@ interface Bench {
   isChanged: boolean;
   /** What somebody wants to do although that is so; the page asks. */
   leave: (() => void) | null;
+  /** Whether the list of earlier graphics is open. */
+  isOpening: boolean;
 }
 
-export const bench = createStore<Bench>({ work: workInAddress(), turn: 0, isChanged: false, leave: null });
+export const bench = createStore<Bench>({
+  work: workInAddress(),
+  turn: 0,
+  isChanged: false,
+  leave: null,
+  isOpening: false,
+});
 
 function workInAddress(): Work {
   const address = new URLSearchParams(location.search);
@@ -28,6 +36,14 @@ export function take(work: Work): void {
   };
   if (bench.get().isChanged) bench.set({ leave: change });
   else change();
+}
+
+/** The work stays on the bench, and is in the library now: the window opens it again. */
+export function settle(graphic = ''): void {
+  if (!graphic) return;
+  const work: Work = { view: 'drawing', graphic };
+  history.replaceState(null, '', addressOf(work));
+  bench.set({ work });
 }
 
 function addressOf(work: Work): string {

@@ -96,25 +96,26 @@ export function freeId({ layers }: DesignerDocument): string {
   return firstFree((n) => `layer-${n}`, taken);
 }
 
-export function freeName({ layers }: DesignerDocument, name: string): string {
-  const taken = new Set(layers.map((layer) => layer.name));
-  return firstFree((n) => `${name} ${n}`, taken);
+/** "Text 2", where neither a layer nor a field is called so. */
+function freeName({ layers }: DesignerDocument, name: string): string {
+  const taken = new Set(layers.flatMap((layer) => [layer.name, fieldFrom(layer.name), layer.fieldName]));
+  return firstFree((n) => `${name} ${n}`, { has: (each) => taken.has(each) || taken.has(fieldFrom(each)) });
 }
 
 /** A field name after any words that the document doesn't use yet. */
 export function freeField({ layers }: DesignerDocument, words: string): string {
   const taken = new Set(layers.map(({ fieldName }) => fieldName));
-  const plain = words
-    .normalize('NFKD')
-    .toLowerCase()
-    .replace(/[^\w]+/g, '_')
-    .replace(/^[\d_]+|_+$/g, '')
-    .slice(0, 40);
+  const plain = fieldFrom(words);
   const name = isFieldName(plain) ? plain : 'text';
   return taken.has(name) ? firstFree((n) => `${name}_${n + 1}`, taken) : name;
 }
 
-function firstFree(nameOf: (n: number) => string, taken: ReadonlySet<string>): string {
+function fieldFrom(words: string): string {
+  const plain = words.normalize('NFKD').toLowerCase().replace(/\W+/g, '_');
+  return plain.replace(/^[\d_]+|_+$/g, '').slice(0, 40);
+}
+
+function firstFree(nameOf: (n: number) => string, taken: Pick<ReadonlySet<string>, 'has'>): string {
   let n = 1;
   while (taken.has(nameOf(n))) n++;
   return nameOf(n);

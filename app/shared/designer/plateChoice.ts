@@ -4,6 +4,8 @@ import { comingAndGoing, newLayer } from './newLayer.ts';
 import { stateOf, withValues } from './tracks.ts';
 
 const SAFE_EDGE = 96;
+/** White stands out from it. */
+const PLATE_FILL = '#1d2b53';
 
 export const plateOf = ({ dynamicBackground }: DesignerLayer) =>
   (dynamicBackground?.enabled && dynamicBackground.targetLayerId) || '';
@@ -23,13 +25,15 @@ export const withoutPlate = (document: DesignerDocument, textId: string) =>
 /** A plate that opens behind the text and grows with it. */
 export function withNewPlate(document: DesignerDocument, text: DesignerLayer): DesignerDocument {
   const { durations } = document;
-  const look = { ...textLook(document, text), roundness: 0 };
+  const look = { ...textLook(document, text), roundness: 0, fill: PLATE_FILL };
   const plain = newLayer(document, 'rect', look, { name: `${text.name} plate`, autoName: false });
   const hold = { ...plain.states.hold, opacity: 100 };
   const states = { start: hold, hold, end: hold };
   const plate = comingAndGoing({ ...plain, states, timelineKeyframes: [] }, 'plateWidthScale', 100, durations);
-  const settings = { enabled: true, targetLayerId: plate.id, maxWidth: roomFrom(look.x) };
-  return withPlateSettings(withLayers(document, [...document.layers, plate]), text.id, settings);
+  const maxWidth = roomFrom(look.x);
+  const settings = { enabled: true, targetLayerId: plate.id, maxWidth, overflow: 'auto-fit' } as const;
+  const plated = withPlateSettings(document, text.id, settings);
+  return withLayers(plated, [...plated.layers, plate]);
 }
 
 function textLook({ durations }: DesignerDocument, text: DesignerLayer) {

@@ -97,6 +97,8 @@ export function withValues(layer: DesignerLayer, values: Partial<DesignerLayerSt
 
 function changed(name: StateProperty, keys: readonly Key[], held: Value, value: Value, moment: Moment): Key[] {
   const { time, durations } = moment;
+  // A font or an alignment never moves unless it was told to.
+  if (!keys.length && typeof held !== 'number' && name !== 'fill' && name !== 'stroke') return [];
   const [from, to] = [durations.start, durations.start + durations.hold];
   const isStill = !keys.some((key) => key.time > from && key.time < to) && isFlat(name, keys, from, to);
   if (time >= from && time <= to && isStill) {

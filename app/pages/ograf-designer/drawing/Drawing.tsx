@@ -1,17 +1,101 @@
-import { take } from '../bench.ts';
+import { Redo2, Undo2 } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { emptyDocument } from '../../../shared/designer/newLayer.ts';
 import { TopBar } from '../TopBar.tsx';
+import { Help } from './Help.tsx';
+import { Panel } from './Panel.tsx';
+import { SaveSheet } from './SaveSheet.tsx';
+import { Stage } from './stage/Stage.tsx';
+import { board, open, redo, select, undo } from './state/board.ts';
+import { listenToKeys } from './state/keyboard.ts';
+import { forget, library, openGraphic, save } from './state/library.ts';
+import { Tools } from './Tools.tsx';
+import { Timeline } from './timeline/Timeline.tsx';
+import './drawing.css';
 
-/** A graphic that is drawn by hand. */
+/** A graphic that is drawn by hand: its picture, its layers over time, and the values of what is selected. */
 export function Drawing({ graphic }: { graphic: string | null }) {
+  useEffect(() => {
+    open(emptyDocument());
+    forget();
+    if (graphic) void openGraphic(graphic);
+    return listenToKeys();
+  }, []);
+  const isAsking = library.use((state) => state.isAsking);
   return (
-    <>
-      <TopBar title={graphic ?? 'New graphic'} state="Not saved yet" />
-      <main className="empty">
-        <h1>An empty graphic</h1>
-        <button type="button" className="button" onClick={() => take({ view: 'form' })}>
-          Fill in a short form
-        </button>
-      </main>
-    </>
+    <div className="drawing">
+      <Top />
+      <Tools />
+      <Stage />
+      <Timeline />
+      <Panel />
+      {isAsking && <SaveSheet />}
+    </div>
   );
+}
+
+function Top() {
+  const { document, past, future } = board.use((state) => state);
+  const { isBusy, isAsking } = library.use((state) => state);
+  const [isHelping, setHelping] = useState(false);
+  const isEmpty = !document.layers.length;
+  return (
+    <TopBar
+      title={document.name || 'New graphic'}
+      state={<Saved />}
+      more={
+        !isEmpty && (
+          <button type="button" onClick={() => library.set({ isAsking: true, refusal: null })}>
+            Save as…
+          </button>
+        )
+      }
+    >
+      <button type="button" className="icon" aria-label="Undo" disabled={!past.length} onClick={undo}>
+        <Undo2 />
+      </button>
+      <button type="button" className="icon" aria-label="Redo" disabled={!future.length} onClick={redo}>
+        <Redo2 />
+      </button>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Keys"
+        aria-expanded={isHelping}
+        onClick={() => setHelping(!isHelping)}
+      >
+        <kbd>?</kbd>
+      </button>
+      <button type="button" className="button go save" disabled={isEmpty || isBusy || isAsking} onClick={save}>
+        Save <kbd>Ctrl S</kbd>
+      </button>
+      {isHelping && <Help />}
+    </TopBar>
+  );
+}
+
+/** How far the graphic is saved, or why it isn't. */
+function Saved() {
+  const { document, saved, notice } = board.use((state) => state);
+  const { slug, savedAt, isBusy, isAsking, refusal, missing } = library.use((state) => state);
+  if (refusal && !isAsking) {
+    const [other] = refusal.layers.length > 1 ? refusal.layers : [];
+    return (
+      <span className="refused" role="alert">
+        <b>▲ Not saved</b>
+        {refusal.words}
+        {other && (
+          <button type="button" className="link" onClick={() => select(other)}>
+            Show the other
+          </button>
+        )}
+      </span>
+    );
+  }
+  const problem = missing || notice;
+  if (problem) return <b className="warn">▲ {problem}</b>;
+  if (isBusy) return slug || document.layers.length ? 'Saving…' : 'Opening…';
+  if (!slug) return 'Not saved yet';
+  const when = savedAt ? `Saved ${savedAt.toTimeString().slice(0, 5)}` : 'In the library';
+  return document === saved ? when : `${when}, changed since`;
 }

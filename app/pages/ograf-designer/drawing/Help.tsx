@@ -1,0 +1,32 @@
+const KEYS = [
+  [['Space'], 'Play, or stop'],
+  [['1', '2', '3'], 'Go to Start, Hold, End'],
+  [['←', '→'], 'One frame; with Shift ten'],
+  [[',', '.'], 'Last, next keyframe'],
+  [['K'], 'Keyframe here'],
+  [['V', 'T', 'R', 'E'], 'Select, text, rectangle, ellipse'],
+  [['Alt'], 'Drag: leave a copy'],
+  [['Shift'], 'Drag: keep straight, keep shape'],
+  [['Del'], 'Delete'],
+  [['Ctrl D'], 'Copy'],
+  [['Ctrl G'], 'Group'],
+  [['Ctrl Z'], 'Undo; with Shift, redo'],
+  [['Ctrl S'], 'Save'],
+] as const;
+
+export const Help = () => (
+  <div className="sheet help">
+    <dl>
+      {KEYS.map(([keys, words]) => (
+        <div key={words}>
+          <dt>
+            {keys.map((key) => (
+              <kbd key={key}>{key}</kbd>
+            ))}
+          </dt>
+          <dd>{words}</dd>
+        </div>
+      ))}
+    </dl>
+  </div>
+);

@@ -1,0 +1,66 @@
+import type { FormEvent } from 'react';
+import { Line } from './panel/fields.tsx';
+import { board } from './state/board.ts';
+import { setDocument } from './state/edits.ts';
+import { library, saveAsNew } from './state/library.ts';
+
+/** What the first save asks for. */
+export function SaveSheet() {
+  const { name, description } = board.use((state) => state.document);
+  const { refusal, isBusy } = library.use((state) => state);
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    void saveAsNew();
+  };
+  const write = (values: { name?: string; description?: string }) => {
+    setDocument(values);
+    library.set({ refusal: null });
+  };
+  return (
+    <form className="sheet first" onSubmit={save}>
+      <h2>Save to the library</h2>
+      <Line label="Name">
+        <input
+          className="input"
+          // biome-ignore lint/a11y/noAutofocus: the one thing that is missing
+          autoFocus
+          dir="auto"
+          aria-label="Name"
+          aria-invalid={refusal?.isName ?? false}
+          maxLength={100}
+          value={name}
+          onChange={({ target }) => write({ name: target.value })}
+        />
+      </Line>
+      {refusal && (
+        <p className="note warn" role="alert">
+          ▲ {refusal.words}
+        </p>
+      )}
+      <Line label="About">
+        <input
+          className="input"
+          dir="auto"
+          aria-label="About"
+          placeholder="Optional"
+          maxLength={300}
+          value={description}
+          onChange={({ target }) => write({ description: target.value })}
+        />
+      </Line>
+      <div className="ways">
+        <button type="button" className="button" onClick={() => library.set({ isAsking: false })}>
+          Cancel
+        </button>
+        {refusal?.isReplaceable && (
+          <button type="button" className="button" onClick={() => saveAsNew(true)}>
+            Replace it
+          </button>
+        )}
+        <button type="submit" className="button go" disabled={!name.trim() || isBusy || refusal?.isName}>
+          Save
+        </button>
+      </div>
+    </form>
+  );
+}

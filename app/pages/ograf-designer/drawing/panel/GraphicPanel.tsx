@@ -1,0 +1,91 @@
+import type { DesignerPlacement, Segment } from '../../../../shared/designer/document.ts';
+import { withDurations } from '../../../../shared/designer/durations.ts';
+import { board, change } from '../state/board.ts';
+import { setDocument } from '../state/edits.ts';
+import { Figure, Line, Pick } from './fields.tsx';
+
+const PARTS: [Segment, string][] = [
+  ['start', 'Start'],
+  ['hold', 'Hold'],
+  ['end', 'End'],
+];
+
+/** The graphic as a whole, while no layer is selected. */
+export function GraphicPanel() {
+  const { name, description, durations, sourcePlacement } = board.use((state) => state.document);
+  return (
+    <>
+      <h2>
+        <span dir="auto">{name || 'New graphic'}</span>
+        <small>1920 × 1080</small>
+      </h2>
+      <Line label="Name">
+        <input
+          className="input"
+          dir="auto"
+          aria-label="Name"
+          placeholder="Name in the library"
+          maxLength={100}
+          value={name}
+          onChange={({ target }) => setDocument({ name: target.value })}
+        />
+      </Line>
+      <Line label="About">
+        <input
+          className="input"
+          dir="auto"
+          aria-label="About"
+          placeholder="Optional"
+          maxLength={300}
+          value={description}
+          onChange={({ target }) => setDocument({ description: target.value })}
+        />
+      </Line>
+      <hr />
+      {PARTS.map(([part, words]) => (
+        <Line key={part} label={words}>
+          <Figure
+            name={`Length of ${words}`}
+            value={durations[part] / 1000}
+            range={[0, 600]}
+            places={2}
+            unit=" s"
+            set={(seconds) => setLength(part, Math.round(seconds * 1000))}
+          />
+        </Line>
+      ))}
+      <hr />
+      <Placement placement={sourcePlacement} set={(placement) => setDocument({ sourcePlacement: placement })} />
+    </>
+  );
+}
+
+export function setLength(part: Segment, length: number): void {
+  change((document) => withDurations(document, { ...document.durations, [part]: length }), `length of ${part}`);
+}
+
+const ORIGINS = [
+  ['top-left', 'Top left'],
+  ['top-right', 'Top right'],
+  ['bottom-left', 'Bottom left'],
+  ['bottom-right', 'Bottom right'],
+  ['center', 'Centre'],
+] as const;
+
+interface PlacementProps {
+  placement: DesignerPlacement;
+  set: (placement: DesignerPlacement) => void;
+}
+
+/** The corner, and how far from it. */
+export function Placement({ placement, set }: PlacementProps) {
+  const { x, y, origin } = placement;
+  const range = [-10_000, 10_000] as const;
+  return (
+    <Line label="Position">
+      <Pick name="Corner" value={origin} choices={ORIGINS} set={(corner) => set({ ...placement, origin: corner })} />
+      <Figure name="Position across" value={x} range={range} set={(across) => set({ ...placement, x: across })} />
+      <Figure name="Position down" value={y} range={range} set={(down) => set({ ...placement, y: down })} />
+    </Line>
+  );
+}

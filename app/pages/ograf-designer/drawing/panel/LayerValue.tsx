@@ -1,0 +1,69 @@
+import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import { type DesignerLayerState, LAYER_STATE, type StateProperty } from '../../../../shared/designer/layerState.ts';
+import { isSameTime, tracksOf } from '../../../../shared/designer/tracks.ts';
+import { board } from '../state/board.ts';
+import { setValues, toggleKeys } from '../state/edits.ts';
+import { Figure, Ink } from './fields.tsx';
+
+/** The layer that the panel shows, and how it is where the timeline stands. */
+export interface Shown {
+  layer: DesignerLayer;
+  state: DesignerLayerState;
+}
+
+type NumberName = { [Name in StateProperty]: DesignerLayerState[Name] extends number ? Name : never }[StateProperty];
+type ColourName = 'fill' | 'stroke' | 'dropShadowColor' | 'innerShadowColor';
+
+interface Props extends Shown {
+  of: NumberName;
+  /** Properties that have their keyframes together. */
+  along?: readonly StateProperty[];
+  name: string;
+  label?: string;
+  unit?: string;
+}
+
+/** A number of the layer, with the mark of its keyframes. */
+export function LayerValue({ layer, state, of, along = [], name, label, unit }: Props) {
+  const { range } = LAYER_STATE[of];
+  return (
+    <Figure
+      name={name}
+      {...(label === undefined ? {} : { label })}
+      {...(unit === undefined ? {} : { unit })}
+      value={state[of]}
+      range={range!}
+      set={(value) => setValues(layer.id, { [of]: value })}
+    >
+      <KeyMark layer={layer} names={[of, ...along]} />
+    </Figure>
+  );
+}
+
+interface InkProps extends Shown {
+  of: ColourName;
+  name: string;
+}
+
+export function LayerInk({ layer, state, of, name }: InkProps) {
+  return <Ink name={name} value={state[of]} set={(colour) => setValues(layer.id, { [of]: colour })} />;
+}
+
+const MARKS = { here: 'Remove the keyframe', elsewhere: 'Set a keyframe', none: 'Let it move: set a keyframe' };
+
+/** ◆ a keyframe here, ◇ elsewhere, and for what never moves only a shadow of one. */
+export function KeyMark({ layer, names }: { layer: DesignerLayer; names: readonly StateProperty[] }) {
+  const { time, document } = board.use((state) => state);
+  const tracks = tracksOf(layer, document.durations);
+  const keys = names.flatMap((name) => tracks.get(name) ?? []);
+  const mark = keys.some((key) => isSameTime(key.time, time)) ? 'here' : keys.length ? 'elsewhere' : 'none';
+  return (
+    <button
+      type="button"
+      className={`mark ${mark}`}
+      title={MARKS[mark]}
+      aria-label={MARKS[mark]}
+      onClick={() => toggleKeys(layer.id, names)}
+    />
+  );
+}

@@ -1,0 +1,102 @@
+import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import { DESIGNER_FONTS } from '../../../../shared/designer/fonts.ts';
+import { freeField } from '../../../../shared/designer/newLayer.ts';
+import { board } from '../state/board.ts';
+import { setLayer, setValues } from '../state/edits.ts';
+import { library } from '../state/library.ts';
+import { Line, Pick, Sides, Switch } from './fields.tsx';
+import { LayerInk, LayerValue, type Shown } from './LayerValue.tsx';
+
+const nameFrom = (content: string) => content.trim().split('\n', 1)[0]!.slice(0, 40);
+
+/** The words, and whether the operator can change them. */
+export function TextWords({ layer }: { layer: DesignerLayer }) {
+  const { id, content, name, editableField, fieldName } = layer;
+  const words = useRef<HTMLTextAreaElement>(null);
+  const refused = library.use(({ refusal }) => refusal?.layers.includes(id) ?? false);
+  useEffect(() => {
+    // Whoever has just drawn a text goes on by typing it.
+    const isNew = board
+      .get()
+      .past.at(-1)
+      ?.before.layers.every((layer) => layer.id !== id);
+    if (isNew) words.current?.select();
+  }, [id]);
+  const type = (typed: string) => {
+    const follows = name === nameFrom(content) && nameFrom(typed);
+    setLayer(id, { content: typed, name: follows || name });
+  };
+  const setField = (isOn: boolean) =>
+    setLayer(id, { editableField: isOn, fieldName: isOn ? freeField(board.get().document, name) : '' });
+  return (
+    <>
+      <Line label="Text">
+        <textarea
+          ref={words}
+          className="input"
+          dir="auto"
+          aria-label="Text"
+          rows={Math.min(5, content.split('\n').length)}
+          maxLength={5000}
+          value={content}
+          onChange={({ target }) => type(target.value)}
+        />
+      </Line>
+      <Line label="Field">
+        <Switch name="The operator can change it" isOn={editableField} set={setField} />
+        {editableField ? (
+          <input
+            className="input"
+            aria-label="Name of the field"
+            aria-invalid={refused}
+            maxLength={64}
+            value={fieldName}
+            onChange={({ target }) => setLayer(id, { fieldName: target.value })}
+          />
+        ) : (
+          <small>always the same</small>
+        )}
+      </Line>
+      <hr />
+    </>
+  );
+}
+
+const SIDES = [
+  ['left', <AlignLeft key="left" />, 'Left'],
+  ['center', <AlignCenter key="center" />, 'Centre'],
+  ['right', <AlignRight key="right" />, 'Right'],
+] as const;
+
+export function TextLook({ layer, state }: Shown) {
+  const shown = { layer, state };
+  const { fontFamily, textAlign } = state;
+  const families = DESIGNER_FONTS.map(({ family }): string => family);
+  const choices = families.includes(fontFamily) ? families : [fontFamily, ...families];
+  const setFont = (family: string) => {
+    const fontFile = DESIGNER_FONTS.find((font) => font.family === family)?.file ?? '';
+    setValues(layer.id, { fontFamily: family, fontFile });
+  };
+  return (
+    <>
+      <Line label="Font">
+        <Pick name="Font" value={fontFamily} choices={choices.map((family) => [family, family])} set={setFont} />
+        <LayerInk {...shown} of="fill" name="Colour of the text" />
+      </Line>
+      <Line>
+        <LayerValue {...shown} of="fontSize" name="Size of the text" label="Size" />
+        <LayerValue {...shown} of="fontWeight" name="Weight" label="Weight" />
+      </Line>
+      <Line label="Align">
+        <Sides
+          name="Align"
+          value={textAlign}
+          choices={SIDES}
+          set={(side) => setValues(layer.id, { textAlign: side })}
+        />
+      </Line>
+    </>
+  );
+}

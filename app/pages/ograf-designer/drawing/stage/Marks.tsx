@@ -1,0 +1,210 @@
+import type { ReactNode } from 'react';
+import { CANVAS, type DesignerLayer, totalOf } from '../../../../shared/designer/document.ts';
+import { plateOf } from '../../../../shared/designer/plateChoice.ts';
+import type { Box } from '../../../../shared/designer/plates.ts';
+import type { Scene } from '../../../../shared/designer/Scene.ts';
+import { tracksOf } from '../../../../shared/designer/tracks.ts';
+import { board, partAt } from '../state/board.ts';
+import { useScene } from '../state/scene.ts';
+import { boxOf, middleOf, type TurnedBox } from './boxes.ts';
+import { dragPadding, dragPath, dragWidest, resizeLayer } from './hands.ts';
+import { boxOnScreen, onScreen, type Point, type View } from './view.ts';
+
+const CORNERS: readonly Point[] = [
+  { x: -1, y: -1 },
+  { x: 1, y: -1 },
+  { x: -1, y: 1 },
+  { x: 1, y: 1 },
+];
+
+/** What is drawn over the picture: the safe area, what is selected, and whatever of it can be taken by the hand. */
+export function Marks({ view, drawn }: { view: View; drawn: Box | null }) {
+  const scene = useScene();
+  const { selected, time } = board.use((state) => state);
+  const layers = scene.document.layers.filter(({ id }) => selected.includes(id));
+  const isAlone = layers.length === 1;
+  return (
+    <svg className="marks" aria-hidden="true">
+      <defs>
+        <pattern id="hatch" width="6" height="6" patternUnits="userSpaceOnUse" patternTransform="rotate(45)">
+          <rect width="2.5" height="6" />
+        </pattern>
+      </defs>
+      <path className="safe" d={safeArea(view)} />
+      {isAlone && <Way view={view} scene={scene} layer={layers[0]!} time={time} />}
+      {layers.map((layer) => (
+        <Selected key={layer.id} view={view} scene={scene} layer={layer} time={time} hasHandles={isAlone} />
+      ))}
+      {drawn && <rect className="around" {...drawn} />}
+    </svg>
+  );
+}
+
+/** Corners, a twentieth of the picture from its edges. */
+function safeArea(view: View): string {
+  const [x, y, arm] = [CANVAS.width / 20, CANVAS.height / 20, 42];
+  return CORNERS.map((side) => {
+    const corner = onScreen(view, {
+      x: side.x < 0 ? x : CANVAS.width - x,
+      y: side.y < 0 ? y : CANVAS.height - y,
+    });
+    const [across, down] = [corner.x + 0.5, corner.y + 0.5];
+    const reach = arm * view.scale;
+    return `M${across} ${down - side.y * reach}V${down}H${across - side.x * reach}`;
+  }).join('');
+}
+
+interface Props {
+  view: View;
+  scene: Scene;
+  layer: DesignerLayer;
+  time: number;
+}
+
+function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles: boolean }) {
+  const box = boxOf(scene, layer.id, time);
+  if (!box) return null;
+  const shown = boxOnScreen(view, box);
+  const middle = middleOf(shown);
+  const isPlated = Boolean(plateOf(layer));
+  const isPlate = scene.document.layers.some((each) => plateOf(each) === layer.id);
+  const take = (event: React.PointerEvent, side: Point) => {
+    event.stopPropagation();
+    if (isPlated) dragPadding(event, view, layer, side);
+    else resizeLayer(event, view, layer.id, box, side);
+  };
+  return (
+    <g transform={`rotate(${box.rotation} ${middle.x} ${middle.y})`}>
+      {isPlated && <Padding view={view} scene={scene} layer={layer} time={time} />}
+      <rect className="around" {...shown} />
+      {hasHandles &&
+        !isPlate &&
+        layer.type !== 'video' &&
+        CORNERS.map((side) => (
+          <rect
+            key={`${side.x} ${side.y}`}
+            className={`handle ${side.x === side.y ? 'falling' : 'rising'}`}
+            x={shown.x + ((side.x + 1) / 2) * shown.width - 4}
+            y={shown.y + ((side.y + 1) / 2) * shown.height - 4}
+            width="8"
+            height="8"
+            onPointerDown={(event) => take(event, side)}
+          />
+        ))}
+    </g>
+  );
+}
+
+/** How much room a text has on its plate, and how wide the plate may get. */
+function Padding({ view, scene, layer, time }: Props) {
+  const timed = scene.layers.find(({ id }) => id === layer.id)!;
+  const { full, text } = scene.plateAt(timed, time)!;
+  const { paddingX, paddingY, maxWidth, flowAfterTargetId } = layer.dynamicBackground!;
+  const [plate, inside] = [boxOnScreen(view, full), boxOnScreen(view, text)];
+  const end = plate.x + maxWidth * view.scale;
+  const middle = plate.y + plate.height / 2;
+  const outline = ({ x, y, width, height }: Box) => `M${x} ${y}h${width}v${height}h${-width}z`;
+  return (
+    <>
+      <path className="hatched" d={outline(plate) + outline(inside)} />
+      <Tag x={plate.x + plate.width} y={flowAfterTargetId ? plate.y + plate.height + 6 : plate.y - 24} isLeft>
+        {`${paddingX} × ${paddingY}`}
+      </Tag>
+      <path
+        className="widest"
+        d={`M${Math.min(end, plate.x + plate.width + 5)} ${middle}H${end}M${end} ${plate.y}v${plate.height}`}
+      />
+      <g
+        className="grip"
+        onPointerDown={(event) => {
+          event.stopPropagation();
+          dragWidest(event, view, layer);
+        }}
+      >
+        <Tag x={end + 6} y={middle - 9}>{`widest ${maxWidth}`}</Tag>
+      </g>
+    </>
+  );
+}
+
+interface TagProps {
+  x: number;
+  y: number;
+  isLeft?: boolean;
+  children: string;
+}
+
+function Tag({ x, y, isLeft = false, children }: TagProps) {
+  const width = children.length * 6.6 + 10;
+  const from = isLeft ? x - width : x;
+  return (
+    <g className="tag">
+      <rect x={from} y={y} width={width} height="18" rx="3" />
+      <text x={from + 5} y={y + 13}>
+        {children}
+      </text>
+    </g>
+  );
+}
+
+const PICTURE_MS = 40;
+const MOST_DOTS = 100;
+
+/** Where a layer goes in the part in which the timeline stands: one dot a picture. */
+function Way({ view, scene, layer, time }: Props) {
+  const { durations } = scene.document;
+  const tracks = tracksOf(layer, durations);
+  const times = [
+    ...new Set(['x', 'y'].flatMap((name) => (tracks.get(name as 'x' | 'y') ?? []).map((key) => key.time))),
+  ];
+  const part = partAt(time, durations);
+  const total = totalOf(durations);
+  const [from, to] = {
+    start: [0, durations.start],
+    hold: [durations.start, durations.start + durations.hold],
+    end: [durations.start + durations.hold, total],
+  }[part] as [number, number];
+  const within = times.filter((each) => each >= from && each <= to);
+  const [first, last] = [Math.max(from, Math.min(...times)), Math.min(to, Math.max(...times))];
+  if (!times.length || last <= first) return null;
+  const step = Math.max(PICTURE_MS, (last - first) / MOST_DOTS);
+  const dots: Point[] = [];
+  for (let at = first; at <= last; at += step) dots.push(placeAt(at));
+  const isMoving = dots.some(({ x, y }) => Math.hypot(x - dots[0]!.x, y - dots[0]!.y) > 2);
+  if (!isMoving) return null;
+  function placeAt(at: number): Point {
+    return onScreen(view, middleOf(boxOf(scene, layer.id, at)!));
+  }
+  return (
+    <g
+      className="way"
+      onPointerDown={(event) => {
+        event.stopPropagation();
+        dragPath(event, view, layer.id);
+      }}
+    >
+      <path className="wide" d={`M${dots.map(({ x, y }) => `${x} ${y}`).join('L')}`} />
+      <path d={`M${dots.map(({ x, y }) => `${x} ${y}`).join('L')}`} />
+      {dots.map(({ x, y }, i) => (
+        <circle key={i} cx={x} cy={y} r="2.5" />
+      ))}
+      {within.map((at) => (
+        <Ghost key={at} view={view} box={boxOf(scene, layer.id, at)!} isRound={layer.type === 'ellipse'} />
+      ))}
+    </g>
+  ) as ReactNode;
+}
+
+/** Where the layer stands at a keyframe. */
+function Ghost({ view, box, isRound }: { view: View; box: TurnedBox; isRound: boolean }) {
+  const shown = boxOnScreen(view, box);
+  const { x, y } = middleOf(shown);
+  return (
+    <rect
+      className="ghost"
+      {...shown}
+      rx={isRound ? shown.width / 2 : 0}
+      transform={`rotate(${box.rotation} ${x} ${y})`}
+    />
+  );
+}

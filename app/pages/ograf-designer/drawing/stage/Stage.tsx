@@ -1,0 +1,137 @@
+import { type DragEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
+import { createPicture } from '../../../../graphics/designer/inDesigner.ts';
+import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
+import type { Box } from '../../../../shared/designer/plates.ts';
+import { board, select } from '../state/board.ts';
+import { draw } from '../state/edits.ts';
+import { addPhotos } from '../state/photos.ts';
+import { useScene } from '../state/scene.ts';
+import { layerAt } from './boxes.ts';
+import { Empty } from './Empty.tsx';
+import { follow, moveSelected } from './hands.ts';
+import { Marks } from './Marks.tsx';
+import { TriedGraphic } from './TriedGraphic.tsx';
+import { boxOnScreen, type Point, useView, type View } from './view.ts';
+
+const SAFE_EDGE = 96;
+
+/** The picture, and room around it for what is still outside. Here one draws and moves layers by hand. */
+export function Stage() {
+  const stage = useRef<HTMLElement>(null);
+  const view = useView(stage);
+  const scene = useScene();
+  const { document, time, tool, tab, selected } = board.use((state) => state);
+  const [drawn, setDrawn] = useState<Box | null>(null);
+  const isTrying = tab === 'try';
+
+  const press = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0 || isTrying) return;
+    const point = inPicture(view, stage.current!, event);
+    if (tool !== 'select') return drawLayer(event, point);
+    const hit = layerAt(scene, point, time, selected);
+    if (!hit) return select();
+    const chosen = chosenWith(hit.id, event.shiftKey);
+    if (chosen.length) moveSelected(event, view);
+  };
+  const drawLayer = (event: PointerEvent<HTMLElement>, from: Point) => {
+    let box: Box | null = null;
+    follow(
+      event,
+      view,
+      (by, { shiftKey }) => {
+        box = between(from, by, shiftKey);
+        setDrawn(box);
+      },
+      () => {
+        setDrawn(null);
+        place(tool as LayerType, from, box);
+      },
+    );
+  };
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    void addPhotos([...event.dataTransfer.files], inPicture(view, stage.current!, event));
+  };
+  return (
+    <main
+      ref={stage}
+      className={`board ${tool === 'select' ? '' : 'drawing-tool'}`}
+      aria-label="Picture"
+      onPointerDown={press}
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={drop}
+    >
+      <div
+        className="frame"
+        style={{
+          left: view.left,
+          top: view.top,
+          width: CANVAS.width * view.scale,
+          height: CANVAS.height * view.scale,
+        }}
+      >
+        <div className="scaled" style={{ transform: `scale(${view.scale})` }}>
+          {isTrying ? <TriedGraphic /> : <DrawnPicture />}
+        </div>
+      </div>
+      {!isTrying && <Marks view={view} drawn={drawn && boxOnScreen(view, drawn)} />}
+      {!document.layers.length && !isTrying && !drawn && <Empty />}
+    </main>
+  );
+}
+
+/** The very picture of the outputs, at the time at which the timeline stands. */
+function DrawnPicture() {
+  const host = useRef<HTMLDivElement>(null);
+  const picture = useRef<ReturnType<typeof createPicture>>(null);
+  const { document, time } = board.use((state) => state);
+  useLayoutEffect(() => {
+    picture.current = createPicture(host.current!);
+    return () => picture.current!.clear();
+  }, []);
+  useLayoutEffect(() => picture.current!.show(document), [document]);
+  useLayoutEffect(() => picture.current!.goTo(time, true), [document, time]);
+  return <div ref={host} />;
+}
+
+function inPicture({ scale, left, top }: View, stage: HTMLElement, event: { clientX: number; clientY: number }): Point {
+  const corner = stage.getBoundingClientRect();
+  return { x: (event.clientX - corner.x - left) / scale, y: (event.clientY - corner.y - top) / scale };
+}
+
+/** A group is taken as a whole, until its layers are shown one by one; with Shift, one more or one less. */
+function chosenWith(id: string, isMore: boolean): readonly string[] {
+  const { document, selected, unfolded } = board.get();
+  const group = document.groups.find((each) => each.ids.includes(id) && !unfolded.includes(each.id));
+  const hit = group?.ids ?? [id];
+  const isIn = hit.every((each) => selected.includes(each));
+  if (isMore) select(...(isIn ? selected.filter((each) => !hit.includes(each)) : [...selected, ...hit]));
+  else if (!isIn) select(...hit);
+  return board.get().selected;
+}
+
+function between(from: Point, by: Point, isEven: boolean): Box {
+  const side = Math.max(Math.abs(by.x), Math.abs(by.y));
+  const [x, y] = isEven ? [side * Math.sign(by.x), side * Math.sign(by.y)] : [by.x, by.y];
+  return {
+    x: Math.round(Math.min(from.x, from.x + x)),
+    y: Math.round(Math.min(from.y, from.y + y)),
+    width: Math.max(1, Math.round(Math.abs(x))),
+    height: Math.max(1, Math.round(Math.abs(y))),
+  };
+}
+
+const USUAL_SIZES = { rect: [420, 110], ellipse: [220, 220] } as const;
+
+/** A text is as high as it was drawn, and a click is enough for any of them. */
+function place(type: LayerType, from: Point, box: Box | null): void {
+  const at = { x: Math.round(from.x), y: Math.round(from.y) };
+  if (type === 'text') {
+    const fontSize = box ? Math.min(400, Math.max(12, Math.round(box.height / 1.3))) : 54;
+    const width = Math.max(box?.width ?? 0, CANVAS.width - SAFE_EDGE - (box?.x ?? at.x), 200);
+    draw(type, { ...at, ...box, width, height: box?.height ?? 72, fontSize });
+  } else if (type === 'rect' || type === 'ellipse') {
+    const [width, height] = USUAL_SIZES[type];
+    draw(type, box ?? { ...at, width, height, ...(type === 'rect' ? { roundness: 0 } : {}) });
+  }
+}

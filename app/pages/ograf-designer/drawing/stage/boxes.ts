@@ -1,0 +1,67 @@
+import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import type { Box } from '../../../../shared/designer/plates.ts';
+import type { Scene } from '../../../../shared/designer/Scene.ts';
+import type { Point } from './view.ts';
+
+export interface TurnedBox extends Box {
+  rotation: number;
+}
+
+/** What one sees and takes of a layer: a text on a plate is as large as the whole plate. */
+export function boxOf(scene: Scene, id: string, time: number): TurnedBox | null {
+  const layer = scene.layers.find((each) => each.id === id);
+  if (!layer) return null;
+  const { x, y, width, height, rotation } = scene.stateAt(layer, time);
+  const plate = layer.type === 'text' ? scene.plateAt(layer, time) : undefined;
+  return { ...(plate ? plate.full : { x, y, width, height }), rotation };
+}
+
+export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
+
+export function turned({ x, y }: Point, degrees: number): Point {
+  const angle = (degrees * Math.PI) / 180;
+  return { x: x * Math.cos(angle) - y * Math.sin(angle), y: x * Math.sin(angle) + y * Math.cos(angle) };
+}
+
+function contains(box: TurnedBox, point: Point): boolean {
+  const middle = middleOf(box);
+  const from = turned({ x: point.x - middle.x, y: point.y - middle.y }, -box.rotation);
+  return Math.abs(from.x) <= box.width / 2 && Math.abs(from.y) <= box.height / 2;
+}
+
+/** The foremost layer at a point; what isn't seen just now is only there while it is selected. */
+export function layerAt(
+  scene: Scene,
+  point: Point,
+  time: number,
+  selected: readonly string[],
+): DesignerLayer | undefined {
+  return scene.layers.findLast((layer) => {
+    const isSeen = layer.visible && scene.stateAt(layer, time).opacity > 0;
+    if (!isSeen && !selected.includes(layer.id)) return false;
+    const box = boxOf(scene, layer.id, time);
+    return box !== null && contains(box, point);
+  });
+}
+
+/** The box with one corner moved, the opposite one staying where it is; `side` tells which, as -1 or 1 each way. */
+export function resized(box: TurnedBox, side: Point, by: Point, keepsShape: boolean): Box {
+  const along = turned(by, -box.rotation);
+  let width = Math.max(1, box.width + side.x * along.x);
+  let height = Math.max(1, box.height + side.y * along.y);
+  if (keepsShape) {
+    const factor = Math.max(width / box.width, height / box.height);
+    [width, height] = [box.width * factor, box.height * factor];
+  }
+  const shift = turned(
+    { x: (side.x * (width - box.width)) / 2, y: (side.y * (height - box.height)) / 2 },
+    box.rotation,
+  );
+  const middle = middleOf(box);
+  return {
+    x: Math.round(middle.x + shift.x - width / 2),
+    y: Math.round(middle.y + shift.y - height / 2),
+    width: Math.round(width),
+    height: Math.round(height),
+  };
+}

@@ -1,0 +1,102 @@
+import { withChanged } from '../../../../shared/designer/arrange.ts';
+import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import { withPlateSettings } from '../../../../shared/designer/plateChoice.ts';
+import { stateOf, withKeys, withValues } from '../../../../shared/designer/tracks.ts';
+import { board, change, now } from '../state/board.ts';
+import { copySelected, movedBy } from '../state/edits.ts';
+import { resized, type TurnedBox } from './boxes.ts';
+import type { Point, View } from './view.ts';
+
+/** Follows the pointer until it lets go, and tells how far it has gone in the picture. */
+export function follow(
+  event: { pointerId: number; clientX: number; clientY: number; currentTarget: EventTarget },
+  { scale }: View,
+  move: (by: Point, event: PointerEvent) => void,
+  end: () => void = () => {},
+): void {
+  const surface = event.currentTarget as HTMLElement;
+  const { clientX, clientY } = event;
+  let hasMoved = false;
+  surface.setPointerCapture(event.pointerId);
+  surface.onpointermove = (at) => {
+    const [x, y] = [at.clientX - clientX, at.clientY - clientY];
+    // A click that trembles moves nothing.
+    hasMoved ||= Math.hypot(x, y) > 3;
+    if (hasMoved) move({ x: x / scale, y: y / scale }, at);
+  };
+  surface.onlostpointercapture = () => {
+    surface.onpointermove = null;
+    surface.onlostpointercapture = null;
+    end();
+  };
+}
+
+/** Straight across or down, whichever is further. */
+const straight = ({ x, y }: Point): Point => (Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y });
+
+/** Moves the selected layers; with Alt, copies of them. */
+export function moveSelected(event: React.PointerEvent, view: View): void {
+  let isCopied = !event.altKey;
+  follow(event, view, (by, { shiftKey }) => {
+    if (!isCopied) copySelected();
+    isCopied = true;
+    const { x, y } = shiftKey ? straight(by) : by;
+    const moment = now();
+    change((document) => {
+      const ids = movedBy(document, board.get().selected).map(({ id }) => id);
+      return withChanged(document, ids, (layer) => {
+        const state = stateOf(layer, moment);
+        return withValues(layer, { x: Math.round(state.x + x), y: Math.round(state.y + y) }, moment);
+      });
+    }, 'moved');
+  });
+}
+
+export function resizeLayer(event: React.PointerEvent, view: View, id: string, box: TurnedBox, side: Point): void {
+  const moment = now();
+  follow(event, view, (by, { shiftKey }) => {
+    const size = resized(box, side, by, shiftKey);
+    change((document) => withChanged(document, [id], (layer) => withValues(layer, { ...size }, moment)), `${id} size`);
+  });
+}
+
+/** Plates grow evenly around their text. */
+export function dragPadding(event: React.PointerEvent, view: View, text: DesignerLayer, side: Point): void {
+  const { paddingX, paddingY } = text.dynamicBackground!;
+  const within = (padding: number) => Math.round(Math.min(500, Math.max(0, padding)));
+  follow(event, view, ({ x, y }) => {
+    const settings = { paddingX: within(paddingX + side.x * x), paddingY: within(paddingY + side.y * y) };
+    change((document) => withPlateSettings(document, text.id, settings), `${text.id} padding`);
+  });
+}
+
+export function dragWidest(event: React.PointerEvent, view: View, text: DesignerLayer): void {
+  const { minWidth, maxWidth } = text.dynamicBackground!;
+  follow(event, view, ({ x }) => {
+    const widest = Math.round(Math.min(10_000, Math.max(minWidth, maxWidth + x)));
+    change((document) => withPlateSettings(document, text.id, { maxWidth: widest }), `${text.id} widest`);
+  });
+}
+
+/** The whole way of a layer goes along, from before it comes in until it is gone. */
+export function dragPath(event: React.PointerEvent, view: View, id: string): void {
+  follow(event, view, (by, { shiftKey }) => {
+    const distance: Record<string, number> = shiftKey ? { ...straight(by) } : { ...by };
+    change((document) => {
+      const { durations } = document;
+      const held = { time: durations.start, durations };
+      return withChanged(document, [id], (layer) => {
+        const still = stateOf(layer, held);
+        const moving = new Set<string>();
+        const moved = withKeys(layer, durations, (key, name) => {
+          if (name !== 'x' && name !== 'y') return key;
+          moving.add(name);
+          return { ...key, value: Math.round(Number(key.value) + distance[name]!) };
+        });
+        const rest = (['x', 'y'] as const).filter((name) => !moving.has(name));
+        const values = Object.fromEntries(rest.map((name) => [name, Math.round(still[name] + distance[name]!)]));
+        return withValues(moved, values, held);
+      });
+    }, `${id} path`);
+  });
+}

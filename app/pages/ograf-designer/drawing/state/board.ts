@@ -1,0 +1,137 @@
+import type { Edit } from '../../../../shared/designer/arrange.ts';
+import {
+  type DesignerDocument,
+  type DesignerDurations,
+  type LayerType,
+  type Segment,
+  totalOf,
+} from '../../../../shared/designer/document.ts';
+import { emptyDocument } from '../../../../shared/designer/newLayer.ts';
+import type { KeyPlace, Moment } from '../../../../shared/designer/tracks.ts';
+import { createStore } from '../../../shared/store.ts';
+import { bench } from '../../bench.ts';
+
+export type Tool = 'select' | LayerType;
+export type Tab = 'layer' | 'try';
+
+/** A stretch between two keyframes of one property, by the one that begins it. */
+export interface Stretch extends Required<KeyPlace> {
+  layer: string;
+}
+
+interface Step {
+  before: DesignerDocument;
+  /** What was being changed; null for a step that stands alone. */
+  what: string | null;
+}
+
+interface Board {
+  document: DesignerDocument;
+  /** As the library has it. */
+  saved: DesignerDocument;
+  past: readonly Step[];
+  future: readonly DesignerDocument[];
+  selected: readonly string[];
+  /** Milliseconds into the timeline. */
+  time: number;
+  isPlaying: boolean;
+  tool: Tool;
+  tab: Tab;
+  /** Layers whose values are shown below them, and groups whose layers are. */
+  unfolded: readonly string[];
+  stretch: Stretch | null;
+  /** What couldn't be done. */
+  notice: string;
+}
+
+const MOST_STEPS = 300;
+
+export const board = createStore<Board>(freshBoard(emptyDocument()));
+
+function freshBoard(document: DesignerDocument): Board {
+  return {
+    document,
+    saved: document,
+    past: [],
+    future: [],
+    selected: [],
+    time: document.durations.start,
+    isPlaying: false,
+    tool: 'select',
+    tab: 'layer',
+    unfolded: [],
+    stretch: null,
+    notice: '',
+  };
+}
+
+export const open = (document: DesignerDocument) => board.set(freshBoard(document));
+
+// ---- steps
+
+/** Counts presses and moves of the focus: one drag, or what is typed into one field, is one step to undo. */
+let hand = 0;
+for (const event of ['pointerdown', 'focusin'] as const) window.addEventListener(event, () => void hand++, true);
+
+/**
+ * Changes the drawing, as a step that can be undone. Further changes of the same thing, by the same hand, take the place
+ * of the first: each must say how it is to be, not by how much it differs.
+ */
+export function change(edit: Edit, thing?: string): void {
+  const { document, past } = board.get();
+  const what = thing === undefined ? null : `${hand} ${thing}`;
+  const last = past.at(-1);
+  const goesOn = what !== null && last?.what === what;
+  const before = goesOn ? last.before : document;
+  const after = edit(before);
+  if (after === document) return;
+  show(after, goesOn ? past : [...past, { before, what }].slice(-MOST_STEPS), []);
+}
+
+export function undo(): void {
+  const { document, past, future } = board.get();
+  const last = past.at(-1);
+  if (last) show(last.before, past.slice(0, -1), [document, ...future]);
+}
+
+export function redo(): void {
+  const { document, past, future } = board.get();
+  const [next, ...rest] = future;
+  if (next) show(next, [...past, { before: document, what: null }], rest);
+}
+
+function show(document: DesignerDocument, past: readonly Step[], future: readonly DesignerDocument[]): void {
+  const { selected, time, saved } = board.get();
+  const isThere = (id: string) => document.layers.some((layer) => layer.id === id);
+  board.set({
+    ...{ document, past, future },
+    selected: selected.every(isThere) ? selected : selected.filter(isThere),
+    time: Math.min(time, totalOf(document.durations)),
+    notice: '',
+  });
+  bench.set({ isChanged: document !== saved, leave: null });
+}
+
+// ---- where one stands
+
+export const now = (): Moment => ({ time: board.get().time, durations: board.get().document.durations });
+
+export function goTo(time: number): void {
+  const total = totalOf(board.get().document.durations);
+  board.set({ time: Math.round(Math.min(total, Math.max(0, time))), isPlaying: false });
+}
+
+export const partAt = (time: number, { start, hold }: DesignerDurations): Segment =>
+  time < start ? 'start' : time <= start + hold ? 'hold' : 'end';
+
+/** Each part has a place of its own to stand in: before anything has come, in the hold, and when all is gone. */
+export function placeOfPart(part: Segment, durations: DesignerDurations): number {
+  return { start: 0, hold: durations.start, end: totalOf(durations) }[part];
+}
+
+export const select = (...selected: string[]) => board.set({ selected, stretch: null, tab: 'layer' });
+
+export const selectedLayers = () => {
+  const { document, selected } = board.get();
+  return document.layers.filter(({ id }) => selected.includes(id));
+};

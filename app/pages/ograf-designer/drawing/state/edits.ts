@@ -1,0 +1,99 @@
+import {
+  hasRoom,
+  withAdded,
+  withChanged,
+  withCopies,
+  withGroup,
+  withoutGroup,
+  withoutLayers,
+} from '../../../../shared/designer/arrange.ts';
+import type { DesignerDocument, DesignerLayer, LayerType } from '../../../../shared/designer/document.ts';
+import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
+import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
+import { plateOf } from '../../../../shared/designer/plateChoice.ts';
+import { tracksOf, withKeysToggled, withValues } from '../../../../shared/designer/tracks.ts';
+import { board, change, now, select, selectedLayers } from './board.ts';
+
+/** Sets values of a layer where the timeline stands. */
+export function setValues(id: string, values: Partial<DesignerLayerState>): void {
+  const { time } = now();
+  change(
+    (document) =>
+      withChanged(document, [id], (layer) => withValues(layer, values, { time, durations: document.durations })),
+    `${id} ${Object.keys(values)} ${time}`,
+  );
+}
+
+/** Changes what a layer is, whatever the time. */
+export const setLayer = (id: string, values: Partial<DesignerLayer>) => setLayers([id], values);
+
+export function setLayers(ids: readonly string[], values: Partial<DesignerLayer>): void {
+  const what = `${ids} ${Object.keys(values)}`;
+  change((document) => withChanged(document, ids, (layer) => ({ ...layer, ...values })), what);
+}
+
+export const setDocument = (values: Partial<DesignerDocument>) =>
+  change((document) => ({ ...document, ...values }), `document ${Object.keys(values)}`);
+
+export function toggleKeys(id: string, names: readonly StateProperty[]): void {
+  const moment = now();
+  change((document) => withChanged(document, [id], (layer) => withKeysToggled(layer, names, moment)));
+}
+
+const USUAL: readonly StateProperty[] = ['x', 'y', 'opacity'];
+
+/** Keyframes where the timeline stands, for whatever moves in the selected layers. */
+export function toggleSelectedKeys(): void {
+  const moment = now();
+  const ids = selectedLayers().map(({ id }) => id);
+  change((document) =>
+    withChanged(document, ids, (layer) => {
+      const moving = [...tracksOf(layer, document.durations).keys()];
+      return withKeysToggled(layer, moving.length ? moving : USUAL, moment);
+    }),
+  );
+}
+
+/** Draws a new layer in front of all others, and gives its id; none when there are as many as a graphic takes. */
+export function draw(type: LayerType, look: Look, given: Partial<DesignerLayer> = {}): string | null {
+  const { document } = board.get();
+  if (!hasRoom(document)) return null;
+  const layer = newLayer(document, type, look, given);
+  change((before) => withAdded(before, layer));
+  board.set({ tool: 'select' });
+  select(layer.id);
+  return layer.id;
+}
+
+export function deleteSelected(): void {
+  const { selected } = board.get();
+  if (selected.length) change((document) => withoutLayers(document, selected));
+}
+
+export function copySelected(): void {
+  const { document, selected } = board.get();
+  const { after, copies } = withCopies(document, selected);
+  if (after(document) === document) return;
+  change(after);
+  select(...copies);
+}
+
+export function groupSelected(): void {
+  const { document, selected } = board.get();
+  const group = document.groups.find(({ ids }) => selected.length > 0 && selected.every((id) => ids.includes(id)));
+  if (group && group.ids.length === selected.length) {
+    change((before) => withoutGroup(before, group.id));
+    return;
+  }
+  const taken = document.groups.map(({ name }) => name);
+  let n = 1;
+  while (taken.includes(`Group ${n}`)) n++;
+  change((before) => withGroup(before, selected, `Group ${n}`));
+}
+
+/** What moves when a layer is taken by the hand: a plate's text, which its plate follows. */
+export function movedBy({ layers }: DesignerDocument, ids: readonly string[]): DesignerLayer[] {
+  const texts = layers.filter((layer) => ids.includes(plateOf(layer)));
+  const own = layers.filter(({ id }) => ids.includes(id) && !texts.some((text) => plateOf(text) === id));
+  return [...new Set([...own, ...texts])];
+}

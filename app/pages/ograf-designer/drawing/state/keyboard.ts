@@ -1,0 +1,86 @@
+import { withChanged } from '../../../../shared/designer/arrange.ts';
+import { totalOf } from '../../../../shared/designer/document.ts';
+import { isSameTime, withoutKeys } from '../../../../shared/designer/tracks.ts';
+import { board, change, goTo, placeOfPart, redo, type Stretch, select, selectedLayers, undo } from './board.ts';
+import { copySelected, deleteSelected, groupSelected, toggleSelectedKeys } from './edits.ts';
+import { save } from './library.ts';
+import { togglePlaying } from './playing.ts';
+
+const PICTURE_MS = 40;
+
+const step = (direction: 1 | -1) => (event: KeyboardEvent) =>
+  goTo(board.get().time + direction * PICTURE_MS * (event.shiftKey ? 10 : 1));
+
+/** To the next keyframe of what is selected, else of all layers. */
+const jump = (direction: 1 | -1) => () => {
+  const { time, document } = board.get();
+  const layers = selectedLayers();
+  const keys = (layers.length ? layers : document.layers).flatMap((layer) => layer.timelineKeyframes);
+  const ahead = keys.map((key) => key.time).filter((at) => !isSameTime(at, time) && at > time === direction > 0);
+  if (ahead.length) goTo(direction > 0 ? Math.min(...ahead) : Math.max(...ahead));
+};
+
+const goToPart = (part: 'start' | 'hold' | 'end') => () => goTo(placeOfPart(part, board.get().document.durations));
+
+/** The chosen keyframe, or the selected layers. */
+function remove(): void {
+  const { stretch } = board.get();
+  if (stretch) removeKey(stretch);
+  else deleteSelected();
+}
+
+function removeKey(stretch: Stretch): void {
+  change((document) =>
+    withChanged(document, [stretch.layer], (layer) => withoutKeys(layer, stretch, document.durations)),
+  );
+  board.set({ stretch: null });
+}
+
+const KEYS: Record<string, (event: KeyboardEvent) => void> = {
+  ' ': togglePlaying,
+  '1': goToPart('start'),
+  '2': goToPart('hold'),
+  '3': goToPart('end'),
+  arrowleft: step(-1),
+  arrowright: step(1),
+  home: () => goTo(0),
+  end: () => goTo(totalOf(board.get().document.durations)),
+  ',': jump(-1),
+  '.': jump(1),
+  k: toggleSelectedKeys,
+  v: () => board.set({ tool: 'select' }),
+  t: () => board.set({ tool: 'text' }),
+  r: () => board.set({ tool: 'rect' }),
+  e: () => board.set({ tool: 'ellipse' }),
+  delete: remove,
+  backspace: remove,
+  escape: () => (board.get().tool === 'select' ? select() : board.set({ tool: 'select' })),
+};
+
+const WITH_CTRL: Record<string, (event: KeyboardEvent) => void> = {
+  z: ({ shiftKey }) => (shiftKey ? redo() : undo()),
+  y: redo,
+  s: save,
+  g: groupSelected,
+  d: copySelected,
+  a: () => select(...board.get().document.layers.map(({ id }) => id)),
+};
+
+const TYPING = 'input, textarea, select';
+
+/** Keys for the whole page; whoever types into a field keeps all but saving. */
+export function listenToKeys(): () => void {
+  const press = (event: KeyboardEvent) => {
+    const isCommand = event.ctrlKey || event.metaKey;
+    const key = event.key.toLowerCase();
+    const isTyping = event.target instanceof Element && event.target.matches(TYPING);
+    const isPressing = event.target instanceof Element && event.target.matches('button') && key === ' ';
+    if (event.altKey || isPressing || (isTyping && !(isCommand && key === 's'))) return;
+    const act = (isCommand ? WITH_CTRL : KEYS)[key];
+    if (!act) return;
+    event.preventDefault();
+    act(event);
+  };
+  window.addEventListener('keydown', press);
+  return () => window.removeEventListener('keydown', press);
+}

@@ -1,0 +1,126 @@
+import type { DesignerDocument } from '../../../../shared/designer/document.ts';
+import { sanitizeDesignerDocument, UnusableDesign } from '../../../../shared/designer/sanitizeDocument.ts';
+import { slugOf } from '../../../../shared/designer/slug.ts';
+import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
+import { createStore } from '../../../shared/store.ts';
+import { bench, settle } from '../../bench.ts';
+import { board, open, select } from './board.ts';
+
+interface Refusal {
+  words: string;
+  /** Another name helps. */
+  isName: boolean;
+  /** Only a graphic that was drawn here can make room for another one. */
+  isReplaceable: boolean;
+  /** Layers at fault. */
+  layers: readonly string[];
+}
+
+interface Library {
+  /** The folder in which the graphic lies; none before the first save. */
+  slug: string | null;
+  savedAt: Date | null;
+  isBusy: boolean;
+  /** Whether the first save asks for a name. */
+  isAsking: boolean;
+  refusal: Refusal | null;
+  /** Why the graphic that was wanted isn't on the board. */
+  missing: string;
+}
+
+const NEW: Library = { slug: null, savedAt: null, isBusy: false, isAsking: false, refusal: null, missing: '' };
+const PATIENCE_MS = 120_000;
+
+export const library = createStore<Library>(NEW);
+
+interface Listed {
+  filename: string;
+  templateDescriptor: { manifestUrl?: string | null; designerDurations?: unknown } | null;
+}
+
+const listed = () => get<Listed[]>('/api/templates');
+const folderOf = (manifestUrl: string) => decodeURIComponent(manifestUrl.split('/').at(-2) ?? '');
+
+/** Lays a graphic of the library on the board, by its name in the template list. */
+export async function openGraphic(filename: string): Promise<void> {
+  library.set({ ...NEW, isBusy: true });
+  try {
+    const graphic = (await listed()).find((each) => each.filename === filename);
+    const manifest = graphic?.templateDescriptor?.manifestUrl;
+    if (!manifest) throw new Error('This graphic is not in the library any more.');
+    const document = await get<DesignerDocument>(manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`));
+    open(sanitizeDesignerDocument(document, document.name));
+    library.set({ slug: folderOf(manifest), isBusy: false });
+  } catch (error) {
+    library.set({ isBusy: false, missing: wordsOf(error) });
+  }
+}
+
+export const forget = () => library.set(NEW);
+
+/** Over the graphic that was opened, renamed or not; a new one needs a name first. */
+export function save(): void {
+  const { slug, isBusy } = library.get();
+  if (isBusy || !board.get().document.layers.length) return;
+  if (slug) void store(slug, true);
+  else library.set({ isAsking: true, refusal: null });
+}
+
+export const saveAsNew = (replaces = false) => store(slugOf(board.get().document.name), replaces);
+
+async function store(slug: string, overwrite: boolean): Promise<void> {
+  const { document } = board.get();
+  const { name, description } = document;
+  library.set({ isBusy: true, refusal: null });
+  try {
+    sanitizeDesignerDocument(document, name);
+    const body = { name, slug, description, document, overwrite };
+    const answer = await request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
+    library.set({ slug: answer.slug, savedAt: new Date(), isAsking: false });
+    board.set({ saved: document });
+    bench.set({ isChanged: board.get().document !== document, leave: null });
+    const { manifestUrl } = answer.descriptor;
+    const all = await listed().catch(() => []);
+    settle(all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === manifestUrl)?.filename);
+  } catch (error) {
+    const refusal = await refusalOf(error, document, slug);
+    library.set({ refusal });
+    if (refusal.layers.length) {
+      library.set({ isAsking: false });
+      select(refusal.layers.at(-1)!);
+    }
+  }
+  library.set({ isBusy: false });
+}
+
+interface Saved {
+  slug: string;
+  descriptor: { manifestUrl: string };
+}
+
+async function refusalOf(error: unknown, document: DesignerDocument, slug: string): Promise<Refusal> {
+  const isTaken = error instanceof ApiError && error.status === 409;
+  return {
+    // The server knows the graphic by its folder.
+    words: wordsOf(error).replace(`"${slug}"`, `"${document.name.trim()}"`),
+    isName: isTaken || (error instanceof ApiError && error.status === 400),
+    isReplaceable: isTaken && (await isDrawnHere(slug)),
+    layers: error instanceof UnusableDesign ? atFault(error, document) : [],
+  };
+}
+
+async function isDrawnHere(slug: string): Promise<boolean> {
+  const all = await listed().catch(() => []);
+  return all.some(({ templateDescriptor }) => {
+    const { manifestUrl, designerDurations } = templateDescriptor ?? {};
+    return Boolean(designerDurations && manifestUrl?.startsWith('/UserTemplates/') && folderOf(manifestUrl) === slug);
+  });
+}
+
+/** The layer that was refused, after the others that share its field. */
+function atFault({ layer: position }: UnusableDesign, { layers }: DesignerDocument): string[] {
+  const refused = position === undefined ? undefined : layers[position - 1];
+  if (!refused) return [];
+  const sameField = layers.filter((layer) => layer.editableField && layer.fieldName === refused.fieldName);
+  return [...sameField.map(({ id }) => id).filter((id) => id !== refused.id), refused.id];
+}

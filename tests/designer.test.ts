@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import type { TestAccount } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let operator: TestAccount;
+let browser: Browser;
+
+before(async () => {
+  const desk = await startDesk();
+  server = desk.server;
+  operator = desk.operator;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+const openDesigner = async (query = '') => {
+  const context = await browser.newContext({ viewport: { width: 1366, height: 768 } });
+  const page = await context.newPage();
+  await page.goto(`${server.url}/ograf-designer.html${query}`);
+  return page;
+};
+
+/** A place in the picture, in its own pixels, on the screen. */
+async function onScreen(page: Page, x: number, y: number): Promise<[number, number]> {
+  const frame = (await page.locator('.frame').boundingBox())!;
+  return [frame.x + (x * frame.width) / 1920, frame.y + (y * frame.width) / 1920];
+}
+
+async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
+  await page.mouse.move(...(await onScreen(page, ...from)));
+  await page.mouse.down();
+  await page.mouse.move(...(await onScreen(page, ...to)), { steps: 4 });
+  await page.mouse.up();
+}
+
+async function drawText(page: Page, y: number, words: string): Promise<void> {
+  await page.getByRole('button', { name: 'Text', exact: true }).click();
+  await drag(page, [130, y], [700, y + 60]);
+  await page.keyboard.type(words);
+  await page.getByLabel('Plate', { exact: true }).selectOption('New plate');
+}
+
+test('somebody new draws a lower third with two fields and plays it on both outputs', async () => {
+  const page = await openDesigner();
+  await drawText(page, 780, 'Name');
+  await drawText(page, 880, 'Role');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Guests of the harbour');
+  await page.keyboard.press('Enter');
+  await page.getByText(/^Saved \d/).waitFor();
+
+  const context = page.context();
+  const outputs = await Promise.all([1, 2].map(() => context.newPage()));
+  await Promise.all(outputs.map((output, i) => output.goto(`${server.url}/${i + 1}/${operator.render_token}`)));
+  const controller = await context.newPage();
+  await controller.goto(`${server.url}/controller`);
+  await controller.getByLabel('Find a template').fill('harbour');
+  await controller.getByRole('button', { name: 'Guests of the harbour' }).click();
+  const fields = controller.getByLabel('Fields');
+  await fields.getByLabel('Name', { exact: true }).fill('Dr Philippa Thistlewick');
+  await fields.getByLabel('Role', { exact: true }).fill('Keeper of the lighthouse');
+  for (const [i, output] of outputs.entries()) {
+    await fields.getByRole('button', { name: `${i + 1}`, exact: true }).click();
+    await controller.keyboard.press('F1');
+    const graphic = output.frameLocator('iframe:not(.waiting)');
+    await graphic.getByText('Dr Philippa Thistlewick').waitFor();
+    await graphic.getByText('Keeper of the lighthouse').waitFor();
+    await controller.keyboard.press('F2');
+    await graphic.getByText('Keeper of the lighthouse').waitFor({ state: 'detached' });
+  }
+  await context.close();
+});
+
+test('what is drawn by hand moves, is undone step by step, and is the same when it is opened again', async () => {
+  const page = await openDesigner();
+  const value = (name: string) => page.getByLabel(name, { exact: true }).inputValue();
+  await page.getByRole('button', { name: 'Rectangle' }).click();
+  await drag(page, [200, 300], [600, 500]);
+  await drag(page, [400, 400], [500, 400]);
+  const held = await value('X');
+  await page.keyboard.press('1');
+  await drag(page, [400, 400], [100, 400]);
+  assert.ok(Number(await value('X')) < Number(held) - 200);
+  await page.keyboard.press('2');
+  assert.equal(await value('X'), held);
+  await page.getByLabel('Round corners').fill('40');
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.keyboard.press('1');
+  assert.equal(await value('X'), held);
+  await page.getByRole('button', { name: 'Redo' }).click();
+  assert.ok(Number(await value('X')) < Number(held) - 200);
+
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Box');
+  await page.keyboard.press('Enter');
+  await page.getByText(/^Saved \d/).waitFor();
+  const { pathname } = new URL(page.url());
+  assert.equal(pathname, '/ograf-designer.html');
+  const seen = await page.locator('.lanes .line').getAttribute('d');
+  await page.reload();
+  await page.getByText('In the library').waitFor();
+  assert.equal(await page.locator('.lanes .line').getAttribute('d'), seen);
+  await page.context().close();
+});
