@@ -93,13 +93,13 @@ test('without animation it is there and gone at once, and the newest command win
 test('the output shows at any time what the designer showed', async () => {
   const nested = new URL((await stage.open(GUEST)).url()).pathname;
   for (const [document, times] of [
-    [GUEST, [0, 90, 250, 430, 590]],
+    [GUEST, [0, 90, 250, 430, 590, 1600]],
     [everything(nested), [0, 110, 320, 700]],
   ] as const) {
     const [page, designer] = await Promise.all([stage.open(document), stage.open(document)]);
     const output = await playInSteps(page);
     for (const time of times) {
-      await onStage(designer, `graphic.picture.goTo(${time}, true)`);
+      await onStage(designer, `graphic.picture.goTo(${Math.min(time, document.durations.start)}, true)`);
       const apart = difference(await output(time), await pictureOf(designer));
       assert.ok(apart < 0.05, `${apart} apart after ${time} ms`);
     }

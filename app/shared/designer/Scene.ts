@@ -8,6 +8,7 @@ import {
   type Plate,
   type PlateLayout,
   rowOf,
+  shownText,
   type TimedLayer,
   type Typesetting,
 } from './plates.ts';
@@ -31,6 +32,11 @@ export class Scene {
     this.layers = layers.map((layer) => ({ ...layer, timeline: createLayerTimeline(layer, durations) }));
     this.total = totalOf(durations);
     this.plates = findPlates(this.layers);
+  }
+
+  /** What there is to read of a text. */
+  textOf(layer: TimedLayer): string {
+    return shownText(layer, this.typesetting.textOf(layer));
   }
 
   /** The state with which a layer is drawn: its own, unless a plate decides. */
