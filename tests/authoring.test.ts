@@ -57,6 +57,7 @@ test('somebody new fills in the short form, finds the graphic among the template
   const opened = context.waitForEvent('page');
   await controller.getByRole('button', { name: 'Make one' }).click();
   const form = await opened;
+  await form.getByRole('button', { name: 'Fill in a short form' }).click();
   await form.getByPlaceholder('Name in the library').fill('Гость 1');
   await form.getByLabel('Text of line 1').fill('</script> & "Ada"');
   await form.getByRole('button', { name: 'Add to library' }).click();

@@ -35,11 +35,7 @@ export function Templates() {
         change={setSearch}
         take={(place) => add(shown[place])}
       />
-      <button
-        type="button"
-        className="button"
-        onClick={() => window.open('/ograf-designer.html?form', 'torva-designer')}
-      >
+      <button type="button" className="button" onClick={() => window.open('/ograf-designer.html', 'torva-designer')}>
         Make one
       </button>
       <div className="buckets">

@@ -8,7 +8,7 @@ import {
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-import { discard, hiddenFolder, movePlaced, taken } from '../templates/customTemplates.ts';
+import { discard, hiddenFolder, moveIntoPlace, taken } from '../templates/customTemplates.ts';
 import type { OgrafCatalogService } from '../templates/OgrafCatalogService.ts';
 import type { authoringTasks, Staged } from './authoringTasks.ts';
 
@@ -30,8 +30,9 @@ export class OgrafCreateService {
   constructor(private readonly catalog: OgrafCatalogService) {}
 
   /** From the short form; it never replaces anything. */
-  create(scopeId: string, form: unknown): Promise<OgrafCreateResult> {
-    return this.install(scopeId, 'stageForm', form).then(({ slug, descriptor }) => ({ slug, descriptor }));
+  async create(scopeId: string, form: unknown): Promise<OgrafCreateResult> {
+    const { slug, descriptor } = await this.install(scopeId, 'stageForm', form);
+    return { slug, descriptor };
   }
 
   /** From a designer's document, which may be given as the bytes of its request. */
@@ -49,7 +50,7 @@ export class OgrafCreateService {
         const descriptor = await this.describe(scopeId, staged, staging);
         // An upload may have brought one of that name meanwhile.
         if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);
-        await movePlaced(staging, scopeFolder, staged.slug);
+        await moveIntoPlace(staging, scopeFolder, staged.slug);
         return { ...staged, descriptor };
       } catch (error) {
         await discard(staging);
@@ -68,10 +69,8 @@ export class OgrafCreateService {
     });
     if (descriptor.format === 'ograf-v1') return toPublicTemplateDescriptor(descriptor);
     const issues = descriptor.validation.issues.map(({ message }) => message).join(' ');
+    const message = `Generated template failed OGRAPH validation: ${issues}`;
     // What can't even be read has grown too large.
-    throw refusal(
-      `Generated template failed OGRAPH validation: ${issues}`,
-      descriptor.format === 'invalid' ? 413 : 500,
-    );
+    throw descriptor.format === 'invalid' ? refusal(message, 413) : new Error(message);
   }
 }

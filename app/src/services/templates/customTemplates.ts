@@ -51,7 +51,7 @@ export async function placeTemplate(content: string, scopeFolder: string, name: 
   const incoming = hiddenFolder(scopeFolder, name, 'install');
   try {
     await cp(content, incoming, { recursive: true });
-    return await movePlaced(incoming, scopeFolder, name);
+    return await moveIntoPlace(incoming, scopeFolder, name);
   } catch (error) {
     await discard(incoming);
     throw error;
@@ -59,7 +59,7 @@ export async function placeTemplate(content: string, scopeFolder: string, name: 
 }
 
 /** Gives a finished folder of the scope the name of a template, and takes away what stood there. */
-export async function movePlaced(incoming: string, scopeFolder: string, name: string): Promise<string> {
+export async function moveIntoPlace(incoming: string, scopeFolder: string, name: string): Promise<string> {
   const folder = join(scopeFolder, name);
   const backup = hiddenFolder(scopeFolder, name, 'backup');
   swap(folder, incoming, backup);
