@@ -1,4 +1,4 @@
-import { type CSSProperties, useState } from 'react';
+import { type CSSProperties, useEffect, useState } from 'react';
 import { players } from '../../shared/musicPlayers.ts';
 import { PLACES } from '../model/tracks.ts';
 import { command, isPlayer, sendList } from '../state/network.ts';
@@ -74,8 +74,21 @@ const LevelHere = () => <Level gain={player.use((state) => state.gain)} set={set
 
 function LevelThere({ watched }: { watched: string }) {
   const gain = players.use((state) => state.states[watched]?.gain);
-  return gain === undefined ? null : <Level gain={gain} set={(next) => command('volume', next)} />;
+  const [asked, setAsked] = useState<number | null>(null);
+  // The hand is ahead of what comes back from there.
+  useEffect(() => {
+    if (asked === null) return;
+    const sending = setTimeout(() => command('volume', asked), SENDING_MS);
+    const leaving = setTimeout(() => setAsked(null), ANSWER_MS);
+    return () => {
+      clearTimeout(sending);
+      clearTimeout(leaving);
+    };
+  }, [asked]);
+  return gain === undefined ? null : <Level gain={asked ?? gain} set={setAsked} />;
 }
+const SENDING_MS = 60;
+const ANSWER_MS = 1500;
 
 /** Near the middle it is the file's own level. */
 const CATCH = 0.06;

@@ -1,4 +1,4 @@
-import type { HTMLAttributes } from 'react';
+import { type HTMLAttributes, useEffect, useRef } from 'react';
 import { clock, timeOfDay } from '../../controller/model/time.ts';
 import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
@@ -26,8 +26,17 @@ export function TrackLine({ index, track, state, file, isChosen, isFar = false, 
   const { name, from, seconds, playedAt, problem } = track;
   const isOnAir = isOn && !isFar && !now.isPaused && now.outputs.length > 0;
   const kind = isOnAir ? 'air' : isOn ? 'here' : problem ? 'bad' : playedAt ? 'done' : '';
+  const line = useRef<HTMLLIElement>(null);
+  useEffect(() => {
+    if (isChosen) line.current?.scrollIntoView({ block: 'nearest' });
+  }, [isChosen]);
   return (
-    <li className={`row ${kind} ${isNext ? 'next' : ''} ${isChosen ? 'sel' : ''}`} aria-current={isChosen} {...others}>
+    <li
+      ref={line}
+      className={`row ${kind} ${isNext ? 'next' : ''} ${isChosen ? 'sel' : ''}`}
+      aria-current={isChosen}
+      {...others}
+    >
       <span className="no">{index + 1}</span>
       <span>
         <b dir="auto">{name}</b>

@@ -92,7 +92,7 @@ async function askToEnter(): Promise<void> {
   );
   if (isKnown) return;
   network.set({ entry: 'asked' });
-  socket.emit('music:device-register', { deviceId: ownId, name: 'A browser' }, (answer) => {
+  socket.emit('music:device-register', { deviceId: ownId, name: 'a browser' }, (answer) => {
     network.set({ entry: 'error' in answer ? 'refused' : 'open' });
     if ('ok' in answer) socket.emit('music:device-list');
   });

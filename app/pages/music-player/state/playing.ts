@@ -150,7 +150,7 @@ const END_SECONDS = 1.5;
 /** A source that hangs holds up one track, not the list. */
 const PATIENCE_MS = 10_000;
 /** After so long without this page nobody expects the list to go on. */
-const ABSENCE_SECONDS = 10;
+const ABSENCE_SECONDS = 5;
 let due: { sourceId: string; timer: ReturnType<typeof setTimeout> } | undefined;
 
 /** Follows the sound itself, also one that began before this page was loaded. */
@@ -197,12 +197,15 @@ function follow(now: Playing, { position, left: rest }: NdiMusicTrack): void {
   if (seconds && now.phase !== 'leaving') goOnInTime(now, seconds - position);
 }
 
+/** A busy computer is late; and the end of a fade is hardly heard. */
+const marginOf = (fade: number) => Math.min(0.5, fade / 4);
+
 /** The next track begins to sound when this one has as much left as the crossfade takes. */
 function goOnInTime({ sourceId, track }: Playing, rest: number): void {
   const { tracks, chosen, now, crossfade } = player.get();
   const next = nextOf(tracks, chosen, now);
-  const wait =
-    (rest - (next ? Math.min(crossfadeInto(next, crossfade), crossfadeInto(track, crossfade)) : 0) - lead) * 1000;
+  const fade = next ? Math.min(crossfadeInto(next, crossfade), crossfadeInto(track, crossfade)) : 0;
+  const wait = (rest - fade - marginOf(fade) - lead) * 1000;
   if (!next || wait > 2 * LOOK_MS || due?.sourceId === sourceId) return;
   clearTimeout(due?.timer);
   const goOn = () => {
@@ -215,7 +218,7 @@ function goOnInTime({ sourceId, track }: Playing, rest: number): void {
 /** It is no longer among the sounds: it was played to its end, or somebody took it out, or it never had one. */
 function ended(now: Playing): void {
   const { track, phase } = now;
-  const over = track.seconds ? positionOf(now, steady()) - track.seconds : 0;
+  const over = track.seconds ? positionOf(now, steady()) - track.seconds : Number.NEGATIVE_INFINITY;
   if (phase === 'coming') changeTrack(track.key, { problem: 'No sound' });
   const isByItself = phase === 'coming' || (phase === 'playing' && over > -END_SECONDS && over < ABSENCE_SECONDS);
   const { tracks, chosen } = player.get();
