@@ -156,11 +156,15 @@ test('the exporter drives a page of its own, apart from the live show', async ()
   await page.close();
 });
 
+const QUICK = ['-deadline', 'realtime', '-cpu-used', '8'];
+
+function makeClip(seconds: number): Buffer {
+  const picture = ['-f', 'lavfi', '-i', `testsrc=size=64x36:rate=25:duration=${seconds}`];
+  return execFileSync('ffmpeg', ['-v', 'error', ...picture, '-c:v', 'libvpx', ...QUICK, '-f', 'webm', 'pipe:1']);
+}
+
 test('a clip waits for its start, tells its frame rate and its end', async () => {
-  const clip = execFileSync('ffmpeg', [
-    ...['-v', 'error', '-f', 'lavfi', '-i', 'testsrc=size=320x180:rate=25:duration=2'],
-    ...['-c:v', 'libvpx', '-f', 'webm', 'pipe:1'],
-  ]);
+  const clip = makeClip(2);
   const page = await openOutput(`/1/${account.render_token}?ndi=1`);
   await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
   const records: { kind: string; sourceFps?: number }[] = [];
@@ -179,5 +183,20 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
     records.filter(({ kind }) => kind !== 'video-sync-sample').map(({ kind, sourceFps }) => sourceFps ?? kind),
     [25, 'playback-ended'],
   );
+  await page.close();
+});
+
+test('a clip that was held up catches up with its sound, which goes by the clock', async () => {
+  const clip = makeClip(30);
+  const page = await openOutput(`/1/${account.render_token}?ndi=1`);
+  await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
+  await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo: { action: 'play', connectionId: 3, path: 'a.webm' } });
+  await call(page, 'StartNdiVideo', 'clip');
+  const late = `performance.now() / 1000 - document.querySelector('#media video').currentTime`;
+  const before = await page.evaluate(late);
+  const holdUp = `const video = document.querySelector('#media video'); video.pause(); setTimeout(() => video.play(), 400)`;
+  await page.evaluate(`{ ${holdUp} }`);
+  await page.waitForFunction(`${late} - ${before} > 0.3`);
+  await page.waitForFunction(`${late} - ${before} < 0.06`);
   await page.close();
 });

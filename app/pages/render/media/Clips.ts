@@ -121,7 +121,7 @@ export class Clips {
     if (type === 'audio')
       return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
     const isLive = this.address.ndi && isMadeForOutputs(command.path ?? '', command.preserveAlpha);
-    return new VideoLayer(itemId, command, address, onEnded, isLive);
+    return new VideoLayer(itemId, command, address, { isLive, isSentByEngine: this.address.ndi, onEnded });
   }
 
   private async startAlone(layer: Layer): Promise<void> {

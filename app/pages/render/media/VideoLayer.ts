@@ -3,6 +3,7 @@ import { steady } from '../../shared/steady.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
 import { letHear } from './letHear.ts';
+import { paceAfter } from './pace.ts';
 
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
@@ -13,6 +14,14 @@ const hasFinishedCopy = (address: string) =>
     ({ headers }) => headers.get('X-Torva-NDI-Alpha-Cache') === 'hit',
     () => false,
   );
+
+interface Options {
+  /** The video is made while it plays: there is no searching in it. */
+  isLive: boolean;
+  /** Painted into an output: the engine sends the sound. */
+  isSentByEngine: boolean;
+  onEnded(): void;
+}
 
 /** One clip's picture, prepared unseen and shown with its first frame. */
 export class VideoLayer implements Layer {
@@ -27,16 +36,14 @@ export class VideoLayer implements Layer {
     readonly id: string,
     readonly command: NdiVideoCommand,
     address: string,
-    private readonly onEnded: () => void,
-    /** Whether the video is made while it plays: there is no searching in it. */
-    isLive = false,
+    private readonly options: Options,
   ) {
     this.element = document.createElement('video');
     this.element.className = 'waiting';
     this.element.preload = 'auto';
     this.element.muted = true;
-    this.element.addEventListener('ended', onEnded);
-    this.isLoading = this.load(address, isLive);
+    this.element.addEventListener('ended', options.onEnded);
+    this.isLoading = this.load(address, options.isLive);
   }
 
   private async load(address: string, isLive: boolean): Promise<void> {
@@ -52,12 +59,14 @@ export class VideoLayer implements Layer {
   /** True once the first decoded frame is on the picture. */
   async start(): Promise<boolean> {
     await this.isLoading;
-    const firstFrame = new Promise<void>((shown) => this.element.requestVideoFrameCallback(() => shown()));
+    const firstFrame = new Promise<number>((shown) =>
+      this.element.requestVideoFrameCallback((now, { mediaTime }) => shown(now / 1000 - mediaTime)),
+    );
     await this.element.play();
-    await firstFrame;
+    const zero = await firstFrame;
     if (!this.element.isConnected) return false;
     this.element.classList.remove('waiting');
-    this.watch();
+    this.watch(zero);
     return true;
   }
 
@@ -90,23 +99,27 @@ export class VideoLayer implements Layer {
     await picture.finished;
   }
 
-  /** Follows the frames: tells their rate once and their position every second, and ends the clip at its out point. */
-  private watch(): void {
+  /**
+   * Follows the frames: tells their rate once and their position every second, and ends the clip at its out point. `zero`
+   * is when the first picture of the video would have been seen.
+   */
+  private watch(zero: number): void {
     const { trimStart = 0, playbackDuration = 0 } = this.command;
     const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
     const times: number[] = [];
     let reported = 0;
-    const onFrame = (_now: number, frame: VideoFrameCallbackMetadata) => {
+    const onFrame = (now: number, frame: VideoFrameCallbackMetadata) => {
       if (!this.element.isConnected) return;
       const mediaTime = frame.mediaTime + this.before;
       if (mediaTime >= out) {
         this.element.pause();
-        this.onEnded();
+        this.options.onEnded();
         return;
       }
       if (times.length < FRAMES_TO_MEASURE && times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
       if (mediaTime - reported >= SYNC_REPORT_SECONDS) {
         reported = mediaTime;
+        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(now / 1000 - zero - frame.mediaTime);
         report({ kind: 'video-sync-sample', sourceId: this.id, sourceName: this.command.name, mediaTime });
       }
       this.element.requestVideoFrameCallback(onFrame);
