@@ -9,6 +9,9 @@ import textUnits from './textUnits.ts';
 export const createPicture = (host: HTMLElement) =>
   new Picture(host.shadowRoot ?? host.attachShadow({ mode: 'open' }), textUnits, FONT_SERVICE);
 
+/** Each has a tag of its own. */
+let made = 0;
+
 /** The very graphic that a save of this document would write, to be loaded and played. */
 export async function createDesignedGraphic(document: DesignerDocument): Promise<HTMLElement & OgrafGraphic> {
   const answer = await fetch(PLAYER_PATH);
@@ -17,7 +20,7 @@ export async function createDesignedGraphic(document: DesignerDocument): Promise
   const address = URL.createObjectURL(new Blob([source], { type: 'text/javascript' }));
   try {
     const { default: Graphic } = await import(/* @vite-ignore */ address);
-    customElements.define(`torva-designed-${crypto.randomUUID()}`, Graphic);
+    customElements.define(`torva-designed-${++made}`, Graphic);
     return new Graphic();
   } finally {
     URL.revokeObjectURL(address);

@@ -5,6 +5,8 @@ import { TopBar } from '../TopBar.tsx';
 import { Help } from './Help.tsx';
 import { Panel } from './Panel.tsx';
 import { SaveSheet } from './SaveSheet.tsx';
+import { FilmShelf } from './shelf/FilmShelf.tsx';
+import { TemplateShelf } from './shelf/TemplateShelf.tsx';
 import { Stage } from './stage/Stage.tsx';
 import { board, open, redo, select, undo } from './state/board.ts';
 import { listenToKeys } from './state/keyboard.ts';
@@ -22,6 +24,7 @@ export function Drawing({ graphic }: { graphic: string | null }) {
     return listenToKeys();
   }, []);
   const isAsking = library.use((state) => state.isAsking);
+  const tool = board.use((state) => state.tool);
   return (
     <div className="drawing">
       <Top />
@@ -29,6 +32,8 @@ export function Drawing({ graphic }: { graphic: string | null }) {
       <Stage />
       <Timeline />
       <Panel />
+      {tool === 'template' && <TemplateShelf />}
+      {tool === 'video' && <FilmShelf />}
       {isAsking && <SaveSheet />}
     </div>
   );
@@ -76,10 +81,10 @@ function Top() {
 
 /** How far the graphic is saved, or why it isn't. */
 function Saved() {
-  const { document, saved, notice } = board.use((state) => state);
+  const { document, saved, notice, selected } = board.use((state) => state);
   const { slug, savedAt, isBusy, isAsking, refusal, missing } = library.use((state) => state);
   if (refusal && !isAsking) {
-    const [other] = refusal.layers.length > 1 ? refusal.layers : [];
+    const other = refusal.layers.find((id) => !selected.includes(id));
     return (
       <span className="refused" role="alert">
         <b>▲ Not saved</b>

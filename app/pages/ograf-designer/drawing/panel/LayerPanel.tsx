@@ -1,8 +1,8 @@
-import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import type { DesignerGroup, DesignerLayer } from '../../../../shared/designer/document.ts';
 import { TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
 import { plateOf, textOn } from '../../../../shared/designer/plateChoice.ts';
 import { Swatch } from '../Swatch.tsx';
-import { board, selectedLayers } from '../state/board.ts';
+import { board, change, selectedLayers } from '../state/board.ts';
 import { groupSelected, setLayer, setLayers } from '../state/edits.ts';
 import { sceneOf } from '../state/scene.ts';
 import { Effects } from './Effects.tsx';
@@ -87,11 +87,24 @@ function Geometry({ layer, state }: Shown) {
 /** Several at once are moved, grouped, copied and deleted; their values are their own. */
 function Several({ layers }: { layers: DesignerLayer[] }) {
   const { groups } = board.use((state) => state.document);
-  const isGroup = groups.some(({ ids }) => ids.length === layers.length && layers.every(({ id }) => ids.includes(id)));
+  const group = groups.find(({ ids }) => ids.length === layers.length && layers.every(({ id }) => ids.includes(id)));
   const areVisible = layers.every(({ visible }) => visible);
   return (
     <>
-      <h2>{layers.length} layers</h2>
+      <h2>
+        {group ? (
+          <input
+            dir="auto"
+            aria-label="Name of the group"
+            maxLength={80}
+            value={group.name}
+            onChange={({ target }) => nameGroup(group, target.value)}
+          />
+        ) : (
+          'Together'
+        )}
+        <small>{layers.length} layers</small>
+      </h2>
       <Line label="Shown">
         <Switch
           name="Shown"
@@ -104,11 +117,20 @@ function Several({ layers }: { layers: DesignerLayer[] }) {
           }
         />
       </Line>
-      <Line label="Together">
+      <Line>
         <button type="button" className="button" onClick={groupSelected}>
-          {isGroup ? 'Ungroup' : 'Group'} <kbd>Ctrl G</kbd>
+          {group ? 'Ungroup' : 'Group'} <kbd>Ctrl G</kbd>
         </button>
       </Line>
     </>
   );
 }
+
+const nameGroup = ({ id }: DesignerGroup, name: string) =>
+  change(
+    (document) => ({
+      ...document,
+      groups: document.groups.map((group) => (group.id === id ? { ...group, name } : group)),
+    }),
+    `${id} name`,
+  );

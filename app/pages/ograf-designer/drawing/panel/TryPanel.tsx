@@ -2,8 +2,9 @@ import { useEffect } from 'react';
 import type { DesignerPlacement, TemplateLayerField } from '../../../../shared/designer/document.ts';
 import { board } from '../state/board.ts';
 import { begin, bringIn, end, takeOut, tell, trial } from '../state/trial.ts';
-import { Figure, Line, Switch } from './fields.tsx';
+import { Line } from './fields.tsx';
 import { Placement } from './GraphicPanel.tsx';
+import { FieldValue } from './sources.tsx';
 
 /** The graphic in the operator's hands: its fields, in and out. */
 export function TryPanel() {
@@ -33,7 +34,7 @@ export function TryPanel() {
       )}
       {fields.map((field) => (
         <Line key={field.name} label={field.title}>
-          <Field
+          <FieldValue
             field={field}
             value={data[field.name] ?? field.default}
             set={(value) => tell({ [field.name]: value })}
@@ -60,28 +61,5 @@ export function TryPanel() {
       </div>
       <p className="note">Nothing here goes on air, and nothing you type here is saved.</p>
     </>
-  );
-}
-
-interface FieldProps {
-  field: TemplateLayerField;
-  value: unknown;
-  set: (value: string | number | boolean) => void;
-}
-
-function Field({ field: { type, title }, value, set }: FieldProps) {
-  if (type === 'boolean') return <Switch name={title} isOn={value === true} set={set} />;
-  if (type === 'number') {
-    return <Figure name={title} value={Number(value) || 0} range={[-100_000, 100_000]} set={set} />;
-  }
-  return (
-    <textarea
-      className="input"
-      dir="auto"
-      aria-label={title}
-      rows={Math.min(5, String(value).split('\n').length)}
-      value={String(value)}
-      onChange={({ target }) => set(target.value)}
-    />
   );
 }

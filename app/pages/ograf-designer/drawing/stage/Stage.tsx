@@ -8,6 +8,7 @@ import { addPhotos } from '../state/photos.ts';
 import { useScene } from '../state/scene.ts';
 import { layerAt } from './boxes.ts';
 import { Empty } from './Empty.tsx';
+import { showFootage } from './footageInPicture.ts';
 import { follow, moveSelected } from './hands.ts';
 import { Marks } from './Marks.tsx';
 import { TriedGraphic } from './TriedGraphic.tsx';
@@ -27,6 +28,7 @@ export function Stage() {
   const press = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0 || isTrying) return;
     const point = inPicture(view, stage.current!, event);
+    if (tool === 'template' || tool === 'video') return board.set({ tool: 'select' });
     if (tool !== 'select') return drawLayer(event, point);
     const hit = layerAt(scene, point, time, selected);
     if (!hit) return select();
@@ -90,7 +92,10 @@ function DrawnPicture() {
     return () => picture.current!.clear();
   }, []);
   useLayoutEffect(() => picture.current!.show(document), [document]);
-  useLayoutEffect(() => picture.current!.goTo(time, true), [document, time]);
+  useLayoutEffect(() => {
+    picture.current!.goTo(time, true);
+    showFootage(picture.current!, document, time);
+  }, [document, time]);
   return <div ref={host} />;
 }
 

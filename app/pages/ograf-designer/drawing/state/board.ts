@@ -107,6 +107,7 @@ function show(document: DesignerDocument, past: readonly Step[], future: readonl
     ...{ document, past, future },
     selected: selected.every(isThere) ? selected : selected.filter(isThere),
     time: Math.min(time, totalOf(document.durations)),
+    tab: 'layer',
     notice: '',
   });
   bench.set({ isChanged: document !== saved, leave: null });

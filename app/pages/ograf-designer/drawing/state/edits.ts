@@ -12,7 +12,7 @@ import type { DesignerLayerState, StateProperty } from '../../../../shared/desig
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
 import { tracksOf, withKeysToggled, withValues } from '../../../../shared/designer/tracks.ts';
-import { board, change, now, select, selectedLayers } from './board.ts';
+import { board, change, goTo, now, partAt, select, selectedLayers } from './board.ts';
 
 /** Sets values of a layer where the timeline stands. */
 export function setValues(id: string, values: Partial<DesignerLayerState>): void {
@@ -61,6 +61,8 @@ export function draw(type: LayerType, look: Look, given: Partial<DesignerLayer> 
   const layer = newLayer(document, type, look, given);
   change((before) => withAdded(before, layer));
   board.set({ tool: 'select' });
+  // Elsewhere it has yet to come, or is leaving.
+  if (partAt(board.get().time, document.durations) !== 'hold') goTo(document.durations.start);
   select(layer.id);
   return layer.id;
 }

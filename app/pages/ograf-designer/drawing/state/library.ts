@@ -87,7 +87,8 @@ async function store(slug: string, overwrite: boolean): Promise<void> {
     library.set({ refusal });
     if (refusal.layers.length) {
       library.set({ isAsking: false });
-      select(refusal.layers.at(-1)!);
+      const { selected } = board.get();
+      if (!refusal.layers.some((id) => selected.includes(id))) select(refusal.layers.at(-1)!);
     }
   }
   library.set({ isBusy: false });

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { withChanged } from '../../../../shared/designer/arrange.ts';
 import { type DesignerDurations, type DesignerLayer, totalOf } from '../../../../shared/designer/document.ts';
 import { withKeysMoved } from '../../../../shared/designer/tracks.ts';
+import { useStill } from '../shelf/useStill.ts';
 import { change, goTo } from '../state/board.ts';
 import { keyTimesOf, pathOf, presenceOf } from './curves.ts';
 import { dragKey, Key } from './Key.tsx';
@@ -39,6 +40,18 @@ export const Lane = memo(function Lane({ layer, durations, scale, height }: Prop
         <Key key={time} x={scale.xOf(time)} y={yOf(time)} take={move(time)} />
       ))}
     </>
+  );
+});
+
+/** When a film is there, as a strip of its pictures. */
+export const FilmLane = memo(function FilmLane({ layer, scale, height }: Props) {
+  const { connectionId, path, start, trimStart, trimEnd, sourceDuration } = layer.referenceVideo!;
+  const picture = useStill(Number(connectionId), path);
+  const [from, to] = [scale.xOf(start), scale.xOf(start + sourceDuration - trimStart - trimEnd)];
+  return (
+    <foreignObject x={from} y="3" width={Math.max(1, to - from)} height={height - 6}>
+      <div className="strip" style={picture ? { backgroundImage: `url(${picture})` } : {}} />
+    </foreignObject>
   );
 });
 

@@ -12,7 +12,7 @@ import { Swatch } from '../Swatch.tsx';
 import { board, change, select } from '../state/board.ts';
 import { setLayers } from '../state/edits.ts';
 import { library } from '../state/library.ts';
-import { GroupLane, Lane } from './Lane.tsx';
+import { FilmLane, GroupLane, Lane } from './Lane.tsx';
 import type { TimeScale } from './scale.ts';
 import { Values } from './Values.tsx';
 
@@ -37,7 +37,8 @@ function rowsOf(document: DesignerDocument, unfolded: readonly string[]): Row[] 
 }
 
 export function Rows({ scale: latest, height }: Props) {
-  const { document, unfolded } = board.use((state) => state);
+  const document = board.use((state) => state.document);
+  const unfolded = board.use((state) => state.unfolded);
   const { durations } = document;
   const { width, folded, perSecond } = latest;
   const scale = useMemo(() => latest, [width, folded, perSecond, durations]);
@@ -131,8 +132,7 @@ type LaneShape = Props & { durations: DesignerDurations };
 
 function LayerRow({ layer, isInside, ...lane }: LaneShape & { layer: DesignerLayer; isInside: boolean }) {
   const isAtFault = library.use(({ refusal }) => refusal?.layers.includes(layer.id) ?? false);
-  const { unfolded, selected, time, stretch } = board.use((state) => state);
-  const isOpen = unfolded.includes(layer.id) && selected.includes(layer.id);
+  const isOpen = board.use(({ unfolded, selected }) => unfolded.includes(layer.id) && selected.includes(layer.id));
   return (
     <>
       <LaneRow
@@ -150,9 +150,9 @@ function LayerRow({ layer, isInside, ...lane }: LaneShape & { layer: DesignerLay
           </>
         }
       >
-        <Lane layer={layer} {...lane} />
+        {layer.type === 'video' ? <FilmLane layer={layer} {...lane} /> : <Lane layer={layer} {...lane} />}
       </LaneRow>
-      {isOpen && <Values layer={layer} {...lane} height={lane.height * 1.55} time={time} stretch={stretch} />}
+      {isOpen && <Values layer={layer} {...lane} height={lane.height * 1.55} />}
     </>
   );
 }

@@ -9,7 +9,7 @@ import { createTimeScale } from './scale.ts';
 
 /** How each layer comes in, stays and leaves. */
 export function Timeline() {
-  const { document, time, isPlaying } = board.use((state) => state);
+  const document = board.use((state) => state.document);
   const section = useRef<HTMLElement>(null);
   const [size, setSize] = useState({ names: 236, lanes: 800, height: 26 });
   useLayoutEffect(() => {
@@ -26,20 +26,34 @@ export function Timeline() {
   const { start } = document.durations;
   return (
     <section ref={section} className="timeline" aria-label="Timeline">
-      <div className="clock">
-        <button type="button" aria-label={isPlaying ? 'Stop' : 'Play'} onClick={togglePlaying}>
-          {isPlaying ? <Square /> : <Play />}
-        </button>
-        <kbd>Space</kbd>
-        <b>{secondsOf(time)}</b>
-        <small>of {secondsOf(totalOf(document.durations))} s</small>
-      </div>
+      <Clock />
       <Ruler scale={scale} />
       <Rows scale={scale} height={size.height} />
       {scale.folded > 0 && <i className="fold" style={{ left: size.names + scale.xOf(start), width: scale.folded }} />}
-      <div className="playhead" style={{ left: size.names + scale.xOf(time) }}>
-        <b>{secondsOf(time)}</b>
-      </div>
+      <Playhead xOf={(time) => size.names + scale.xOf(time)} />
     </section>
+  );
+}
+
+function Clock() {
+  const { document, time, isPlaying } = board.use((state) => state);
+  return (
+    <div className="clock">
+      <button type="button" aria-label={isPlaying ? 'Stop' : 'Play'} onClick={togglePlaying}>
+        {isPlaying ? <Square /> : <Play />}
+      </button>
+      <kbd>Space</kbd>
+      <b>{secondsOf(time)}</b>
+      <small>of {secondsOf(totalOf(document.durations))} s</small>
+    </div>
+  );
+}
+
+function Playhead({ xOf }: { xOf: (time: number) => number }) {
+  const time = board.use((state) => state.time);
+  return (
+    <div className="playhead" style={{ left: xOf(time) }}>
+      <b>{secondsOf(time)}</b>
+    </div>
   );
 }

@@ -10,7 +10,7 @@ import {
   withEasing,
   withKeysMoved,
 } from '../../../../shared/designer/tracks.ts';
-import { board, change, goTo, type Stretch } from '../state/board.ts';
+import { board, change, goTo } from '../state/board.ts';
 import { pathOf } from './curves.ts';
 import { dragKey, Key } from './Key.tsx';
 import type { TimeScale } from './scale.ts';
@@ -48,12 +48,11 @@ interface Props {
   durations: DesignerDurations;
   scale: TimeScale;
   height: number;
-  time: number;
-  stretch: Stretch | null;
 }
 
 /** Below a layer, one line for each of its values that moves. */
-export function Values({ layer, durations, scale, height, time, stretch }: Props) {
+export function Values({ layer, durations, scale, height }: Props) {
+  const { time, stretch } = board.use((state) => state);
   return [...tracksOf(layer, durations)].map(([name, keys]) => (
     <li key={name} className="lane value">
       <div className="who">
@@ -74,7 +73,7 @@ export function Values({ layer, durations, scale, height, time, stretch }: Props
   ));
 }
 
-interface TrackProps extends Omit<Props, 'time' | 'stretch'> {
+interface TrackProps extends Props {
   name: StateProperty;
   keys: readonly PropertyKey[];
 }
