@@ -9,9 +9,9 @@ import '../controller/parts/clip.css';
 import './player.css';
 import { Player } from './Player.tsx';
 import { askBeforeClosing } from './state/closing.ts';
+import { followMusic } from './state/following.ts';
 import { listenToKeys } from './state/keys.ts';
 import { isPlayer, joinNetwork } from './state/network.ts';
-import { followMusic } from './state/playing.ts';
 
 if (isPlayer) {
   void followMusic();

@@ -1,3 +1,4 @@
+import type { Socket } from 'socket.io-client';
 import {
   APPROVE_FIRST,
   type MusicAction,
@@ -14,9 +15,10 @@ import { type ListedTrack, readTrack } from '../../shared/musicState.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
-import { stateOf, type Track } from '../model/tracks.ts';
+import { isSounding, stateOf, type Track } from '../model/tracks.ts';
 import { player } from './player.ts';
-import { begin, pause, playFrom, playNext, playOrPause, playPrevious, setGain } from './playing.ts';
+import { pause, playFrom, playNext, playOrPause, playPrevious, setGain } from './playing.ts';
+import { begin, end } from './start.ts';
 
 interface Ask extends MusicPairingRequest {
   answer: (accept: boolean) => void;
@@ -73,6 +75,8 @@ export function joinNetwork(): void {
     };
     network.set({ asks: [...others(), { ...asker, answer }] });
   });
+  // A track that has no sound yet would else count as one that can't be played, and the next would begin.
+  (socket as Socket).on('clear:all', () => isSounding(player.get().now) && end());
   player.subscribe(publish);
 }
 

@@ -1,0 +1,82 @@
+import assert from 'node:assert/strict';
+import { after, test } from 'node:test';
+import type { NdiMusicCommand, NdiMusicTrack } from '../app/shared/music.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
+
+const [{ server }, browser] = await Promise.all([startDesk(), launchBrowser()]);
+after(async () => {
+  await browser.close();
+  await server.stop();
+});
+
+/** Runs in the player before its own scripts: a list, and outputs on which a test decides what is heard. */
+const OUTPUTS = `{
+  const tracks = ['Tide', 'Regatta', 'Lamp'].map((name) =>
+    ({ key: name, connectionId: 1, path: name + '.wav', mediaId: '', name, from: 'Disk', seconds: 60 }));
+  localStorage.setItem('torva-music', JSON.stringify({ tracks, chosen: 'Tide', places: [1, 2], crossfade: 1 }));
+  window.told = [];
+  window.music = [[], []];
+  window.broken = '';
+  window.torvaDesktop = new Proxy({}, { get: (_, name) => async (command) => {
+    if (name === 'controlNdiMusic') {
+      told.push(command);
+      const track = { sourceId: command.sourceId, position: 0, isHeard: false, isLeaving: false, left: null };
+      if (command.path) music = command.path === broken ? [[], []] : [[track], [track]];
+    }
+    return { outputs: { render1: { music: music[0] }, render2: { music: music[1] } } };
+  } });
+}`;
+
+async function openPlayer() {
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.addInitScript(OUTPUTS);
+  await page.goto(`${server.url}/music-player.html`);
+  /** The newest command that plays something. */
+  const lastPlay = async () => {
+    const told = await page.evaluate<NdiMusicCommand[]>('told');
+    return told.findLast(({ action }) => action === 'play' || action === 'crossfade')!;
+  };
+  /** Each output has that track so, or not at all. */
+  const hear = async (...outputs: (Partial<NdiMusicTrack> | null)[]) => {
+    const { sourceId } = await lastPlay();
+    const track = { sourceId, name: '', position: 5, isHeard: true, isLeaving: false, left: null };
+    await page.evaluate(`music = ${JSON.stringify(outputs.map((how) => (how ? [{ ...track, ...how }] : [])))}`);
+  };
+  const row = (name: string, says: RegExp) => page.locator('.tracks .row', { hasText: name }).filter({ hasText: says });
+  return { page, lastPlay, hear, row };
+}
+
+test('a track that a clip fades out on one output plays on at the other, and so does the next one', async () => {
+  const { page, lastPlay, hear, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  assert.deepEqual((await lastPlay()).routes, ['render1', 'render2']);
+  await hear({ isLeaving: true }, {});
+  await page.locator('.tally', { hasText: /^2\s*ON AIR/ }).waitFor();
+  await hear(null, { position: 58.5 });
+  await page.waitForFunction(`told.at(-1).name === 'Regatta'`);
+  assert.deepEqual((await lastPlay()).routes, ['render2']);
+  await hear(null, {});
+  await page.getByText(/0:0[56] of 1:00/).waitFor();
+  await hear(null, null);
+  await page.getByText('Quiet').first().waitFor();
+  assert.equal((await lastPlay()).name, 'Regatta', 'what was taken out brings nothing new');
+  await page.close();
+});
+
+test('a track without a sound makes room for the next, and so does one that was passed over before it had any', async () => {
+  const { page, lastPlay, hear, row } = await openPlayer();
+  await page.evaluate(`broken = 'Tide.wav'`);
+  await page.keyboard.press('F1');
+  await row('Tide', /No sound/).waitFor();
+  const regatta = await lastPlay();
+  await page.keyboard.press('F3');
+  await page.waitForFunction(`told.at(-1).name === 'Lamp'`);
+  const lamp = await lastPlay();
+  assert.deepEqual([regatta.name, lamp.action, lamp.sourceId], ['Regatta', 'crossfade', regatta.sourceId]);
+  await hear({}, {});
+  await row('Lamp', /ON AIR/).waitFor();
+  await page.close();
+});
