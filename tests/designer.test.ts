@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import sharp from 'sharp';
+import type { DesignerDocument } from '../app/shared/designer/document.ts';
 import type { TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -109,5 +111,48 @@ test('what is drawn by hand moves, is undone step by step, and is the same when 
   await page.reload();
   await page.getByText('In the library').waitFor();
   assert.equal(await page.locator('.lanes .line').getAttribute('d'), seen);
+  await page.context().close();
+});
+
+test('a refused save marks the layers at fault, and work that is not saved is asked for before it goes', async () => {
+  const page = await openDesigner();
+  await drawText(page, 780, 'Name');
+  await drawText(page, 880, 'Role');
+  await page.getByLabel('Name of the field').fill('text_1');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Twins');
+  await page.keyboard.press('Enter');
+  await page.getByText('OGRAPH field name "text_1" is used more than once.').waitFor();
+  assert.equal(await page.locator('.lanes .fault').count(), 2);
+  await page.getByRole('button', { name: 'Show the other' }).click();
+  assert.equal(await page.getByLabel('Text', { exact: true }).last().inputValue(), 'Name');
+
+  await page.locator('.title').click();
+  await page.getByRole('button', { name: 'New graphic', exact: true }).last().click();
+  await page.getByRole('button', { name: 'Stay' }).click();
+  assert.equal(await page.locator('.lanes .lane').count(), 4);
+  await page.locator('.title').click();
+  await page.getByRole('button', { name: 'New graphic', exact: true }).last().click();
+  await page.getByRole('button', { name: 'Leave it all the same' }).click();
+  await page.getByText('An empty graphic').waitFor();
+  await page.context().close();
+});
+
+test('a photo is stored no larger than the picture, and light', async () => {
+  const page = await openDesigner();
+  const photo = await sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#c03020' } })
+    .png()
+    .toBuffer();
+  await page.locator('input[type=file]').setInputFiles({ name: 'Harbour.png', mimeType: 'image/png', buffer: photo });
+  await page.getByLabel('Name of the layer').waitFor();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Photo');
+  const sent = page.waitForRequest((request) => request.url().endsWith('/ograf/designer'));
+  await page.keyboard.press('Enter');
+  const { document } = (await sent).postDataJSON() as { document: DesignerDocument };
+  const [, type, content] = /^data:(.*);base64,(.*)$/.exec(document.layers[0]!.imageSrc)!;
+  const { width, height } = await sharp(Buffer.from(content!, 'base64')).metadata();
+  assert.deepEqual([type, width, height], ['image/webp', 1440, 1080]);
+  await page.getByText(/^Saved \d/).waitFor();
   await page.context().close();
 });

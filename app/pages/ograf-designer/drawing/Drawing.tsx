@@ -1,6 +1,7 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { emptyDocument } from '../../../shared/designer/newLayer.ts';
+import { bench } from '../bench.ts';
 import { TopBar } from '../TopBar.tsx';
 import { Help } from './Help.tsx';
 import { Panel } from './Panel.tsx';
@@ -50,7 +51,7 @@ function Top() {
       state={<Saved />}
       more={
         !isEmpty && (
-          <button type="button" onClick={() => library.set({ isAsking: true, refusal: null })}>
+          <button type="button" onClick={saveAs}>
             Save as…
           </button>
         )
@@ -103,4 +104,9 @@ function Saved() {
   if (!slug) return 'Not saved yet';
   const when = savedAt ? `Saved ${savedAt.toTimeString().slice(0, 5)}` : 'In the library';
   return document === saved ? when : `${when}, changed since`;
+}
+
+function saveAs(): void {
+  bench.set({ isOpening: false });
+  library.set({ isAsking: true, refusal: null });
 }

@@ -1,23 +1,24 @@
-import type { FormEvent } from 'react';
+import { type FormEvent, useState } from 'react';
 import { Line } from './panel/fields.tsx';
 import { board } from './state/board.ts';
-import { setDocument } from './state/edits.ts';
 import { library, saveAsNew } from './state/library.ts';
 
-/** What the first save asks for. */
+/** What a first save asks for. */
 export function SaveSheet() {
-  const { name, description } = board.use((state) => state.document);
+  const drawing = board.use((state) => state.document);
   const { refusal, isBusy } = library.use((state) => state);
-  const save = (event: FormEvent) => {
-    event.preventDefault();
-    void saveAsNew();
-  };
-  const write = (values: { name?: string; description?: string }) => {
-    setDocument(values);
+  const [{ name, description }, setWords] = useState({ name: drawing.name, description: drawing.description });
+  const write = (words: { name: string; description: string }) => {
+    setWords(words);
     library.set({ refusal: null });
   };
+  const store = (replaces: boolean) => saveAsNew({ name, description }, replaces);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    void store(false);
+  };
   return (
-    <form className="sheet first" onSubmit={save}>
+    <form className="sheet first" onSubmit={submit}>
       <h2>Save to the library</h2>
       <Line label="Name">
         <input
@@ -29,7 +30,7 @@ export function SaveSheet() {
           aria-invalid={refusal?.isName ?? false}
           maxLength={100}
           value={name}
-          onChange={({ target }) => write({ name: target.value })}
+          onChange={({ target }) => write({ name: target.value, description })}
         />
       </Line>
       {refusal && (
@@ -45,7 +46,7 @@ export function SaveSheet() {
           placeholder="Optional"
           maxLength={300}
           value={description}
-          onChange={({ target }) => write({ description: target.value })}
+          onChange={({ target }) => write({ name, description: target.value })}
         />
       </Line>
       <div className="ways">
@@ -53,7 +54,7 @@ export function SaveSheet() {
           Cancel
         </button>
         {refusal?.isReplaceable && (
-          <button type="button" className="button" onClick={() => saveAsNew(true)}>
+          <button type="button" className="button" onClick={() => store(true)}>
             Replace it
           </button>
         )}

@@ -1,4 +1,4 @@
-import { type DragEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type DragEvent, type MouseEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPicture } from '../../../../graphics/designer/inDesigner.ts';
 import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
 import type { Box } from '../../../../shared/designer/plates.ts';
@@ -50,6 +50,12 @@ export function Stage() {
       },
     );
   };
+  const enter = (event: MouseEvent) => {
+    const hit = !isTrying && layerAt(scene, inPicture(view, stage.current!, event), time, selected);
+    if (!hit) return;
+    select(hit.id);
+    if (hit.type === 'text') setTimeout(typeText);
+  };
   const drop = (event: DragEvent) => {
     event.preventDefault();
     void addPhotos([...event.dataTransfer.files], inPicture(view, stage.current!, event));
@@ -60,6 +66,7 @@ export function Stage() {
       className={`board ${tool === 'select' ? '' : 'drawing-tool'}`}
       aria-label="Picture"
       onPointerDown={press}
+      onDoubleClick={enter}
       onDragOver={(event) => event.preventDefault()}
       onDrop={drop}
     >
@@ -104,11 +111,14 @@ function inPicture({ scale, left, top }: View, stage: HTMLElement, event: { clie
   return { x: (event.clientX - corner.x - left) / scale, y: (event.clientY - corner.y - top) / scale };
 }
 
-/** A group is taken as a whole, until its layers are shown one by one; with Shift, one more or one less. */
+const typeText = () => document.querySelector<HTMLTextAreaElement>('.values textarea')?.select();
+
+/** A group is taken as a whole, but for a layer that was entered; with Shift, one more or one less. */
 function chosenWith(id: string, isMore: boolean): readonly string[] {
   const { document, selected, unfolded } = board.get();
   const group = document.groups.find((each) => each.ids.includes(id) && !unfolded.includes(each.id));
-  const hit = group?.ids ?? [id];
+  const isAlone = selected.length === 1 && selected[0] === id;
+  const hit = (!isAlone && group?.ids) || [id];
   const isIn = hit.every((each) => selected.includes(each));
   if (isMore) select(...(isIn ? selected.filter((each) => !hit.includes(each)) : [...selected, ...hit]));
   else if (!isIn) select(...hit);

@@ -66,21 +66,33 @@ const WITH_CTRL: Record<string, (event: KeyboardEvent) => void> = {
   a: () => select(...board.get().document.layers.map(({ id }) => id)),
 };
 
-const TYPING = 'input, textarea, select';
+const TYPING = 'textarea, input:not([type="color"])';
 
-/** Keys for the whole page; whoever types into a field keeps all but saving. */
+/** Whether a key is meant for the field, the list or the button that has the focus. */
+function isTaken(at: Element, key: string, isCommand: boolean): boolean {
+  if (at.matches(TYPING)) return !(isCommand && key === 's');
+  return !isCommand && (at.matches('select') || (at.matches('button') && key === ' '));
+}
+
+/** Keys for the whole page. */
 export function listenToKeys(): () => void {
   const press = (event: KeyboardEvent) => {
     const isCommand = event.ctrlKey || event.metaKey;
     const key = event.key.toLowerCase();
-    const isTyping = event.target instanceof Element && event.target.matches(TYPING);
-    const isPressing = event.target instanceof Element && event.target.matches('button') && key === ' ';
-    if (event.altKey || isPressing || (isTyping && !(isCommand && key === 's'))) return;
+    const at = event.target instanceof Element ? event.target : document.body;
     const act = (isCommand ? WITH_CTRL : KEYS)[key];
-    if (!act) return;
+    if (!act || event.altKey || isTaken(at, key, isCommand)) return;
     event.preventDefault();
     act(event);
   };
+  // Whoever presses a button by the pointer leaves the keyboard to the page.
+  const click = ({ detail, target }: MouseEvent) => {
+    if (detail > 0 && target instanceof Element) target.closest('button')?.blur();
+  };
   window.addEventListener('keydown', press);
-  return () => window.removeEventListener('keydown', press);
+  window.addEventListener('click', click);
+  return () => {
+    window.removeEventListener('keydown', press);
+    window.removeEventListener('click', click);
+  };
 }

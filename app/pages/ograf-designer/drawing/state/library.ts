@@ -48,7 +48,8 @@ export async function openGraphic(filename: string): Promise<void> {
     const graphic = (await listed()).find((each) => each.filename === filename);
     const manifest = graphic?.templateDescriptor?.manifestUrl;
     if (!manifest) throw new Error('This graphic is not in the library any more.');
-    const document = await get<DesignerDocument>(manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`));
+    const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
+    const document = await request<DesignerDocument>(address, { timeout: PATIENCE_MS });
     open(sanitizeDesignerDocument(document, document.name));
     library.set({ slug: folderOf(manifest), isBusy: false });
   } catch (error) {
@@ -61,24 +62,30 @@ export const forget = () => library.set(NEW);
 /** Over the graphic that was opened, renamed or not; a new one needs a name first. */
 export function save(): void {
   const { slug, isBusy } = library.get();
-  if (isBusy || !board.get().document.layers.length) return;
-  if (slug) void store(slug, true);
+  const { document } = board.get();
+  if (isBusy || !document.layers.length) return;
+  if (slug) void store(document, slug, true);
   else library.set({ isAsking: true, refusal: null });
 }
 
-export const saveAsNew = (replaces = false) => store(slugOf(board.get().document.name), replaces);
+type Words = Pick<DesignerDocument, 'name' | 'description'>;
 
-async function store(slug: string, overwrite: boolean): Promise<void> {
-  const { document } = board.get();
+export const saveAsNew = (words: Words, replaces: boolean) =>
+  store({ ...board.get().document, ...words }, slugOf(words.name), replaces);
+
+async function store(document: DesignerDocument, slug: string, overwrite: boolean): Promise<void> {
   const { name, description } = document;
+  const { document: drawn } = board.get();
   library.set({ isBusy: true, refusal: null });
   try {
     sanitizeDesignerDocument(document, name);
     const body = { name, slug, description, document, overwrite };
     const answer = await request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
     library.set({ slug: answer.slug, savedAt: new Date(), isAsking: false });
-    board.set({ saved: document });
-    bench.set({ isChanged: board.get().document !== document, leave: null });
+    // What was drawn while it was saved stays, under the new name.
+    const now = board.get().document;
+    board.set({ saved: document, document: now === drawn ? document : { ...now, name, description } });
+    bench.set({ isChanged: now !== drawn, leave: null });
     const { manifestUrl } = answer.descriptor;
     const all = await listed().catch(() => []);
     settle(all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === manifestUrl)?.filename);

@@ -1,5 +1,5 @@
 import { Eye, EyeOff } from 'lucide-react';
-import { type DragEvent, type MouseEvent, type ReactNode, useMemo, useState } from 'react';
+import { type MouseEvent, type ReactNode, useMemo, useState } from 'react';
 import { withOrder } from '../../../../shared/designer/arrange.ts';
 import type {
   DesignerDocument,
@@ -81,25 +81,35 @@ interface LineProps {
 }
 
 let dragged: readonly string[] = [];
+type Side = 'above' | 'below';
+
+/** Puts the dragged layers above or below the line of others; what is above is in front. */
+function drop(ids: readonly string[], side: Side): void {
+  change((document) => {
+    const lowest = document.layers.findIndex(({ id }) => ids.includes(id));
+    const behind = document.layers.slice(0, lowest).findLast(({ id }) => !dragged.includes(id));
+    return withOrder(document, dragged, side === 'above' ? ids.at(-1)! : (behind?.id ?? null));
+  });
+}
 
 function LaneRow({ ids, isShown, className, about, name, children }: LineProps) {
   const isSelected = board.use(({ selected }) => ids.some((id) => selected.includes(id)));
-  const [isOver, setOver] = useState(false);
-  const drop = (event: DragEvent) => {
-    event.preventDefault();
-    setOver(false);
-    change((document) => withOrder(document, dragged, ids.at(-1)!));
-  };
+  const [side, setSide] = useState<Side | null>(null);
   const Sign = isShown ? Eye : EyeOff;
   return (
     <li
-      className={`lane ${className} ${isSelected ? 'selected' : ''} ${isShown ? '' : 'hidden'} ${isOver ? 'over' : ''}`}
+      className={`lane ${className} ${isSelected ? 'selected' : ''} ${isShown ? '' : 'hidden'} ${side ?? ''}`}
       onDragOver={(event) => {
         event.preventDefault();
-        setOver(true);
+        const { top, height } = event.currentTarget.getBoundingClientRect();
+        setSide(event.clientY - top < height / 2 ? 'above' : 'below');
       }}
-      onDragLeave={() => setOver(false)}
-      onDrop={drop}
+      onDragLeave={() => setSide(null)}
+      onDrop={(event) => {
+        event.preventDefault();
+        setSide(null);
+        drop(ids, side ?? 'above');
+      }}
     >
       <div className="who">
         <button
