@@ -107,7 +107,7 @@ test('a studio is planned for a booking, and another computer opens the same pla
   await planner.mouse.down();
   await planner.mouse.move(x + width / 2 + 100, y + height / 2, { steps: 5 });
   await planner.mouse.up();
-  const left = Number(await planner.getByLabel('Left').inputValue());
+  const left = Number(await planner.getByLabel('From left').inputValue());
   assert.ok(left > 7 && left < 9, `The desk stands ${left} m from the left`);
 
   await add(planner, 'Camera');

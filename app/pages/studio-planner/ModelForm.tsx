@@ -40,7 +40,9 @@ export function ModelForm({ close }: { close: () => void }) {
           Add
         </button>
       </div>
-      <small role="status">{word || 'A .glb or .gltf file'}</small>
+      <small role="status" className={word.startsWith('▲') ? 'warn' : ''}>
+        {word || 'A .glb or .gltf file'}
+      </small>
     </form>
   );
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type KeyboardEvent, useState } from 'react';
 import { FLOOR, type Thing } from './plan.ts';
 import { endStep, KIND_NAMES, planner, put, remove, selectedThing } from './state.ts';
 
@@ -10,7 +10,11 @@ export function ThingForm() {
   return (
     <section className="thing" key={id}>
       <h2>{KIND_NAMES[kind]}</h2>
-      <Line label="Name">
+      <button type="button" className="link" onClick={() => remove(id)}>
+        Remove
+      </button>
+      <label className="inner name">
+        <small>Name</small>
         <input
           id="name"
           className="input"
@@ -19,17 +23,10 @@ export function ThingForm() {
           onBlur={endStep}
           onChange={(event) => set({ name: event.target.value })}
         />
-      </Line>
-      <Line label="Place">
-        <Amount label="Left" unit="m" value={x + FLOOR / 2} set={(left) => set({ x: left - FLOOR / 2 })} />
-        <Amount label="Back" unit="m" value={z + FLOOR / 2} set={(back) => set({ z: back - FLOOR / 2 })} />
-      </Line>
-      <Line label="Turn">
-        <Amount label="" unit="°" value={turn} set={(degrees) => set({ turn: degrees })} />
-        <button type="button" className="button" onClick={() => remove(id)}>
-          Remove
-        </button>
-      </Line>
+      </label>
+      <Amount label="From left" unit="m" value={x + FLOOR / 2} set={(left) => set({ x: left - FLOOR / 2 })} />
+      <Amount label="From back" unit="m" value={z + FLOOR / 2} set={(back) => set({ z: back - FLOOR / 2 })} />
+      <Amount label="Turn" unit="°" value={turn} set={(degrees) => set({ turn: degrees })} />
     </section>
   );
 }
@@ -50,8 +47,12 @@ function Amount({ label, unit, value, set }: AmountProps) {
     endStep();
     setTyped(null);
   };
+  const press = ({ key }: KeyboardEvent) => {
+    if (key === 'Enter') done();
+    if (key === 'Escape') setTyped(null);
+  };
   return (
-    <label className="amount">
+    <label className="inner amount">
       <small>{label}</small>
       <input
         className="input"
@@ -60,16 +61,9 @@ function Amount({ label, unit, value, set }: AmountProps) {
         onFocus={(event) => event.target.select()}
         onChange={(event) => setTyped(event.target.value)}
         onBlur={done}
-        onKeyDown={(event) => event.key === 'Enter' && done()}
+        onKeyDown={press}
       />
       <small>{unit}</small>
     </label>
   );
 }
-
-const Line = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className="field">
-    <span>{label}</span>
-    <div>{children}</div>
-  </div>
-);

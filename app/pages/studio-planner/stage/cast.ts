@@ -9,6 +9,8 @@ export interface Actor {
   figure: Group;
   label: HTMLElement;
   height: number;
+  /** From its middle to its nearer side. */
+  reach: number;
   /** Of the ring round it. */
   radius: number;
 }
@@ -65,23 +67,26 @@ export function openCast(scene: Object3D, names: HTMLElement, changed: () => voi
       }
     },
     placeNames(camera, width, height) {
-      for (const { figure, label, height: tall } of actors.values()) {
-        const { x, y, z } = new Vector3(0, tall + 0.12, 0).add(figure.position).project(camera);
-        label.style.left = `${((1 + x) / 2) * width}px`;
-        label.style.top = `${((1 - y) / 2) * height}px`;
-        label.hidden = z > 1;
+      const away = camera.getWorldDirection(new Vector3()).setY(0).normalize();
+      for (const { figure, label, height: tall, reach } of actors.values()) {
+        const top = new Vector3(0, tall, 0).add(figure.position).project(camera);
+        // From above, the far side of a thing is what is highest.
+        const far = away.clone().multiplyScalar(reach).add(figure.position).project(camera);
+        label.style.left = `${((1 + top.x) / 2) * width}px`;
+        label.style.top = `${((1 - Math.max(top.y, far.y)) / 2) * height}px`;
+        label.hidden = top.z > 1;
       }
     },
   };
 }
 
 /** Without what it throws on the floor. */
-function measure(figure: Object3D): Pick<Actor, 'height' | 'radius'> {
+function measure(figure: Object3D): Pick<Actor, 'height' | 'reach' | 'radius'> {
   const size = new Box3();
   figure.traverse((part) => {
     if (part.castShadow) size.expandByObject(part);
   });
   if (size.isEmpty()) size.setFromObject(figure);
   const { x, y, z } = size.getSize(new Vector3());
-  return { height: y, radius: Math.max(x, z) / 2 + 0.25 };
+  return { height: y, reach: Math.min(x, z) / 2, radius: Math.max(x, z) / 2 + 0.25 };
 }

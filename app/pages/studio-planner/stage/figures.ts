@@ -45,7 +45,7 @@ const round = (count: number, part: (angle: number) => Part): Part[] =>
 
 /** On a pedestal with a steering ring, as it rolls through a studio. */
 function camera(): Part[] {
-  const ring = { material: rubber, geometry: new TorusGeometry(0.25, 0.02, 10, 36).rotateX(Math.PI / 2) };
+  const ring = { material: rubber, geometry: new TorusGeometry(0.25, 0.02, 6, 24).rotateX(Math.PI / 2) };
   ring.geometry.translate(0, 0.92, 0);
   return [
     rod(housing, [0, 0.07, 0], [0, 0.2, 0], 0.4, 0.3),
@@ -145,7 +145,7 @@ function desk(): Part[] {
     outline.quadraticCurveTo(0, 0.02, wide, 0.42);
     outline.lineTo(wide, 0.1 - deep * 0.2);
     outline.quadraticCurveTo(0, -deep * 1.7, -wide, 0.1 - deep * 0.2);
-    const geometry = new ExtrudeGeometry(outline, { depth: to - from, bevelEnabled: false, curveSegments: 32 });
+    const geometry = new ExtrudeGeometry(outline, { depth: to - from, bevelEnabled: false, curveSegments: 20 });
     return { material, geometry: geometry.rotateX(-Math.PI / 2).translate(0, from, 0) };
   };
   return [
@@ -174,7 +174,7 @@ const TORSO = new SplineCurve(
     [0.165, 1.415],
     [0.062, 1.46],
   ].map(([radius, height]) => new Vector2(radius, height)),
-).getPoints(24);
+).getPoints(12);
 
 function person({ shirt, skin, hair }: (typeof PEOPLE)[number]): Part[] {
   return [
@@ -189,7 +189,7 @@ function person({ shirt, skin, hair }: (typeof PEOPLE)[number]): Part[] {
       ball(skin, [side * 0.224, 0.85, 0.125], [0.03, 0.058, 0.042]),
     ]),
     ball(trousers, [0, 0.88, 0], [0.135, 0.08, 0.085]),
-    { material: shirt, geometry: new LatheGeometry(TORSO, 36).scale(1, 1, 0.64) },
+    { material: shirt, geometry: new LatheGeometry(TORSO, 24).scale(1, 1, 0.64) },
     rod(skin, [0, 1.4, -0.005], [0, 1.54, 0.01], 0.056, 0.05),
     ball(skin, [0, 1.635, 0.018], [0.087, 0.122, 0.1]),
     ball(skin, [0, 1.62, 0.118], [0.013, 0.022, 0.018]),

@@ -25,8 +25,8 @@ function keyLight(): DirectionalLight {
   const light = new DirectionalLight('#fff3e2', 2.6);
   light.position.set(-5, 11, 7);
   light.castShadow = true;
-  light.shadow.mapSize.set(2048, 2048);
-  light.shadow.radius = 5;
+  light.shadow.mapSize.set(1024, 1024);
+  light.shadow.radius = 3;
   light.shadow.bias = -0.002;
   light.shadow.normalBias = 0.03;
   const reach = FLOOR * 0.75;
@@ -41,7 +41,7 @@ function fillLight(): DirectionalLight {
 }
 
 function ground(): Mesh {
-  const material = new MeshLambertMaterial({ color: '#3a4664' });
+  const material = new MeshLambertMaterial({ color: '#303b58' });
   const floor = new Mesh(new PlaneGeometry(FLOOR, FLOOR).rotateX(-Math.PI / 2), material);
   floor.receiveShadow = true;
   return floor;

@@ -1,12 +1,10 @@
 import { PerspectiveCamera, Spherical } from 'three';
 import { OrbitControls } from 'three/addons/controls/OrbitControls.js';
 
-/** Where one stands, as angles round the studio and down from above. */
-const SIDES = { above: [0, 0.001], front: [0, 1.2], corner: [0.45, 0.95] } as const;
+/** Where one stands to see the whole floor: angles round the studio and down from above, and how far away. */
+const SIDES = { above: [0, 0.001, 22.5], front: [0, 1.2, 18.5], corner: [0.45, 0.95, 22.8] } as const;
 export type Side = keyof typeof SIDES;
 
-/** Far enough away to see the whole floor. */
-const DISTANCE = 22.5;
 const LOWEST = 1.5;
 
 export interface View {
@@ -36,8 +34,8 @@ export function openView(canvas: HTMLCanvasElement): View {
     controls,
     look(side) {
       controls.target.set(0, 0, 0.2);
-      const [azimuth, polar] = SIDES[side];
-      stand(azimuth, polar, DISTANCE / Math.min(1, camera.aspect / 1.35));
+      const [azimuth, polar, distance] = SIDES[side];
+      stand(azimuth, polar, distance / Math.min(1, camera.aspect / 1.35));
     },
     walk: (round, up) =>
       stand(controls.getAzimuthalAngle() + round, controls.getPolarAngle() - up, controls.getDistance()),
