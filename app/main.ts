@@ -38,7 +38,7 @@ capMainLog();
 recordFailures(app);
 logStart(platform);
 
-const server = new LocalServer((event) => ndi.handleNdiVideoCommand(event));
+const server = new LocalServer((event) => ndi.handleNdiVideoCommand(event), platform.keyStore);
 const port = () => server.port;
 const controllerWindow = () => windows.controller;
 const guards = createGuards({ port, controllerWindow });

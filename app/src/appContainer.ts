@@ -5,6 +5,7 @@ import type { DatabaseService } from './database/DatabaseService.ts';
 import type { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import type { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import type { TeamMiddleware } from './middleware/TeamMiddleware.ts';
+import type { KeyStore } from './platform/DesktopPlatform.ts';
 import type { FriendRepository } from './repositories/FriendRepository.ts';
 import type { OAuthRepository } from './repositories/OAuthRepository.ts';
 import type { TeamRepository } from './repositories/TeamRepository.ts';
@@ -76,6 +77,8 @@ export interface Services {
   passportConfig: PassportConfig;
   /** Seals the credentials that are stored for later use. */
   credentialVault: CredentialVault;
+  /** Joins when a desktop has loaded the server. */
+  keyStore: KeyStore;
   /** Joins when the server has built it. */
   httpServer: HttpServer;
   /** Joins last, when the server has built its hub. */

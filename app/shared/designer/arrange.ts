@@ -81,18 +81,31 @@ export function withOrder(document: DesignerDocument, ids: readonly string[], be
   return withLayers(document, rest.toSpliced(at, 0, ...moved));
 }
 
-/** One group of these layers, which leave any other one and come together at the foremost of them. */
+/** One group of these layers, which come together at the foremost of them. */
 export function withGroup(document: DesignerDocument, ids: readonly string[], name: string): DesignerDocument {
   const members = document.layers.map(({ id }) => id).filter((id) => ids.includes(id));
   if (members.length < 2) return document;
-  const left = withGroups(document, (others) => others.filter((id) => !members.includes(id)));
-  const taken = document.groups.map(({ id }) => id);
-  let n = 1;
-  while (taken.includes(`group-${n}`)) n++;
   const foremost = document.layers.findIndex(({ id }) => id === members.at(-1));
   const below = document.layers.slice(0, foremost).findLast(({ id }) => !members.includes(id))?.id ?? null;
-  const together = withOrder(left, members, below);
-  return { ...together, groups: [...left.groups, { id: `group-${n}`, name, ids: members }] };
+  return withOrder(withGroupNoted(document, members, name), members, below);
+}
+
+/** The group alone: its layers leave any other one, and stay where they are. */
+export function withGroupNoted(
+  document: DesignerDocument,
+  ids: string[],
+  name: string,
+  id = freeGroupId(document),
+): DesignerDocument {
+  const left = withGroups(document, (others) => others.filter((one) => !ids.includes(one)));
+  return { ...left, groups: [...left.groups, { id, name, ids }] };
+}
+
+function freeGroupId({ groups }: DesignerDocument): string {
+  const taken = groups.map(({ id }) => id);
+  let n = 1;
+  while (taken.includes(`group-${n}`)) n++;
+  return `group-${n}`;
 }
 
 export const withoutGroup = (document: DesignerDocument, groupId: string): DesignerDocument => ({

@@ -76,7 +76,7 @@ function readPlacement({ x, y, origin }: Input): DesignerPlacement {
   };
 }
 
-function readDurations(value: unknown): DesignerDurations {
+export function readDurations(value: unknown): DesignerDurations {
   const { start, hold, end } = recordOf(value);
   const read = (duration: unknown, standard: number) => limited(duration, 0, 600_000, standard);
   return {

@@ -137,6 +137,20 @@ function withKey(keys: readonly Key[], time: number, value: Value): Key[] {
   return [...before, key, ...keys.slice(before.length)];
 }
 
+/** The layer with its whole way elsewhere, from before it comes in until it is gone. */
+export function withPathMoved(layer: DesignerLayer, by: { x: number; y: number }, durations: DesignerDurations) {
+  const still = stateOf(layer, { time: durations.start, durations });
+  const moving = new Set<string>();
+  const moved = withKeys(layer, durations, (key, name) => {
+    if (name !== 'x' && name !== 'y') return key;
+    moving.add(name);
+    return { ...key, value: Math.round(Number(key.value) + by[name]) };
+  });
+  const rest = (['x', 'y'] as const).filter((name) => !moving.has(name));
+  const values = Object.fromEntries(rest.map((name) => [name, Math.round(still[name] + by[name])]));
+  return withValues(moved, values, { time: durations.start, durations });
+}
+
 /** A keyframe here for each property, with the value that it has; where all have one, they go. */
 export function withKeysToggled(layer: DesignerLayer, names: readonly StateProperty[], moment: Moment): DesignerLayer {
   const { time, durations } = moment;

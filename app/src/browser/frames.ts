@@ -1,5 +1,6 @@
 import type { Request, Response } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
+import { isFromThisComputer } from '../middleware/localOperator.ts';
 
 /** The outputs that a picture is for. */
 export type RenderTarget = '1' | '2' | 'both';
@@ -12,7 +13,6 @@ interface Client {
   written: Buffer | null;
 }
 
-const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 const LOCAL_NAMES = ['localhost', '127.0.0.1', '[::1]'];
 const HEADER_BYTES = 8;
 const NO_FRAME = Buffer.alloc(HEADER_BYTES);
@@ -72,8 +72,7 @@ export function serve(request: Request, response: Response): void {
 function isOwnPage(request: Request): boolean {
   return (
     isDesktopRuntime() &&
-    LOOPBACK.includes(request.socket.remoteAddress ?? '') &&
-    LOOPBACK.includes(request.ip ?? '') &&
+    isFromThisComputer(request) &&
     request.get('Sec-Fetch-Site') === 'same-origin' &&
     LOCAL_NAMES.includes(request.hostname)
   );

@@ -83,6 +83,11 @@ function buildConfig() {
       fontFiles: setting('TORVA_FONT_FILES_ORIGIN') ?? 'https://fonts.gstatic.com',
       modelHost: setting('TORVA_MODEL_HOST'),
     },
+    /** The public providers of the designer's assistant. */
+    assistant: {
+      groqOrigin: setting('TORVA_GROQ_ORIGIN') ?? 'https://api.groq.com',
+      openAiOrigin: setting('TORVA_OPENAI_ORIGIN') ?? 'https://api.openai.com',
+    },
     /** Whether the desktop tells the private networks around it that its music player is there. */
     hasMusicDiscovery: setting('TORVA_MUSIC_DISCOVERY') !== 'false',
     cache: { staticMaxAge: 0 },

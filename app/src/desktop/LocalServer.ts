@@ -1,5 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
+import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 
 type ServerModule = typeof import('../../server.ts');
@@ -18,7 +19,10 @@ export class LocalServer {
   private module: ServerModule | null = null;
 
   /** `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages. */
-  constructor(private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {}) {}
+  constructor(
+    private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {},
+    private readonly keyStore: KeyStore | null = null,
+  ) {}
 
   start(): Promise<void> {
     this.starting ??= this.load().catch((error) => {
@@ -41,7 +45,9 @@ export class LocalServer {
   }
 
   private connected(module: ServerModule): ServerModule {
+    const { keyStore } = this;
     (module.app as EventEmitter).on('torva:ndi-video-command', this.playMedia);
+    if (keyStore) module.container.register('keyStore', () => keyStore);
     return module;
   }
 

@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
+import type { Request } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { readDesktopSession } from '../desktop/desktopSession.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
@@ -57,6 +58,12 @@ export function isFromOtherSite(caller: Caller): boolean {
 export function findLocalOperator(caller: Caller, users: UserRepository): UserRecord | null {
   return isDesktopRuntime() && isLocalOperator(caller) ? resolveDesktopSessionUser(users) : null;
 }
+
+const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
+
+/** Behind a proxy on this computer every connection begins here: whom it speaks for must be here too. */
+export const isFromThisComputer = ({ socket, ip }: Pick<Request, 'socket' | 'ip'>): boolean =>
+  [socket.remoteAddress, ip].every((address) => LOOPBACK.includes(address ?? ''));
 
 /** A caller on this computer that named this computer. */
 export function isLocalOperator(caller: Caller): boolean {

@@ -4,6 +4,7 @@ import { strangersInLine } from '../middleware/strangersInLine.ts';
 import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
 import { registerApiDocs } from './apiDocs.ts';
 import { registerAssets } from './assets.ts';
+import { register as registerAssistant } from './assistant.ts';
 import { registerBuckets } from './buckets.ts';
 import { registerChatRoutes } from './chat.ts';
 import type { ServerContext } from './context.ts';
@@ -54,6 +55,10 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerAssets,
   registerTemplatePackages,
   registerOgraf,
+  ({ app, auth, container }) =>
+    registerAssistant(app, auth, container.resolve('database').getDb(), () =>
+      container.has('keyStore') ? container.resolve('keyStore') : null,
+    ),
   ({ app }) => registerState(app),
   registerStreamDeckRoutes,
   registerAccountAdminRoutes,

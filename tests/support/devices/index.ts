@@ -6,6 +6,7 @@ import { createInterface } from 'node:readline';
 import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
 import { startCamera } from './camera.ts';
+import { startChatProvider } from './chatProvider.ts';
 import { startMusicPlayer } from './musicPlayer.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
 import { startPoolFront } from './poolFront.ts';
@@ -17,6 +18,7 @@ const TRICASTER_PORT = 5952;
 const MEDIA_SERVER_PORT = 5953;
 const DESKTOP_PORT = 5954;
 const LIBRARY_PORTS: [number, number] = [5955, 5956];
+const CHAT_PORT = 5957;
 
 const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
 const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
@@ -44,12 +46,13 @@ async function startLibrary() {
   return library;
 }
 
-const [tricaster, atem, { mediaServer, musicPlayer }, camera, library] = await Promise.all([
+const [tricaster, atem, { mediaServer, musicPlayer }, camera, library, chat] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
   startSecondDesktop(),
   startCamera(),
   startLibrary(),
+  startChatProvider(CHAT_PORT),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -81,6 +84,13 @@ The second desktop plays music as well. Add it in the music player, and pair wit
 
   Music player       ${musicPlayer.address}
 
+The designer's assistant answers from here. Choose "Own server" under its Provider:
+
+  Address            ${chat.url}
+
+It builds a lower third in an empty graphic, and moves what is there. It goes wrong once when it reads "wrong", always
+when it reads "never", and takes its time for "busy" and "slow".
+
 On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 
 What they are told appears here. Enter lets them fall silent, and speak again; Ctrl-C ends them.
@@ -89,6 +99,7 @@ tricaster.events.on('shortcut', (shortcut) => console.log(`TriCaster     ${short
 atem.events.on('command', (command) => console.log(`ATEM          ${command}`));
 mediaServer.events.on('request', (request) => console.log(`Media Server  ${request}`));
 musicPlayer.events.on('told', (what) => console.log(`Music player  ${what}`));
+chat.events.on('request', (request) => console.log(`Assistant     ${request}`));
 library.events.on('request', (request) => console.log(`Record lib.   ${request}`));
 
 createInterface({ input: process.stdin }).on('line', () => {

@@ -24,4 +24,8 @@ export class SettingsRepository {
       )
       .run(ownerId, key, value);
   }
+
+  remove(owner: Owner, ownerId: number, key: string): void {
+    this.db.prepare(`DELETE FROM ${owner}_settings WHERE ${owner}_id = ? AND setting_key = ?`).run(ownerId, key);
+  }
 }

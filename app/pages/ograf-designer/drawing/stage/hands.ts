@@ -1,7 +1,7 @@
 import { withChanged } from '../../../../shared/designer/arrange.ts';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
 import { withPlateSettings } from '../../../../shared/designer/plateChoice.ts';
-import { stateOf, withKeys, withValues } from '../../../../shared/designer/tracks.ts';
+import { stateOf, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
 import { board, change, now } from '../state/board.ts';
 import { copySelected, movedBy } from '../state/edits.ts';
 import { resized, type TurnedBox } from './boxes.ts';
@@ -81,22 +81,10 @@ export function dragWidest(event: React.PointerEvent, view: View, text: Designer
 /** The whole way of a layer goes along, from before it comes in until it is gone. */
 export function dragPath(event: React.PointerEvent, view: View, id: string): void {
   follow(event, view, (by, { shiftKey }) => {
-    const distance: Record<string, number> = shiftKey ? { ...straight(by) } : { ...by };
-    change((document) => {
-      const { durations } = document;
-      const held = { time: durations.start, durations };
-      return withChanged(document, [id], (layer) => {
-        const still = stateOf(layer, held);
-        const moving = new Set<string>();
-        const moved = withKeys(layer, durations, (key, name) => {
-          if (name !== 'x' && name !== 'y') return key;
-          moving.add(name);
-          return { ...key, value: Math.round(Number(key.value) + distance[name]!) };
-        });
-        const rest = (['x', 'y'] as const).filter((name) => !moving.has(name));
-        const values = Object.fromEntries(rest.map((name) => [name, Math.round(still[name] + distance[name]!)]));
-        return withValues(moved, values, held);
-      });
-    }, `${id} path`);
+    const distance = shiftKey ? straight(by) : by;
+    change(
+      (document) => withChanged(document, [id], (layer) => withPathMoved(layer, distance, document.durations)),
+      `${id} path`,
+    );
   });
 }
