@@ -10,8 +10,8 @@ import type { FriendRepository } from './repositories/FriendRepository.ts';
 import type { OAuthRepository } from './repositories/OAuthRepository.ts';
 import type { TeamRepository } from './repositories/TeamRepository.ts';
 import type { UserRepository } from './repositories/UserRepository.ts';
-import type { GraphicAuthoring } from './routes/ografRoutes.ts';
 import type { AuthService } from './services/AuthService.ts';
+import type { OgrafCreateService } from './services/authoring/OgrafCreateService.ts';
 import type { ConfigService } from './services/ConfigService.ts';
 import type { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
@@ -66,7 +66,7 @@ export interface Services {
   ografCatalogService: OgrafCatalogService;
   ografPackageService: OgrafPackageService;
   /** Its routes answer once it is registered. */
-  ografCreateService: GraphicAuthoring;
+  ografCreateService: OgrafCreateService;
   templateService: TemplateService;
   templateScopes: TemplateScopes;
   fileUploadService: FileUploadService;

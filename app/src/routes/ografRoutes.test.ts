@@ -30,7 +30,7 @@ registerOgraf({
   app,
   auth: { requireAuth: () => (_request: unknown, _response: unknown, next: () => void) => next() },
   hub: { emitToUser: (_event: string, update: { action: string; templateName: string }) => told.push(update.action) },
-  container: { has: (name: string) => name in services, resolve: (name: string) => services[name] },
+  container: { resolve: (name: string) => services[name] },
 } as unknown as ServerContext);
 const server = app.listen(0, '127.0.0.1');
 before(() => once(server, 'listening'));

@@ -4,6 +4,7 @@ import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
 import { refusing } from '../controllers/answers.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
+import type { OgrafCreateResult } from '../services/authoring/OgrafCreateService.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
@@ -11,17 +12,6 @@ import { parseForeignJson } from '../utils/looseValues.ts';
 import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
-
-/** Writes new graphics into a template scope. */
-export interface GraphicAuthoring {
-  create(scopeId: string, form: unknown): Promise<AuthoredGraphic>;
-  createDesigner(scopeId: string, design: unknown): Promise<AuthoredGraphic>;
-}
-
-interface AuthoredGraphic {
-  slug: string;
-  updated?: boolean;
-}
 
 const RENDERERS = [
   { id: 'torva-render-1', name: 'Torva Render 1', description: 'Primary Torva realtime renderer' },
@@ -36,8 +26,7 @@ export function registerOgraf(server: ServerContext): void {
 }
 
 function registerCatalog(server: ServerContext): void {
-  const { app, container } = server;
-  const canCreate = container.has('ografCreateService');
+  const { app } = server;
 
   app.get('/api/v1/ograf', (_request, response) => {
     response.json({
@@ -48,8 +37,8 @@ function registerCatalog(server: ServerContext): void {
       capabilities: {
         catalog: true,
         importZip: true,
-        create: canCreate,
-        designer: canCreate,
+        create: true,
+        designer: true,
         designerLayerTypes: ['rect', 'ellipse', 'text', 'image', 'template', 'video'],
         realTime: true,
         nonRealTime: false,
@@ -74,7 +63,6 @@ function registerAuthoring(server: ServerContext): void {
   const forms = ['/api/v1/ograf/graphics', '/api/ograf/create'];
   const designs = ['/api/v1/ograf/designer', '/api/ograf/designer'];
   app.post([...forms, ...designs], auth.requireAuth());
-  if (!container.has('ografCreateService')) return;
   const authoring = container.resolve('ografCreateService');
   app.post(
     forms,
@@ -88,7 +76,7 @@ function registerAuthoring(server: ServerContext): void {
 
 function authored(
   server: ServerContext,
-  write: (scopeId: string, body: unknown) => Promise<AuthoredGraphic>,
+  write: (scopeId: string, body: unknown) => Promise<OgrafCreateResult>,
 ): RequestHandler {
   return refusing('error', async (request, response) => {
     const { userId, scopeId } = await scopeOfRequest(server, request);
