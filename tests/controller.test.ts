@@ -168,7 +168,7 @@ test('every output of the studio gets the logo, and the hosted service never doe
 test('an output says how its ways out fare, and has a key for what can be mended', async () => {
   const page = await browser.newPage();
   await page.addInitScript(`{
-    const output = { connectedReceivers: 1, sentFps: 25, lastError: null };
+    const output = { connectedReceivers: 1, sentFps: 25, music: [], lastError: null };
     const status = { available: true, outputs: { render1: output, render2: output } };
     const answers = { getNdiStatus: status, listNdiSources: [] };
     window.asked = [];

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { library } from '../../controller/state/library.ts';
+import { library, openLibrary } from '../../controller/state/library.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { players } from '../../shared/musicPlayers.ts';
 import type { MusicState } from '../../shared/musicState.ts';
@@ -15,6 +15,7 @@ export function There({ watched }: { watched: string | null }) {
   const { list, states } = players.use((all) => all);
   const { chosenThere, entry } = network.use((all) => all);
   const files = useFiles();
+  useEffect(() => void (entry === 'open' && openLibrary()), [entry]);
   // A remote control shows the first player that it hears of.
   const first = list.find(({ network: isFar, paired }) => !isFar || paired);
   useEffect(() => {
