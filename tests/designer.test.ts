@@ -3,7 +3,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { DesignerDocument } from '../app/shared/designer/document.ts';
-import type { TestAccount } from './support/accounts.ts';
+import { postJson, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -58,6 +58,11 @@ test('somebody new draws a lower third with two fields and plays it on both outp
   await page.getByLabel('Name', { exact: true }).last().fill('Guests of the harbour');
   await page.keyboard.press('Enter');
   await page.getByText(/^Saved \d/).waitFor();
+
+  // It stands where it was drawn, and is placed by that corner.
+  await page.getByRole('tab', { name: 'Try it' }).click();
+  assert.equal(await page.getByLabel('Corner').inputValue(), 'bottom-left');
+  assert.equal(await page.getByLabel('Position across').inputValue(), '98');
 
   const context = page.context();
   const outputs = await Promise.all([1, 2].map(() => context.newPage()));
@@ -154,5 +159,60 @@ test('a photo is stored no larger than the picture, and light', async () => {
   const { width, height } = await sharp(Buffer.from(content!, 'base64')).metadata();
   assert.deepEqual([type, width, height], ['image/webp', 1440, 1080]);
   await page.getByText(/^Saved \d/).waitFor();
+  await page.context().close();
+});
+
+test('opened and saved again, a graphic has lost nothing', async () => {
+  const key = (time: number, state: object, more: object = {}) => ({ time, state, ...more });
+  const film = { connectionId: '7', path: 'Clips/dusk.mov', sourceDuration: 9000, start: 500, trimEnd: 1500 };
+  const document = {
+    groups: [{ id: 'badge', name: 'Badge', ids: ['disc', 'photo'] }],
+    sourcePlacement: { x: 96, y: 114, origin: 'bottom-left' },
+    layers: [
+      { id: 'film', type: 'video', name: 'Dusk', referenceVideo: film },
+      {
+        id: 'plate',
+        type: 'rect',
+        name: 'Plate',
+        timelineKeyframes: [key(0, { plateWidthScale: 0 }, { label: 'closed' })],
+      },
+      {
+        ...{ id: 'name', type: 'text', name: 'Name', editableField: true, fieldName: 'name', content: 'Ada\nLovelace' },
+        ...{ textAnimation: { by: 'letter' }, dynamicBackground: { enabled: true, targetLayerId: 'plate' } },
+        timelineKeyframes: [key(0, { textProgress: 0 }, { properties: ['textProgress'], easing: [0, 1, 1, 0] })],
+      },
+      {
+        id: 'disc',
+        type: 'ellipse',
+        name: 'Disc',
+        motionBlur: true,
+        visible: false,
+        easing: { end: [0.1, 0.2, 0.3, 0.4] },
+      },
+      { id: 'photo', type: 'image', name: 'Photo', imageSrc: 'data:image/png;base64,iVBORw0KGgo=' },
+      {
+        id: 'clock',
+        type: 'template',
+        name: 'Clock',
+        templateSrc: '/templates/Clock/Clock.html',
+        templateFields: [{ name: 'zone' }],
+      },
+    ],
+  };
+  const name = 'Everything';
+  await postJson(`${server.url}/api/v1/ograf/designer`, { name, document }, operator.headers);
+  const listing = await fetch(`${server.url}/api/templates`, operator);
+  const listed = (await listing.json()) as { name: string; filename: string }[];
+  const { filename } = listed.find((template) => template.name === name)!;
+  const stored = async () => {
+    const address = `${server.url}/${filename.replace(/[^/]*$/, 'designer.json')}`;
+    return (await fetch(address, operator)).json();
+  };
+  const before = await stored();
+  const page = await openDesigner(`?${new URLSearchParams({ graphic: filename })}`);
+  await page.getByText('In the library').waitFor();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText(/^Saved \d/).waitFor();
+  assert.deepEqual(await stored(), before);
   await page.context().close();
 });

@@ -5,7 +5,7 @@ import { withDurations } from './durations.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { emptyDocument, newLayer } from './newLayer.ts';
 import { sanitizeDesignerDocument } from './sanitizeDocument.ts';
-import { stateOf, withKeysMoved, withKeysToggled, withValues } from './tracks.ts';
+import { stateOf, withKeysMoved, withKeysToggled, withPathMoved, withValues } from './tracks.ts';
 
 const document = emptyDocument();
 const { durations } = document; // 600, 3000, 500
@@ -29,6 +29,8 @@ test('a change in the hold holds everywhere, one before or after it is for that 
   const sliding = set(set(moved, 0, { x: -300 }), 4100, { x: 2000 });
   const xs = at(sliding, 'x');
   assert.deepEqual([xs[0], xs[2], xs[3], xs[4], xs[6]], [-300, 400, 400, 400, 2000]);
+  const elsewhere = at(withPathMoved(sliding, { x: 50, y: 0 }, durations), 'x');
+  assert.deepEqual([elsewhere[0], elsewhere[2], elsewhere[6]], [-250, 450, 2050]);
   const [, , held, , , , last] = at(set(sliding, 600, { x: 500 }), 'x');
   assert.deepEqual([held, last], [500, 2000]);
   const overshooting = at(set(sliding, 300, { x: 450 }), 'x');

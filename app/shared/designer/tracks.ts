@@ -138,17 +138,24 @@ function withKey(keys: readonly Key[], time: number, value: Value): Key[] {
 }
 
 /** The layer with its whole way elsewhere, from before it comes in until it is gone. */
-export function withPathMoved(layer: DesignerLayer, by: { x: number; y: number }, durations: DesignerDurations) {
+export function withPathMoved(
+  layer: DesignerLayer,
+  by: { x: number; y: number },
+  durations: DesignerDurations,
+): DesignerLayer {
   const still = stateOf(layer, { time: durations.start, durations });
-  const moving = new Set<string>();
-  const moved = withKeys(layer, durations, (key, name) => {
-    if (name !== 'x' && name !== 'y') return key;
-    moving.add(name);
-    return { ...key, value: Math.round(Number(key.value) + by[name]) };
-  });
-  const rest = (['x', 'y'] as const).filter((name) => !moving.has(name));
-  const values = Object.fromEntries(rest.map((name) => [name, Math.round(still[name] + by[name])]));
-  return withValues(moved, values, { time: durations.start, durations });
+  const tracks = tracksOf(layer, durations);
+  for (const name of ['x', 'y'] as const) {
+    const moved = (value: Value) => Math.round(Number(value) + by[name]);
+    const keys = tracks.get(name);
+    if (keys)
+      tracks.set(
+        name,
+        keys.map((key) => ({ ...key, value: moved(key.value) })),
+      );
+    else still[name] = moved(still[name]);
+  }
+  return withTracks(layer, tracks, durations, still);
 }
 
 /** A keyframe here for each property, with the value that it has; where all have one, they go. */

@@ -7,7 +7,7 @@ import { tracksOf } from '../../../../shared/designer/tracks.ts';
 import { board, partAt } from '../state/board.ts';
 import { useScene } from '../state/scene.ts';
 import { boxOf, middleOf, type TurnedBox } from './boxes.ts';
-import { dragPadding, dragPath, dragWidest, resizeLayer } from './hands.ts';
+import { dragPadding, dragWay, dragWidest, resizeLayer } from './hands.ts';
 import { boxOnScreen, onScreen, type Point, type View } from './view.ts';
 
 const CORNERS: readonly Point[] = [
@@ -180,7 +180,7 @@ function Way({ view, scene, layer, time }: Props) {
       className="way"
       onPointerDown={(event) => {
         event.stopPropagation();
-        dragPath(event, view, layer.id);
+        dragWay(event, view, layer.id);
       }}
     >
       <path className="wide" d={`M${dots.map(({ x, y }) => `${x} ${y}`).join('L')}`} />

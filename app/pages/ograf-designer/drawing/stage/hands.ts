@@ -1,7 +1,7 @@
 import { withChanged } from '../../../../shared/designer/arrange.ts';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
 import { withPlateSettings } from '../../../../shared/designer/plateChoice.ts';
-import { stateOf, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
+import { type Moment, stateOf, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
 import { board, change, now } from '../state/board.ts';
 import { copySelected, movedBy } from '../state/edits.ts';
 import { resized, type TurnedBox } from './boxes.ts';
@@ -34,22 +34,27 @@ export function follow(
 /** Straight across or down, whichever is further. */
 const straight = ({ x, y }: Point): Point => (Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y });
 
-/** Moves the selected layers; with Alt, copies of them. */
+/** Moves the selected layers where the timeline stands; with Alt, copies of them, with all their ways. */
 export function moveSelected(event: React.PointerEvent, view: View): void {
-  let isCopied = !event.altKey;
+  const isCopying = event.altKey;
+  let isCopied = false;
   follow(event, view, (by, { shiftKey }) => {
-    if (!isCopied) copySelected();
+    if (isCopying && !isCopied) copySelected();
     isCopied = true;
-    const { x, y } = shiftKey ? straight(by) : by;
+    const distance = shiftKey ? straight(by) : by;
     const moment = now();
     change((document) => {
       const ids = movedBy(document, board.get().selected).map(({ id }) => id);
-      return withChanged(document, ids, (layer) => {
-        const state = stateOf(layer, moment);
-        return withValues(layer, { x: Math.round(state.x + x), y: Math.round(state.y + y) }, moment);
-      });
+      return withChanged(document, ids, (layer) =>
+        isCopying ? withPathMoved(layer, distance, moment.durations) : withPlaceMoved(layer, distance, moment),
+      );
     }, 'moved');
   });
+}
+
+function withPlaceMoved(layer: DesignerLayer, by: Point, moment: Moment): DesignerLayer {
+  const { x, y } = stateOf(layer, moment);
+  return withValues(layer, { x: Math.round(x + by.x), y: Math.round(y + by.y) }, moment);
 }
 
 export function resizeLayer(event: React.PointerEvent, view: View, id: string, box: TurnedBox, side: Point): void {
@@ -79,12 +84,12 @@ export function dragWidest(event: React.PointerEvent, view: View, text: Designer
 }
 
 /** The whole way of a layer goes along, from before it comes in until it is gone. */
-export function dragPath(event: React.PointerEvent, view: View, id: string): void {
+export function dragWay(event: React.PointerEvent, view: View, id: string): void {
   follow(event, view, (by, { shiftKey }) => {
     const distance = shiftKey ? straight(by) : by;
     change(
       (document) => withChanged(document, [id], (layer) => withPathMoved(layer, distance, document.durations)),
-      `${id} path`,
+      `${id} way`,
     );
   });
 }

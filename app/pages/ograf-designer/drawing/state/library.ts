@@ -5,6 +5,7 @@ import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { bench, settle } from '../../bench.ts';
 import { board, open, select } from './board.ts';
+import { placementOf } from './placement.ts';
 
 interface Refusal {
   words: string;
@@ -70,11 +71,13 @@ export function save(): void {
 
 type Words = Pick<DesignerDocument, 'name' | 'description'>;
 
-export const saveAsNew = (words: Words, replaces: boolean) =>
-  store({ ...board.get().document, ...words }, slugOf(words.name), replaces);
+export function saveAsNew(words: Words, replaces: boolean): Promise<void> {
+  const { document } = board.get();
+  return store({ ...document, ...words, sourcePlacement: placementOf(document) }, slugOf(words.name), replaces);
+}
 
 async function store(document: DesignerDocument, slug: string, overwrite: boolean): Promise<void> {
-  const { name, description } = document;
+  const { name, description, sourcePlacement } = document;
   const { document: drawn } = board.get();
   library.set({ isBusy: true, refusal: null });
   try {
@@ -82,9 +85,9 @@ async function store(document: DesignerDocument, slug: string, overwrite: boolea
     const body = { name, slug, description, document, overwrite };
     const answer = await request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
     library.set({ slug: answer.slug, savedAt: new Date(), isAsking: false });
-    // What was drawn while it was saved stays, under the new name.
+    // What was drawn while it was saved stays.
     const now = board.get().document;
-    board.set({ saved: document, document: now === drawn ? document : { ...now, name, description } });
+    board.set({ saved: document, document: now === drawn ? document : { ...now, name, description, sourcePlacement } });
     bench.set({ isChanged: now !== drawn, leave: null });
     const { manifestUrl } = answer.descriptor;
     const all = await listed().catch(() => []);
