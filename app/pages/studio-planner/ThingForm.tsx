@@ -1,11 +1,13 @@
-import { type KeyboardEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
+import { wordsOf } from '../shared/api.ts';
 import { FLOOR, type Thing } from './plan.ts';
+import { modelFrom } from './stage/models.ts';
 import { endStep, KIND_NAMES, planner, put, remove, selectedThing } from './state.ts';
 
 export function ThingForm() {
   const thing = planner.use(selectedThing);
   if (!thing) return <p className="hint">Add what is in the studio, and drag it where it belongs.</p>;
-  const { id, kind, name, x, z, turn } = thing;
+  const { id, kind, name, x, z, turn, address } = thing;
   const set = (patch: Partial<Thing>) => put(id, patch, Object.keys(patch).join());
   return (
     <section className="thing" key={id}>
@@ -27,8 +29,16 @@ export function ThingForm() {
       <Amount label="From left" unit="m" value={x + FLOOR / 2} set={(left) => set({ x: left - FLOOR / 2 })} />
       <Amount label="From back" unit="m" value={z + FLOOR / 2} set={(back) => set({ z: back - FLOOR / 2 })} />
       <Amount label="Turn" unit="°" value={turn} set={(degrees) => set({ turn: degrees })} />
+      {address && <Missing address={address} />}
     </section>
   );
+}
+
+/** Why there is a box in place of a model. */
+function Missing({ address }: { address: string }) {
+  const [word, setWord] = useState('');
+  useEffect(() => void modelFrom(address).catch((error) => setWord(`▲ ${wordsOf(error)}`)), [address]);
+  return word && <small className="warn">{word}</small>;
 }
 
 interface AmountProps {

@@ -67,7 +67,7 @@ export function remove(id: number): void {
   if (change(things.filter((thing) => thing.id !== id))) select(null);
 }
 
-export const select = (selected: number | null) => planner.set({ selected });
+export const select = (selected: number | null) => planner.set({ selected, step: '' });
 
 export const selectedThing = ({ things, selected }: Planner) => things.find(({ id }) => id === selected) ?? null;
 

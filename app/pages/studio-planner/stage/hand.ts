@@ -1,4 +1,5 @@
-import { AdditiveBlending, Mesh, type Object3D, Plane, Raycaster, Vector2, Vector3 } from 'three';
+import { AdditiveBlending, type Intersection, Mesh, type Object3D, Plane, Raycaster, Vector2, Vector3 } from 'three';
+import type { Thing } from '../plan.ts';
 import { endStep, planner, put, select, selectedThing } from '../state.ts';
 import type { Cast } from './cast.ts';
 import type { Mark } from './marks.ts';
@@ -11,19 +12,20 @@ interface Stage {
   mark: Mark;
 }
 
-const FLOOR_PLANE = new Plane(new Vector3(0, 1, 0));
 /** A knob is small, and fingers aren't. */
 const KNOB_REACH_PX = 20;
 const STEADY_PX = 4;
 /** Degrees. */
 const TURN_STEP = 5;
 
-type Drag = (floor: Vector3) => void;
+type Drag = (to: Vector3) => void;
 
 /** Takes hold of things with the pointer: they move over the floor, and turn by the knob on their ring. */
 export function takeHand({ canvas, view, cast, mark }: Stage): void {
   const { camera, controls } = view;
   const ray = new Raycaster();
+  /** As high as what the hand holds, so that it stays under the pointer. */
+  const level = new Plane(new Vector3(0, 1, 0));
   let drag: Drag | null = null;
   let start = new Vector2();
 
@@ -35,9 +37,9 @@ export function takeHand({ canvas, view, cast, mark }: Stage): void {
     ray.setFromCamera(new Vector2(across, 1 - ((event.clientY - top) / height) * 2), camera);
   }
 
-  const floorUnder = (event: PointerEvent) => {
+  const pointOnLevel = (event: PointerEvent) => {
     aim(event);
-    return ray.ray.intersectPlane(FLOOR_PLANE, new Vector3());
+    return ray.ray.intersectPlane(level, new Vector3());
   };
 
   function isOnKnob(event: PointerEvent): boolean {
@@ -49,29 +51,30 @@ export function takeHand({ canvas, view, cast, mark }: Stage): void {
   }
 
   /** The nearest thing under the pointer; what can be seen through only when there is nothing else. */
-  function thingUnder(event: PointerEvent): number | null {
+  function hitUnder(event: PointerEvent): Intersection | undefined {
     aim(event);
     const hits = ray.intersectObjects([...cast.actors.values()].map(({ figure }) => figure));
-    const hit = hits.find(({ object }) => object.castShadow) ?? hits.find(({ object }) => !isLight(object));
-    return hit ? idOf(hit.object) : null;
+    return hits.find(({ object }) => object.castShadow) ?? hits.find(({ object }) => !isLight(object));
   }
 
   function grip(event: PointerEvent): Drag | null {
-    const floor = floorUnder(event);
     const selected = selectedThing(planner.get());
-    if (selected && isOnKnob(event)) {
-      const { id, x, z } = selected;
-      return (at) => {
-        const degrees = (Math.atan2(x - at.x, at.z - z) * 180) / Math.PI;
-        put(id, { turn: Math.round(degrees / TURN_STEP) * TURN_STEP }, 'turn');
-      };
-    }
-    const id = thingUnder(event);
-    const thing = planner.get().things.find((each) => each.id === id);
-    if (!thing || !floor) return null;
+    if (selected && isOnKnob(event)) return turnBy(selected);
+    const hit = hitUnder(event);
+    const thing = hit && planner.get().things.find(({ id }) => id === idOf(hit.object));
+    if (!thing) return null;
     select(thing.id);
-    const [x, z] = [thing.x - floor.x, thing.z - floor.z];
-    return (at) => put(thing.id, { x: at.x + x, z: at.z + z }, 'move');
+    level.constant = -hit.point.y;
+    const [x, z] = [thing.x - hit.point.x, thing.z - hit.point.z];
+    return (to) => put(thing.id, { x: to.x + x, z: to.z + z }, 'move');
+  }
+
+  function turnBy({ id, x, z }: Thing): Drag {
+    level.constant = 0;
+    return (to) => {
+      const degrees = (Math.atan2(x - to.x, to.z - z) * 180) / Math.PI;
+      put(id, { turn: Math.round(degrees / TURN_STEP) * TURN_STEP }, 'turn');
+    };
   }
 
   canvas.addEventListener(
@@ -88,11 +91,11 @@ export function takeHand({ canvas, view, cast, mark }: Stage): void {
     { capture: true },
   );
   canvas.addEventListener('pointermove', (event) => {
-    if (!event.buttons) canvas.style.cursor = isOnKnob(event) || thingUnder(event) !== null ? 'grab' : '';
+    if (!event.buttons) canvas.style.cursor = isOnKnob(event) || hitUnder(event) ? 'grab' : '';
     if (!drag || placeOf(event).distanceTo(start) < STEADY_PX) return;
     start.set(Number.NaN, 0); // from here on every pixel counts
-    const floor = floorUnder(event);
-    if (floor) drag(floor);
+    const to = pointOnLevel(event);
+    if (to) drag(to);
   });
   const letGo = (event: PointerEvent) => {
     const isClick = placeOf(event).distanceTo(start) < STEADY_PX;
