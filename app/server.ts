@@ -12,6 +12,7 @@ import { Container } from './src/container.ts';
 import { limitConnections } from './src/limitConnections.ts';
 import { limitRequestsAtOnce, openDoors, portOf, startTheRestAfterTheFirstAnswer } from './src/listening.ts';
 import { useMiddlewareChain } from './src/middleware/chain.ts';
+import { endWithin } from './src/platform/endWithin.ts';
 import { registerServices } from './src/register.ts';
 import { registerRoutes } from './src/routes/index.ts';
 import { SocketHandler } from './src/socket/SocketHandler.ts';
@@ -90,7 +91,7 @@ export async function closeServer(): Promise<void> {
   if (server.listening) await endConnections();
   container.resolve('switcherControlService').close();
   try {
-    container.resolve('database').close();
+    await container.resolve('database').close();
   } catch (error) {
     console.warn(`[Server] Database close skipped: ${messageOf(error)}`);
   }
@@ -105,8 +106,11 @@ async function endConnections(): Promise<void> {
   await closeConnections();
 }
 
+const LONGEST_END_MS = 10_000;
+
 process.on('SIGTERM', async () => {
   console.log('[Server] Shutting down gracefully...');
+  endWithin(LONGEST_END_MS);
   await closeServer();
   process.exit(0);
 });

@@ -142,8 +142,10 @@ test('what was written is in the file itself, although a thread waits for the di
   const path = join(folder, 'aside.sqlite');
   while (!readFileSync(path).includes('kept')) await setTimeout(20);
   db.exec("INSERT INTO notes VALUES ('the last')");
-  open!.close();
+  await open!.close();
   assert.ok(readFileSync(path).includes('the last'));
+  const left = readdirSync(folder).filter((name) => name.startsWith('aside'));
+  assert.deepEqual(left, ['aside.sqlite'], 'the thread still has it open');
 });
 
 test('a change that reads first is not lost when a thread writes in between', () => {

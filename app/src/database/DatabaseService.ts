@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import type { Worker } from 'node:worker_threads';
 import Database from 'better-sqlite3';
 import { config } from '../config/index.ts';
 import { startThread } from '../platform/startThread.ts';
@@ -18,6 +19,7 @@ const LONGEST_CLOSE_MS = 2000;
 /** Owns the server's one connection to its database file and brings the file up to date when it opens. */
 export class DatabaseService {
   private connection?: Connection;
+  private logThread: Worker | undefined;
   private readonly path: string;
 
   constructor(path = config.database.path) {
@@ -50,16 +52,18 @@ export class DatabaseService {
     db.pragma(`wal_autocheckpoint = ${LONGEST_LOG}`);
     const thread = startThread(new URL('./log-worker.ts', import.meta.url), this.path);
     thread.unref();
+    this.logThread = thread;
     thread.on('error', (error) => {
       console.error('[Database] The main loop waits for the disk again:', error);
       if (db.open) db.pragma(`wal_autocheckpoint = ${USUAL_LOG}`);
     });
   }
 
-  close(): void {
+  async close(): Promise<void> {
     if (this.connection) emptyLog(this.connection);
     this.connection?.close();
     this.connection = undefined;
+    await this.logThread?.terminate(); // it has the file open as well
   }
 
   private prepare(db: Connection): void {

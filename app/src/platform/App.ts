@@ -1,7 +1,11 @@
 import { EventEmitter } from 'node:events';
 import type { AppEvents, DesktopApp, ProcessMetrics } from './DesktopPlatform.ts';
+import { endWithin } from './endWithin.ts';
 import { registerScheme } from './registerScheme.ts';
 import { lockSingleInstance } from './singleInstance.ts';
+
+/** For what is told at the very end, such as the last lines of the log. */
+const LAST_MS = 2000;
 
 /** The life of the desktop as a whole: one of it, and an orderly end. */
 export class App extends EventEmitter<AppEvents> implements DesktopApp {
@@ -36,6 +40,7 @@ export class App extends EventEmitter<AppEvents> implements DesktopApp {
     this.emit('will-quit');
     await this.closeEverything();
     this.emit('quit', exitCode);
+    endWithin(LAST_MS);
     process.exit(exitCode);
   }
 }

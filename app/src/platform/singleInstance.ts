@@ -22,11 +22,12 @@ export async function lockSingleInstance(
     await handOver(address, commandLine);
     return false;
   }
-  held.push(lock);
-  if (process.platform !== 'win32') {
-    rmSync(address, { force: true });
-    process.once('exit', () => rmSync(address, { force: true }));
-  }
+  if (process.platform !== 'win32') rmSync(address, { force: true });
+  // also while a dead disk keeps what is left of this process
+  process.once('exit', () => {
+    if (process.platform !== 'win32') rmSync(address, { force: true });
+    lock.close();
+  });
   const server = createServer((connection) => {
     json(connection).then(
       (other) => onSecond(other as string[]),
@@ -45,9 +46,6 @@ export async function callForward(folder: string, commandLine: string[]): Promis
   else if (lock === null) await handOver(addressIn(folder), commandLine);
   return lock === null;
 }
-
-/** Kept open for the life of the process. */
-const held: Database.Database[] = [];
 
 const addressIn = (folder: string) =>
   process.platform === 'win32' ? `\\\\.\\pipe\\${path.resolve(folder)}` : path.join(folder, 'instance');

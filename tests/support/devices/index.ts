@@ -23,7 +23,7 @@ const CHAT_PORT = 5957;
 const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
 const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
 process.once('exit', () => rmSync(home, { recursive: true }));
-process.once('SIGINT', () => process.exit());
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => process.exit());
 for (const folder of [pool!, join(shares!, '127.0.0.2/Media/Clips')]) makeSampleMedia(folder);
 
 async function startSecondDesktop() {

@@ -330,6 +330,24 @@ test('a scan finds what lies in the pool, also after one that was cut off', asyn
   assert.equal((await postJson(`${root}/sync`, {}, elsewhere)).status, 403);
 });
 
+test('a pool that moves during a scan is scanned where it is now', async () => {
+  const account = await newAccount();
+  putIntoPool({ 'old.mp4': 'old' });
+  const moved = join(home, 'Moved');
+  mkdirSync(moved);
+  writeFileSync(join(moved, 'new.mp4'), 'new');
+  const db = container.resolve('database').getDb();
+  db.exec('BEGIN IMMEDIATE'); // the scan waits to write what it has found
+  await postJson(`${root}/sync`, {}, account.headers);
+  const host = container.resolve('mediaServerHostService');
+  await host.setPoolPath(moved, account.id);
+  db.exec('COMMIT');
+  await scanned(account);
+  const statusOf = async (name: string) => (await list(account, { q: name })).items[0]?.status;
+  assert.deepEqual([await statusOf('new.mp4'), await statusOf('old.mp4')], ['ready', 'offline']);
+  await host.setPoolPath(pool, account.id);
+});
+
 test('a picture is made once for each version of a file, and of nothing outside the pool', async () => {
   const account = await newAccount();
   const clip = join(pool, 'colour.mp4');

@@ -37,7 +37,7 @@ export function poolFileRoutes(mediaServer: MediaServerController) {
         const named = asText(path || filename).trim();
         const file = await insidePool(pool, named);
         if (!file) throw refusal('Media path is outside the shared pool', 403);
-        const found = await askFiles(pool.connectionId, () => statIfThere(file, lstat));
+        const found = await askFiles(pool.root, () => statIfThere(file, lstat));
         if (!found) throw refusal('Media file not found', 404);
         await deleteFile(pool, file, 'The shared pool does not answer');
         library.forget(pool, file);

@@ -11,12 +11,10 @@ import { normalizeBaseUrl, validateLocalFolder } from '../../services/switchers/
 import { normalizeSourceType, type SourceType, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { ConnectionSettings, TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { refusal } from '../../utils/errors.ts';
-import { isFalseLike } from '../../utils/looseValues.ts';
+import { asText, isFalseLike } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
-
-const NO_SOURCE_YET = 0;
 
 /** The account's media sources and switchers: list, add, change, delete. */
 export function connectionRoutes(sources: TricasterConnectionController) {
@@ -106,5 +104,5 @@ async function locationFor(request: Request, sourceType: SourceType, url: unknow
   if (!isLocalOperator(callerOf(request))) {
     throw refusal('Only somebody at this computer can choose one of its folders', 403);
   }
-  return askFiles(NO_SOURCE_YET, () => validateLocalFolder(url));
+  return askFiles(asText(url), () => validateLocalFolder(url));
 }

@@ -16,7 +16,6 @@ import { CatalogThumbnails } from './thumbnails.ts';
 import { normalizeId } from './values.ts';
 
 const SCRIPT = new URL('./catalog-worker.ts', import.meta.url);
-const NO_SOURCE = 0;
 
 /** The media of all sources in one list that can be searched. A thread of its own does the work. */
 export class MediaCatalogService {
@@ -95,7 +94,12 @@ export class MediaCatalogService {
     this.scanned.fill(0);
     const { poolPath } = await this.poolHost.getStatus(userId, teamId);
     const connectionId = this.poolSource()?.id ?? null;
-    await this.thread.ask('scanPool', { userId, teamId, poolPath, connectionId, counts: this.scanned });
+    const scan = this.thread.ask('scanPool', { userId, teamId, poolPath, connectionId, counts: this.scanned });
+    const hasMoved = () => this.poolHost.loadSettings().poolPath !== poolPath;
+    await scan.catch((error) => {
+      if (!hasMoved()) throw error;
+    });
+    if (hasMoved()) return this.scanPoolNow(userId, teamId);
     const { scanned, indexed } = this.scanState();
     return { scanned, indexed };
   }
@@ -106,9 +110,8 @@ export class MediaCatalogService {
     const file = id && (await this.thread.ask('poolFile', id, userId, teamId));
     if (!file) return null;
     const { poolPath: root } = await this.poolHost.getStatus(userId, teamId);
-    const connectionId = this.poolSource()?.id ?? NO_SOURCE;
-    if (!(await insidePool({ connectionId, root }, file.path).catch(() => null))) return null;
-    const [path, found] = await askFiles(connectionId, () => Promise.all([realpath(file.path), stat(file.path)]));
+    if (!(await insidePool({ root }, file.path).catch(() => null))) return null;
+    const [path, found] = await askFiles(root, () => Promise.all([realpath(file.path), stat(file.path)]));
     return found.isFile() ? this.thumbnails.pathOf({ ...found, path, mediaType: file.mediaType }) : null;
   }
 

@@ -6,6 +6,7 @@ import type { Connection } from '../../database/connection.ts';
 import { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
+import { askFiles } from '../media/fileCalls.ts';
 import { MediaLibraryStore } from '../media/library/MediaLibraryStore.ts';
 import { normalizeMediaId } from '../media/library/values.ts';
 import { buildStableMediaId } from '../media/mediaId.ts';
@@ -29,10 +30,10 @@ export interface PoolScan {
 /** New files take several steps each, and whoever else writes waits for them. */
 const SLICE = 15;
 
-/** Brings the catalog up to what lies in the pool's folder. One file after the other: a disk that hangs holds no more than that. */
+/** Brings the catalog up to what lies in the pool's folder, one file after the other. A disk that falls silent ends it. */
 export async function scanPool(db: Connection, scan: PoolScan): Promise<void> {
   const { poolPath, counts } = scan;
-  if (!(await statIfThere(poolPath))) return;
+  if (!(await askFiles(poolPath, () => statIfThere(poolPath)))) return;
   const entries = new CatalogRepository(db);
   const scope = scopeValues(scan.userId, scan.teamId);
   const register = await libraryOf(db, scan);
@@ -46,7 +47,7 @@ export async function scanPool(db: Connection, scan: PoolScan): Promise<void> {
   let found: FoundPoolFile[] = [];
   for await (const absolutePath of mediaFilesIn(poolPath)) {
     counts[0]! += 1;
-    const status = await stat(absolutePath).catch(() => null);
+    const status = await askFiles(poolPath, () => stat(absolutePath).catch(() => null));
     if (!status) continue;
     const relativePath = nameBelow(poolPath, absolutePath);
     seen.add(relativePath);
@@ -64,10 +65,12 @@ export async function scanPool(db: Connection, scan: PoolScan): Promise<void> {
 async function* mediaFilesIn(root: string): AsyncGenerator<string> {
   const folders = [root];
   const entriesOf = (folder: string): Promise<Dirent[]> =>
-    readdir(folder, { withFileTypes: true }).catch((error) => {
-      if (folder === root) throw error;
-      return [];
-    });
+    askFiles(root, () =>
+      readdir(folder, { withFileTypes: true }).catch((error) => {
+        if (folder === root) throw error;
+        return [];
+      }),
+    );
   for (const folder of folders) {
     for (const entry of await entriesOf(folder)) {
       if (entry.name.startsWith('.')) continue;

@@ -4,7 +4,7 @@ import { callFiles, whileAnswering } from './fileCalls.ts';
 
 test('a long listing ends when its source has fallen silent, and not before', async ({ mock }) => {
   mock.timers.enable({ apis: ['setInterval'] });
-  const source = 7;
+  const source = '/media/studio';
   let answer = () => {};
   const slow = () => callFiles(source, () => new Promise<void>((resolve) => (answer = resolve)));
   const work = (async () => {

@@ -7,18 +7,18 @@ const PATIENCE_MS = 10_000;
 const CHUNK_BYTES = 1024 * 1024;
 
 const queues: TaskQueues = new Map();
-/** Calls of each source that nobody has answered yet, and how many were. */
-const calls = new Map<number, { waiting: number; answered: number }>();
+/** Calls of each folder that nobody has answered yet, and how many were. */
+const calls = new Map<string, { waiting: number; answered: number }>();
 
 const silent = () => new ServiceError('The media folder does not answer', { statusCode: 504 });
 
-/** A source that hangs holds these few calls, and no other file of the system waits for it. */
-export async function callFiles<Result>(connectionId: number, call: () => Promise<Result>): Promise<Result> {
-  const known = calls.get(connectionId) ?? { waiting: 0, answered: 0 };
-  calls.set(connectionId, known);
+/** A folder that hangs holds these few calls, and no other waits for it, not even the one that takes its place. */
+export async function callFiles<Result>(root: string, call: () => Promise<Result>): Promise<Result> {
+  const known = calls.get(root) ?? { waiting: 0, answered: 0 };
+  calls.set(root, known);
   known.waiting += 1;
   try {
-    return await runQueuedTask(queues, connectionId, call, AT_ONCE);
+    return await runQueuedTask(queues, root, call, AT_ONCE);
   } finally {
     known.waiting -= 1;
     known.answered += 1;
@@ -26,13 +26,13 @@ export async function callFiles<Result>(connectionId: number, call: () => Promis
 }
 
 /** Many calls of one source take as long as they take, but fail together once it answers none for ten seconds. */
-export async function whileAnswering<Result>(connectionId: number, work: Promise<Result>): Promise<Result> {
+export async function whileAnswering<Result>(root: string, work: Promise<Result>): Promise<Result> {
   let watch: NodeJS.Timeout | undefined;
   const silence = new Promise<never>((_, reject) => {
     let answered = 0;
     let seconds = 0;
     watch = setInterval(() => {
-      const known = calls.get(connectionId);
+      const known = calls.get(root);
       seconds = known?.waiting && known.answered === answered ? seconds + 1 : 0;
       answered = known?.answered ?? 0;
       if (seconds * 1000 >= PATIENCE_MS) reject(silent());
@@ -46,37 +46,33 @@ export async function whileAnswering<Result>(connectionId: number, work: Promise
 }
 
 /** The same for somebody who waits for the answer: he is told when the source is silent. */
-export async function askFiles<Result>(connectionId: number, call: () => Promise<Result>): Promise<Result> {
+export async function askFiles<Result>(root: string, call: () => Promise<Result>): Promise<Result> {
   let impatience: NodeJS.Timeout | undefined;
   const silence = new Promise<never>((_, reject) => {
     impatience = setTimeout(() => reject(silent()), PATIENCE_MS);
   });
   try {
-    return await Promise.race([callFiles(connectionId, call), silence]);
+    return await Promise.race([callFiles(root, call), silence]);
   } finally {
     clearTimeout(impatience);
   }
 }
 
 /** Reads a file of a source in large pieces, each when it is the source's turn. */
-export const readMedia = (
-  connectionId: number,
-  path: string,
-  range: { start?: number; end?: number } = {},
-): ReadStream =>
-  fs.createReadStream(path, { ...range, highWaterMark: CHUNK_BYTES, fs: callsInTurn(connectionId) as never });
+export const readMedia = (root: string, path: string, range: { start?: number; end?: number } = {}): ReadStream =>
+  fs.createReadStream(path, { ...range, highWaterMark: CHUNK_BYTES, fs: callsInTurn(root) as never });
 
 /** Writes a new file of a source in the same way. */
-export const writeMedia = (connectionId: number, path: string): WriteStream =>
-  fs.createWriteStream(path, { flags: 'wx', highWaterMark: CHUNK_BYTES, fs: callsInTurn(connectionId) as never });
+export const writeMedia = (root: string, path: string): WriteStream =>
+  fs.createWriteStream(path, { flags: 'wx', highWaterMark: CHUNK_BYTES, fs: callsInTurn(root) as never });
 
-function callsInTurn(connectionId: number) {
+function callsInTurn(root: string) {
   const inTurn =
     <Call extends (...given: never[]) => void>(call: Call) =>
     (...given: unknown[]) => {
       const answer = given.pop() as (...results: unknown[]) => void;
       void callFiles(
-        connectionId,
+        root,
         () =>
           new Promise<void>((done) => {
             const settled = (...results: unknown[]) => {

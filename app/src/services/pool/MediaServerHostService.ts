@@ -27,6 +27,7 @@ const NO_SWITCHERS = ['media_server', 'local_folder'];
 
 /** What other desktops reach: a folder, which is a source of its owner as well. */
 export interface SharedPool extends SourceFolder {
+  connectionId: number;
   owner: PoolOwner | null;
 }
 
@@ -57,7 +58,7 @@ export class MediaServerHostService {
     return {
       enabled,
       poolPath,
-      poolExists: await folderExists({ connectionId: own?.id ?? NO_SOURCE, root: poolPath }),
+      poolExists: await folderExists(poolPath),
       token: enabled ? token : '',
       lanAddresses: this.getLanAddresses(),
       serverPort: this.getServerPort(),
@@ -68,7 +69,7 @@ export class MediaServerHostService {
   }
 
   async start(userId: unknown = null, teamId: unknown = null): Promise<MediaServerStatus> {
-    await makePool({ connectionId: NO_SOURCE, root: this.loadSettings().poolPath });
+    await makePool({ root: this.loadSettings().poolPath });
     const settings = this.loadSettings();
     settings.enabled = true;
     settings.token ||= generateToken();
@@ -87,7 +88,7 @@ export class MediaServerHostService {
 
   async setPoolPath(poolPath: string, userId: unknown = null, teamId: unknown = null): Promise<MediaServerStatus> {
     const folder = resolve(poolPath.trim() || this.defaultPoolPath);
-    await makePool({ connectionId: NO_SOURCE, root: folder });
+    await makePool({ root: folder });
     const settings = this.loadSettings();
     const previous = settings.poolPath;
     settings.poolPath = folder;
@@ -188,8 +189,8 @@ export class MediaServerHostService {
 }
 
 /** A disk that doesn't answer counts as gone: the pool can still be stopped, or moved. */
-const folderExists = ({ connectionId, root }: SourceFolder): Promise<boolean> =>
-  askFiles(connectionId, () => statIfThere(root)).then(
+const folderExists = (root: string): Promise<boolean> =>
+  askFiles(root, () => statIfThere(root)).then(
     (found) => found !== null,
     () => false,
   );

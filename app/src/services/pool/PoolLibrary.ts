@@ -48,10 +48,10 @@ export class PoolLibrary {
     }
   }
 
-  private async list({ owner, connectionId, root }: SharedPool, path: string, mediaId: string, tags: string[]) {
+  private async list({ owner, root }: SharedPool, path: string, mediaId: string, tags: string[]) {
     if (!owner || !this.catalog) return;
     try {
-      const found = await askFiles(connectionId, () => stat(path));
+      const found = await askFiles(root, () => stat(path));
       const place = [nameBelow(root, path), path] as const;
       await this.catalog.upsertFile(owner.userId, owner.teamId, ...place, found, 'media_pool', mediaId, tags);
     } catch (error) {

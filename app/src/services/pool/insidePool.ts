@@ -6,7 +6,7 @@ import { type SourceFolder, staysInside } from '../media/sources/folderFiles.ts'
  * The full path of something in the pool, named by a path below it or by a full one; null when it lies elsewhere, also
  * behind a link. Nothing else decides what others may read, write and delete.
  */
-export async function insidePool({ connectionId, root }: SourceFolder, named: string): Promise<string | null> {
+export async function insidePool({ root }: SourceFolder, named: string): Promise<string | null> {
   const path = inside(root, named);
-  return path && (await askFiles(connectionId, () => staysInside(root, path))) ? path : null;
+  return path && (await askFiles(root, () => staysInside(root, path))) ? path : null;
 }

@@ -13,10 +13,10 @@ export async function listPool(
   pool: SourceFolder,
   mediaIdOf: (path: string, size: number) => string,
 ): Promise<{ clips: PoolClip[]; folders: string[] }> {
-  const { connectionId, root } = pool;
+  const { root } = pool;
   const { files, folders } = await walk(pool);
   const clipOf = async (file: string): Promise<PoolClip | null> => {
-    const found = await callFiles(connectionId, () => statIfThere(file));
+    const found = await callFiles(root, () => statIfThere(file));
     if (!found) return null;
     const path = nameBelow(root, file);
     return {
@@ -33,11 +33,11 @@ export async function listPool(
   return { clips: clips.filter((clip) => clip !== null), folders: folders.map((folder) => nameBelow(root, folder)) };
 }
 
-async function walk({ connectionId, root }: SourceFolder): Promise<{ files: string[]; folders: string[] }> {
+async function walk({ root }: SourceFolder): Promise<{ files: string[]; folders: string[] }> {
   const files: string[] = [];
   const open = [root];
   for (const folder of open) {
-    for (const entry of await entriesOf(connectionId, folder)) {
+    for (const entry of await entriesOf(root, folder)) {
       if (files.length === MOST_CLIPS) return { files, folders: open.slice(1) };
       const path = join(folder, entry.name);
       if (entry.isDirectory()) open.push(path);

@@ -3,5 +3,5 @@ import { askFiles } from '../media/fileCalls.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';
 
 /** Makes the pool's folder, also again when somebody has removed it. */
-export const makePool = ({ connectionId, root }: SourceFolder): Promise<unknown> =>
-  askFiles(connectionId, () => mkdir(root, { recursive: true }));
+export const makePool = ({ root }: SourceFolder): Promise<unknown> =>
+  askFiles(root, () => mkdir(root, { recursive: true }));

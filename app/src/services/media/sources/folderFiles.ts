@@ -18,61 +18,56 @@ const LOOK_MS = 250;
 
 /** Where this computer finds the files of a source: a folder, or a share. */
 export interface SourceFolder {
-  connectionId: number;
   root: string;
 }
 
 /** A file below the root, or null when it isn't there. Links are never listed, and none leads out of the root. */
-export async function openFile(
-  { connectionId, root }: SourceFolder,
-  path: string,
-  outside: string,
-): Promise<MediaFile | null> {
-  const found = await askFiles(connectionId, () => statIfThere(path));
+export async function openFile({ root }: SourceFolder, path: string, outside: string): Promise<MediaFile | null> {
+  const found = await askFiles(root, () => statIfThere(path));
   if (!found?.isFile()) return null;
-  if (!(await askFiles(connectionId, () => staysInside(root, path)))) throw refusal(outside, 403);
+  if (!(await askFiles(root, () => staysInside(root, path)))) throw refusal(outside, 403);
   const { size, mtime: changedAt } = found;
   return {
     path,
     size,
     changedAt,
     input: path,
-    read: (range) => readMedia(connectionId, path, range),
-    version: () => versionOf(connectionId, path),
+    read: (range) => readMedia(root, path, range),
+    version: () => versionOf(root, path),
   };
 }
 
-async function versionOf(connectionId: number, path: string): Promise<string> {
-  const { dev, ino, size, mtimeNs, ctimeNs } = await askFiles(connectionId, () => stat(path, { bigint: true }));
+async function versionOf(root: string, path: string): Promise<string> {
+  const { dev, ino, size, mtimeNs, ctimeNs } = await askFiles(root, () => stat(path, { bigint: true }));
   const identity = [dev, ino, size, mtimeNs, ctimeNs].join(':');
   return `file-${createHash('sha256').update(identity).digest('hex')}`;
 }
 
 /** Copies a file into a collection and gives the path it got. Until it is whole it has a hidden name. */
 export async function placeFile(source: SourceFolder, media: NewMedia): Promise<string> {
-  const { connectionId } = source;
+  const { root } = source;
   const folder = await makeCollection(source, media.collection);
-  await callFiles(connectionId, () => removeAbandoned(folder, HIDDEN));
+  await callFiles(root, () => removeAbandoned(folder, HIDDEN));
   const hidden = join(folder, `.torva-${randomUUID()}`);
   try {
-    const copy = writeMedia(connectionId, hidden);
+    const copy = writeMedia(root, hidden);
     await pipeline(media.read(), copy, { signal: media.signal });
     const size = copy.bytesWritten === media.size ? await sizeAt(source, hidden, media.size) : copy.bytesWritten;
     if (size !== media.size) {
       throw new Error(`Filesystem verification failed for ${folder}: expected ${media.size} bytes, found ${size}`);
     }
-    return await callFiles(connectionId, () => placeDashed(hidden, folder, sanitizeMediaFileName(media.name)));
+    return await callFiles(root, () => placeDashed(hidden, folder, sanitizeMediaFileName(media.name)));
   } catch (error) {
     // a source that is silent does it when it answers again
-    await askFiles(connectionId, () => rm(hidden, { force: true })).catch(() => {});
+    await askFiles(root, () => rm(hidden, { force: true })).catch(() => {});
     throw codeOf(error) === 'ENOSPC' ? refusal('The media source is full', 507) : error;
   }
 }
 
 /** The size of a new file. Some shares tell it only after a while. */
-async function sizeAt({ connectionId }: SourceFolder, path: string, expected: number): Promise<number> {
+async function sizeAt({ root }: SourceFolder, path: string, expected: number): Promise<number> {
   for (let attempt = 1; ; attempt += 1) {
-    const { size } = await askFiles(connectionId, () => stat(path));
+    const { size } = await askFiles(root, () => stat(path));
     if (size === expected || attempt === MOST_LOOKS) return size;
     await setTimeout(LOOK_MS);
   }
@@ -81,18 +76,16 @@ async function sizeAt({ connectionId }: SourceFolder, path: string, expected: nu
 /** Gives a file another collection, and the path it got there; null when it lies there already. */
 export async function moveFile(source: SourceFolder, path: string, collection: string): Promise<string | null> {
   const folder = await makeCollection(source, collection);
-  const [from, to] = await askFiles(source.connectionId, () =>
-    Promise.all([realpath(dirname(path)), realpath(folder)]),
-  );
+  const [from, to] = await askFiles(source.root, () => Promise.all([realpath(dirname(path)), realpath(folder)]));
   if (from === to) return null;
-  return callFiles(source.connectionId, () => placeDashed(path, folder, basename(path))).catch((error) => {
+  return callFiles(source.root, () => placeDashed(path, folder, basename(path))).catch((error) => {
     throw codeOf(error) === 'ENOENT' ? refusal('Media file no longer exists', 404) : error;
   });
 }
 
-export async function deleteFile({ connectionId, root }: SourceFolder, path: string, unable: string): Promise<void> {
+export async function deleteFile({ root }: SourceFolder, path: string, unable: string): Promise<void> {
   const unreachable = () => refusal(unable, 502);
-  const found = await askFiles(connectionId, async () => {
+  const found = await askFiles(root, async () => {
     if (!(await staysInside(root, dirname(path)))) throw unreachable();
     return statIfThere(path, lstat);
   }).catch((error) => {
@@ -100,9 +93,9 @@ export async function deleteFile({ connectionId, root }: SourceFolder, path: str
   });
   if (!found) throw refusal('Media file no longer exists', 404);
   if (!found.isFile()) throw refusal('Selected media path is not a deletable file');
-  await callFiles(connectionId, () => rm(path));
+  await callFiles(root, () => rm(path));
   // others that have it open can keep a file of a share
-  if (await askFiles(connectionId, () => statIfThere(path, lstat)))
+  if (await askFiles(root, () => statIfThere(path, lstat)))
     throw new Error('Filesystem deletion could not be verified');
 }
 
@@ -119,8 +112,8 @@ export function confirmedSize(path: string, file: MediaFile | null, known: numbe
 const NO_FOLDER_NAME = ['ENAMETOOLONG', 'EEXIST', 'ENOTDIR'];
 
 /** The folder of a collection, made when it isn't there. */
-export const makeCollection = ({ connectionId, root }: SourceFolder, collection: string): Promise<string> =>
-  askFiles(connectionId, async () => {
+export const makeCollection = ({ root }: SourceFolder, collection: string): Promise<string> =>
+  askFiles(root, async () => {
     const folder = collection ? inside(root, collection) : root;
     if (!folder || !(await staysInside(root, folder))) {
       throw refusal('Collection path escapes the Media Library', 403);

@@ -29,13 +29,13 @@ interface FolderListing {
 
 /** The media files of a folder, those on top first, as clips; and its folders, with `/`. */
 export const listFolder = (source: SourceFolder, clipOf: ClipOf, most = MEDIA_RESULT_LIMIT): Promise<FolderListing> =>
-  whileAnswering(source.connectionId, examineAll(source, clipOf, most));
+  whileAnswering(source.root, examineAll(source, clipOf, most));
 
 async function examineAll(source: SourceFolder, clipOf: ClipOf, most: number): Promise<FolderListing> {
   const { files, folders } = await walk(source, most);
   const clips: MediaClip[] = [];
   const examine = async (path: string, index: number) => {
-    const found = await callFiles(source.connectionId, () => stat(path).catch(() => null));
+    const found = await callFiles(source.root, () => stat(path).catch(() => null));
     return found?.isFile() ? clipOf({ path, index, found }) : null;
   };
   for (let first = 0; first < files.length; first += SLICE) {
@@ -47,15 +47,12 @@ async function examineAll(source: SourceFolder, clipOf: ClipOf, most: number): P
 }
 
 /** Level by level, so that a list that is cut short has what lies on top. */
-async function walk(
-  { connectionId, root }: SourceFolder,
-  most: number,
-): Promise<{ files: string[]; folders: string[] }> {
+async function walk({ root }: SourceFolder, most: number): Promise<{ files: string[]; folders: string[] }> {
   const files: string[] = [];
   const open = [root];
   for (const folder of open) {
     if (files.length >= most && open.length > MOST_FOLDERS) break;
-    for (const entry of await entriesOf(connectionId, folder)) {
+    for (const entry of await entriesOf(root, folder)) {
       const path = join(folder, entry.name);
       if (entry.isDirectory()) open.push(path);
       else if (isMedia(entry) && files.length < most) files.push(path);
@@ -68,8 +65,8 @@ async function walk(
 const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
 
 /** Hidden ones and links are left out; a folder that can't be read is empty. */
-export async function entriesOf(connectionId: number, folder: string): Promise<Dirent[]> {
-  const entries = await callFiles(connectionId, () => readdir(folder, { withFileTypes: true }).catch(() => []));
+export async function entriesOf(root: string, folder: string): Promise<Dirent[]> {
+  const entries = await callFiles(root, () => readdir(folder, { withFileTypes: true }).catch(() => []));
   return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
 }
 

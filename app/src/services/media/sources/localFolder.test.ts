@@ -1,8 +1,12 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
 import {
+  closeSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -86,6 +90,24 @@ test('of a file that breaks off or is cancelled nothing stays', async () => {
   await assert.rejects(place('b.mp4', 'half', { collection: 'Broken', size: 8 }), /expected 8 bytes, found 4/);
   await assert.rejects(place('b.mp4', 'whole', { collection: 'Broken', signal: cancelled }));
   assert.deepEqual(readdirSync(join(root, 'Broken')), []);
+});
+
+test('a source that moves off a dead disk answers at once', {
+  skip: process.platform === 'win32' && 'it has no files that hang',
+}, async () => {
+  const dead = join(home, 'Dead');
+  const clip = join(dead, 'clip.mp4');
+  mkdirSync(dead);
+  writeFileSync(clip, 'clip');
+  const file = await localFolder.open({ ...source, url: dead }, clip);
+  rmSync(clip);
+  execFileSync('mkfifo', [clip]); // whoever opens it waits until somebody writes
+  const readers = [1, 2, 3].map(() => file!.read());
+  assert.ok((await localFolder.list(source)).clips.length > 0);
+  const writer = openSync(clip, 'r+');
+  for (const reader of readers) reader.destroy();
+  await Promise.all(readers.map((reader) => once(reader, 'close')));
+  closeSync(writer);
 });
 
 test('nothing outside the folder is written, moved or deleted', async () => {

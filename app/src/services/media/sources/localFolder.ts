@@ -27,18 +27,17 @@ const UNREACHABLE = 'Could not access the Local Storage file';
 /** A folder of this computer, or a share that it has mounted. */
 export const localFolder: MediaSource = {
   async list(connection, options = {}) {
-    await askFiles(connection.id, () => validateLocalFolder(connection.url));
-    const source = { connectionId: connection.id, root: connection.url };
-    const found = await listFolder(source, (file) => clipAt(connection, file, options));
+    await askFiles(connection.url, () => validateLocalFolder(connection.url));
+    const found = await listFolder({ root: connection.url }, (file) => clipAt(connection, file, options));
     return { ...found, unverifiedPaths: [] };
   },
 
-  async open({ id, url }, mediaPath) {
+  async open({ url }, mediaPath) {
     const named = mediaPath.trim();
     if (!named) return null;
     const path = pathBelow(url, named);
     if (!path) throw refusal(OUTSIDE, 403);
-    return openFile({ connectionId: id, root: url }, path, OUTSIDE);
+    return openFile({ root: url }, path, OUTSIDE);
   },
 
   async place(connection, media) {
@@ -52,10 +51,10 @@ export const localFolder: MediaSource = {
     return path === null ? null : placedAt(path, file.size);
   },
 
-  async delete({ id, url }, mediaPath) {
+  async delete({ url }, mediaPath) {
     const path = pathBelow(url, mediaPath);
     if (!path) throw refusal(UNREACHABLE, 502);
-    await deleteFile({ connectionId: id, root: url }, path, UNREACHABLE);
+    await deleteFile({ root: url }, path, UNREACHABLE);
   },
 
   async createCollection(connection, collection) {
@@ -74,9 +73,8 @@ const pathBelow = (root: string, mediaPath: string) =>
 const placedAt = (path: string, size: number) => ({ path, name: basename(path), size });
 
 /** The folder, which must be there: files are never put where a missing share would be. */
-const folderOf = async ({ id, url }: TricasterConnection): Promise<SourceFolder> => ({
-  connectionId: id,
-  root: await askFiles(id, () => validateLocalFolder(url)),
+const folderOf = async ({ url }: TricasterConnection): Promise<SourceFolder> => ({
+  root: await askFiles(url, () => validateLocalFolder(url)),
 });
 
 async function clipAt(

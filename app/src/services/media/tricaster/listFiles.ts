@@ -107,7 +107,7 @@ async function sizeOf(
   reach: typeof shareOf,
 ): Promise<number | null> {
   const place = await placeOf(connection, mediaPath, reach);
-  const found = place && (await askFiles(connection.id, () => statIfThere(place.path)));
+  const found = place && (await askFiles(place.share.root, () => statIfThere(place.path)));
   return found?.isFile() ? found.size : null;
 }
 

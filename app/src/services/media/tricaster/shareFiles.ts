@@ -12,9 +12,9 @@ const MEDIA_UPLOAD_WRITE_ERROR =
   'Could not open the TriCaster Media share for upload. Enable “Share Media Folders and Buffers” on the TriCaster.';
 
 /** Where this computer reaches a share of a TriCaster; nothing where it doesn't. */
-export async function shareOf({ id, url }: TricasterConnection, share: string): Promise<SourceFolder | null> {
-  const root = await askFiles(id, () => resolveTricasterShareRoot(url, share));
-  return root ? { connectionId: id, root } : null;
+export async function shareOf({ url }: TricasterConnection, share: string): Promise<SourceFolder | null> {
+  const root = await askFiles(url, () => resolveTricasterShareRoot(url, share));
+  return root ? { root } : null;
 }
 
 /** Where this computer finds what a TriCaster calls by that path. */
@@ -35,7 +35,7 @@ export async function placeOf(
 export async function poolOf(connection: TricasterConnection): Promise<SourceFolder> {
   try {
     const share = await shareOf(connection, 'Media');
-    if (share) return { ...share, root: await makeCollection(share, POOL) };
+    if (share) return { root: await makeCollection(share, POOL) };
   } catch (error) {
     console.warn('[TricasterConnectionController] Media share write path unavailable:', messageOf(error));
   }
