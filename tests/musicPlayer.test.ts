@@ -123,6 +123,7 @@ test('the player of another computer is added by its address, asked, and control
   await player.getByRole('button', { name: 'Add', exact: true }).click();
   await player.getByRole('button', { name: /Pair/ }).click();
   await player.getByText('Waits until it is allowed there').waitFor();
+  await player.getByRole('button', { name: /Low tide/ }).click();
   await player.locator('.tracks .here', { hasText: 'Low tide' }).waitFor();
   await player.keyboard.press('F3');
   await player.locator('.tracks .here', { hasText: 'Regatta' }).waitFor();

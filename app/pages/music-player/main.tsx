@@ -11,7 +11,8 @@ import { Player } from './Player.tsx';
 import { askBeforeClosing } from './state/closing.ts';
 import { followMusic } from './state/following.ts';
 import { listenToKeys } from './state/keys.ts';
-import { isPlayer, joinNetwork } from './state/network.ts';
+import { isPlayer } from './state/network.ts';
+import { joinNetwork } from './state/remote.ts';
 
 if (isPlayer) {
   void followMusic();

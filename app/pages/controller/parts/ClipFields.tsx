@@ -9,6 +9,7 @@ import { clock } from '../model/time.ts';
 import { Copies } from '../panels/media/Copies.tsx';
 import { preparation } from '../state/preparation.ts';
 import { Film } from './Film.tsx';
+import { LevelFader } from './LevelFader.tsx';
 import { TimeField } from './TimeField.tsx';
 
 interface Props {
@@ -80,7 +81,14 @@ export function ClipFields({ row, onAir, change, set }: Props) {
           </span>
         )}
       </div>
-      {type !== 'image' && <Level gain={clip.gain} set={(gain) => set({ gain })} />}
+      {type !== 'image' && (
+        <div className="f">
+          <span className="label">Level</span>
+          <div className="level">
+            <LevelFader gain={clip.gain} set={(gain) => set({ gain })} />
+          </div>
+        </div>
+      )}
       <div className="f">
         <span className="label">Copies</span>
         <Copies file={{ ...clip, ...(row.mediaId ? { mediaId: String(row.mediaId) } : {}) }} />
@@ -153,32 +161,4 @@ function Strip({ clip, onAir, play }: StripProps) {
 function Head({ onAir: { command, since }, share }: { onAir: OnAir; share: (seconds: number) => string }) {
   const passed = Math.max(0, useSteadyNow() - since) / 1000;
   return <i className="head" style={{ left: share((command.ndiVideo?.trimStart ?? 0) + passed) }} />;
-}
-
-/** Near the middle it is the file's own level. */
-const CATCH = 0.06;
-
-function Level({ gain, set }: { gain: number; set: (gain: number) => void }) {
-  const decibels = (20 * Math.log10(gain)).toFixed(1).replace(/\.0$/, '').replace('-', '−');
-  return (
-    <div className="f">
-      <span className="label">Level</span>
-      <div className="level">
-        <input
-          type="range"
-          className="fader"
-          aria-label="Level"
-          min={0}
-          max={2}
-          step={0.01}
-          value={gain}
-          style={{ '--at': `${50 * gain}%` } as CSSProperties}
-          onChange={({ target }) => set(Math.abs(target.valueAsNumber - 1) < CATCH ? 1 : target.valueAsNumber)}
-          // The arrow keys are for the rundown again.
-          onPointerUp={({ currentTarget }) => currentTarget.blur()}
-        />
-        <output>{gain ? `${decibels} dB` : 'off'}</output>
-      </div>
-    </div>
-  );
 }

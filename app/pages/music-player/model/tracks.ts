@@ -66,6 +66,9 @@ export function trackOf(file: MediaClip, known: Known, seconds = 0): Track {
   return { key, connectionId, path, mediaId, name, from: connectionName, seconds: file.duration ?? seconds };
 }
 
+/** A message can't be as long as a list can. */
+export const MOST_TOLD = 500;
+
 /** What other pages and computers are told; there a file has another connection and path. */
 export function stateOf(
   player: { tracks: readonly Track[]; chosen: string | null; now: Playing | null; gain: number },
@@ -85,7 +88,7 @@ export function stateOf(
     },
     next: next ? tracks.indexOf(next) : -1,
     gain,
-    tracks: tracks.map(({ name, from, seconds, mediaId, playedAt, problem }) => ({
+    tracks: tracks.slice(0, MOST_TOLD).map(({ name, from, seconds, mediaId, playedAt, problem }) => ({
       ...{ name, from, seconds, mediaId },
       ...(playedAt && { playedAt }),
       ...(problem && { problem }),

@@ -1,4 +1,5 @@
-import { type CSSProperties, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
+import { LevelFader } from '../../controller/parts/LevelFader.tsx';
 import { players } from '../../shared/musicPlayers.ts';
 import { PLACES } from '../model/tracks.ts';
 import { command, isPlayer, sendList } from '../state/network.ts';
@@ -90,27 +91,9 @@ function LevelThere({ watched }: { watched: string }) {
 const SENDING_MS = 60;
 const ANSWER_MS = 1500;
 
-/** Near the middle it is the file's own level. */
-const CATCH = 0.06;
-
-function Level({ gain, set }: { gain: number; set: (gain: number) => void }) {
-  const decibels = (20 * Math.log10(gain)).toFixed(1).replace(/\.0$/, '').replace('-', '−');
-  return (
-    <div className="level">
-      <span>Level</span>
-      <input
-        type="range"
-        className="fader"
-        aria-label="Level"
-        min={0}
-        max={2}
-        step={0.01}
-        value={gain}
-        style={{ '--at': `${50 * gain}%` } as CSSProperties}
-        onChange={({ target }) => set(Math.abs(target.valueAsNumber - 1) < CATCH ? 1 : target.valueAsNumber)}
-        onPointerUp={({ currentTarget }) => currentTarget.blur()}
-      />
-      <output>{gain ? `${decibels} dB` : 'off'}</output>
-    </div>
-  );
-}
+const Level = (props: { gain: number; set: (gain: number) => void }) => (
+  <div className="level">
+    <span>Level</span>
+    <LevelFader {...props} />
+  </div>
+);

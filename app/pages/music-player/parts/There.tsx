@@ -16,12 +16,12 @@ export function There({ watched }: { watched: string | null }) {
   const { chosenThere, entry } = network.use((all) => all);
   const files = useFiles();
   useEffect(() => void (entry === 'open' && openLibrary()), [entry]);
-  // A remote control shows the first player that it hears of.
-  const first = list.find(({ network: isFar, paired }) => !isFar || paired);
-  useEffect(() => {
-    if (!isPlayer && !watched && first) watch(first.deviceId);
-  }, [watched, first]);
   const device = list.find(({ deviceId }) => deviceId === watched);
+  // A remote control begins with the first player that it hears of.
+  const first = isPlayer || watched ? undefined : list.find(({ network: isFar, paired }) => !isFar || paired);
+  useEffect(() => {
+    if (first) watch(first.deviceId);
+  }, [first]);
   const state = states[watched ?? ''] ?? SILENT;
   const { now, tracks } = state;
   const fileOf = ({ mediaId }: Pick<MusicState['tracks'][number], 'mediaId'>) => files(mediaId);
@@ -76,6 +76,14 @@ function Missing({ entry }: { entry: 'open' | 'asked' | 'refused' }) {
       <>
         <b>Not let in</b>
         Load this page again to ask once more.
+      </>
+    );
+  }
+  if (isPlayer) {
+    return (
+      <>
+        <b>This player has gone</b>
+        Choose another one on the right.
       </>
     );
   }

@@ -1,24 +1,11 @@
-import type { Socket } from 'socket.io-client';
-import {
-  APPROVE_FIRST,
-  type MusicAction,
-  type MusicNodeInfo,
-  type MusicPairingRequest,
-} from '../../../shared/musicDevices.ts';
-import { desk } from '../../controller/state/desk.ts';
-import { library, openLibrary } from '../../controller/state/library.ts';
-import { get } from '../../shared/api.ts';
+import { APPROVE_FIRST, type MusicAction, type MusicPairingRequest } from '../../../shared/musicDevices.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { gather } from '../../shared/gather.ts';
-import { followPlayers, type MusicSocket, players } from '../../shared/musicPlayers.ts';
-import { type ListedTrack, readTrack } from '../../shared/musicState.ts';
+import { type MusicSocket, players } from '../../shared/musicPlayers.ts';
+import type { ListedTrack } from '../../shared/musicState.ts';
 import { openSocket } from '../../shared/socket.ts';
-import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
-import { isSounding, stateOf, type Track } from '../model/tracks.ts';
+import { MOST_TOLD } from '../model/tracks.ts';
 import { player } from './player.ts';
-import { pause, playFrom, playNext, playOrPause, playPrevious, setGain } from './playing.ts';
-import { begin, end } from './start.ts';
 
 interface Ask extends MusicPairingRequest {
   answer: (accept: boolean) => void;
@@ -61,84 +48,7 @@ localStorage.setItem(ID, ownId);
 /** Only where the music is heard the page is a player; elsewhere it is a remote control. */
 export const isPlayer = desktop !== undefined;
 
-export function joinNetwork(): void {
-  followPlayers(socket);
-  socket.on('connect', isPlayer ? register : askToEnter);
-  socket.on('music:network-status', () => network.set({ isOpen: true }));
-  socket.on('music:network-error', ({ error }) => desk.set({ notice: { text: error, problem: true } }));
-  socket.on('music:remote-command', ({ action, value }) => obey(action, value));
-  socket.on('music:pair-request', (asker, decide) => {
-    const others = () => network.get().asks.filter(({ nodeId }) => nodeId !== asker.nodeId);
-    const answer = (accept: boolean) => {
-      decide({ accept });
-      network.set({ asks: others() });
-    };
-    network.set({ asks: [...others(), { ...asker, answer }] });
-  });
-  // A track that has no sound yet would else count as one that can't be played, and the next would begin.
-  (socket as Socket).on('clear:all', () => isSounding(player.get().now) && end());
-  player.subscribe(publish);
-}
-
-async function register(): Promise<void> {
-  const { name } = await get<Pick<MusicNodeInfo, 'name'>>('/api/music-network/info').catch(() => ({ name: '' }));
-  network.set({ name });
-  socket.emit('music:device-register', { deviceId: ownId, name, platform: navigator.platform });
-  socket.emit('music:network-status');
-  publish();
-}
-
-/** With an account everything is open; others need a yes at the player. */
-async function askToEnter(): Promise<void> {
-  const isKnown = await get('/api/auth/me').then(
-    () => true,
-    () => false,
-  );
-  if (isKnown) return;
-  network.set({ entry: 'asked' });
-  socket.emit('music:device-register', { deviceId: ownId, name: 'a browser' }, (answer) => {
-    network.set({ entry: 'error' in answer ? 'refused' : 'open' });
-    if ('ok' in answer) socket.emit('music:device-list');
-  });
-}
-
 export const watch = (deviceId: string | null) => network.set({ watched: deviceId, chosenThere: null });
-
-// ---- what others hear of this player, and tell it
-
-const publish = gather(() => socket.emit('music:device-state', { ...stateOf(player.get(), steady()) }), 100);
-
-function obey(action: MusicAction, value: unknown): void {
-  const { now, tracks } = player.get();
-  if (action === 'toggle' || (action === 'play' && (!now || now.phase === 'paused'))) playOrPause();
-  else if (action === 'pause') pause();
-  else if (action === 'next') playNext();
-  else if (action === 'previous') playPrevious();
-  else if (action === 'seek') playFrom(Number(value) || 0);
-  else if (action === 'volume') setGain(Number(value) || 0);
-  else if (action === 'play-index' && tracks[Number(value)]) begin(tracks[Number(value)]!);
-  else if (action === 'load-playlist') void takeList(value);
-  else if (action === 'state') publish();
-}
-
-/** What is on plays on; files that aren't here say so. */
-async function takeList(value: unknown): Promise<void> {
-  const told = Array.isArray(value) ? value.slice(0, MOST_TRACKS).map((track) => readTrack(Object(track))) : [];
-  if (!told.length) return;
-  await openLibrary();
-  const files = Object.values(library.get().known);
-  const tracks = told.map((track, index): Track => {
-    const file = files.find(({ mediaId }) => mediaId === track.mediaId);
-    const key = `${Date.now().toString(36)}-${index}`;
-    const { name, from, seconds, mediaId } = track;
-    const place = file ? { connectionId: file.connectionId, path: file.path } : { connectionId: 0, path: '' };
-    return { key, name, from, seconds, mediaId, ...place, ...(!file && { problem: 'Not here' }) };
-  });
-  player.set({ tracks, chosen: tracks.find(({ problem }) => !problem)?.key ?? null });
-}
-const MOST_TRACKS = 500;
-
-// ---- what this page tells others
 
 export function command(action: MusicAction, value?: unknown): void {
   const targetId = network.get().watched;
@@ -146,9 +56,12 @@ export function command(action: MusicAction, value?: unknown): void {
 }
 
 export function sendList(): void {
-  const tracks = player.get().tracks.map(({ name, from, seconds, mediaId }): ListedTrack => {
-    return { name, from, seconds, mediaId };
-  });
+  const tracks = player
+    .get()
+    .tracks.slice(0, MOST_TOLD)
+    .map(({ name, from, seconds, mediaId }): ListedTrack => {
+      return { name, from, seconds, mediaId };
+    });
   command('load-playlist', tracks);
 }
 
@@ -174,10 +87,8 @@ export function pair(targetId: string): void {
         setTimeout(ask, ASK_AGAIN_MS);
         return;
       }
-      network.set({
-        waiting: others(),
-        ...('error' in answer ? { problem: answer.error } : { watched: targetId, chosenThere: null }),
-      });
+      // What the keys mean stays as it is: the operator goes there himself.
+      network.set({ waiting: others(), ...('error' in answer && { problem: answer.error }) });
     });
   ask();
 }
