@@ -3,13 +3,13 @@ import { copyOut } from '../../state/copyOut.ts';
 import { desk } from '../../state/desk.ts';
 
 const PAGES = [
-  { path: '/stage-timer', name: 'stage timer' },
-  { path: '/prompter', name: 'prompter' },
+  { path: '/stage-timer', name: 'Stage timer' },
+  { path: '/prompter', name: 'Prompter' },
 ];
 /** No team has these. */
 const OWN_PAGES = [
-  { path: '/studioclock', name: 'studio clock' },
-  { path: '/music-player.html', name: 'music remote control' },
+  { path: '/studioclock', name: 'Studio clock' },
+  { path: '/music-player.html', name: 'Music remote' },
 ];
 
 /** Any browser becomes a stage timer, a prompter, a clock or a remote control by its address. */
@@ -17,7 +17,8 @@ export function StageAddresses() {
   const team = desk.use((state) => state.team);
   return (
     <>
-      <h3>Stage timer, prompter, clock and music</h3>
+      <h3>Other screens</h3>
+      <p>Copy an address and open it in any browser.</p>
       <div className="line">
         {[...PAGES, ...OWN_PAGES].map(({ path, name }) => (
           <button
@@ -26,7 +27,7 @@ export function StageAddresses() {
             key={path}
             onClick={() => copyOut(async () => (await studioOrigin()) + path)}
           >
-            Copy address of the {name}
+            {name}
           </button>
         ))}
       </div>
@@ -42,7 +43,7 @@ export function StageAddresses() {
               key={path}
               onClick={() => copyOut(() => new URL(`${path}/${encodeURIComponent(team.token)}`, team.renderUrl).href)}
             >
-              {name[0]!.toUpperCase() + name.slice(1)} for the team
+              {name} for the team
             </button>
           ))}
         </div>
