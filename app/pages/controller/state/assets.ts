@@ -35,11 +35,16 @@ export async function changeTags(file: MediaClip, tags: string[], seen: string[]
     objectionTo(ask(`${addressIn(connectionId)}/metadata`, { method: 'PATCH', body })),
   );
   if (objection === undefined) return seen;
-  if (objection) note(`Somebody else has changed the tags of ${nameAtSource(file)}: these are the new ones`);
   const stored = (await readTags(file)) ?? seen;
-  const entry = await findEntry(file).catch(() => undefined);
-  if (entry) await describe(entry, { tags: stored });
+  void tellCatalog(file, stored);
+  if (objection) note(`Somebody else has changed the tags of ${nameAtSource(file)}: these are the new ones`);
   return stored;
+}
+
+/** There they are searched for. */
+async function tellCatalog(file: MediaClip, tags: string[]): Promise<void> {
+  const entry = await findEntry(file).catch(() => undefined);
+  if (entry) await describe(entry, { tags });
 }
 
 export async function readCollections(connectionId: number): Promise<RecordCollection[]> {
