@@ -99,3 +99,17 @@ test('tags of others are never overwritten, a change is found at once, and a cli
   await press('Hide it anyway');
   await tile.waitFor({ state: 'detached' });
 });
+
+test('a file is uploaded into the library, and one that has too many assets says so', async () => {
+  await page.getByLabel('Find media').fill('');
+  const upload = async () => {
+    await press('Upload files or make a folder');
+    await page.locator('.bring input[type="file"]').setInputFiles(clip);
+  };
+  await upload();
+  await page.getByRole('button', { name: 'Boats', exact: true }).waitFor();
+  library.records.claimedTotal = 10_001;
+  await upload();
+  await page.getByText('▲ Archive: Record library exceeds the 10000 item indexing limit').waitFor();
+  await page.getByRole('button', { name: 'Boats', exact: true }).waitFor();
+});

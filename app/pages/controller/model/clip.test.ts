@@ -6,6 +6,7 @@ import { nameInCatalog, pathInSource } from './catalog.ts';
 import {
   clipIn,
   fileKey,
+  inBounds,
   lasting,
   muteCommand,
   ofLength,
@@ -61,6 +62,22 @@ describe('a clip', () => {
     };
     assert.equal(playCommand({ ...unknown, ...playingPart(clipIn(unknown), 4, 0) }).ndiVideo.playbackDuration, 0);
     assert.deepEqual(lasting(row(2, 'custard.png', {}, 'image'), 8), { duration: 8 });
+  });
+
+  it('of a record library counts from where its part of the file begins, also when the library moves that', () => {
+    const asset = { sourceType: 'record_library', path: 'asset~1~04.mp4', name: 'Regatta' };
+    const clip = { ...row(1, ''), ...rowOf(file('', asset), 20) } as Row;
+    const timesOf = (each: Row, late = 0) => {
+      const { name, recordSource, recordStart, trimStart, playbackDuration } = playCommand(each, late).ndiVideo;
+      return [name, recordSource, recordStart, trimStart, playbackDuration];
+    };
+    const known = { ...clip, ...inBounds(clip, { start: 30, end: 50 }) } as Row;
+    assert.deepEqual(timesOf(known, 2), ['Regatta', true, 32, 2, 18]);
+    assert.deepEqual(inBounds(known, { start: 30, end: 50 }), {}, 'nothing is stored again');
+    const trimmed = { ...known, ...playingPart(clipIn(known), 5, 18) } as Row;
+    const shorter = { ...trimmed, ...inBounds(trimmed, { start: 40, end: 50 }) } as Row;
+    assert.deepEqual(timesOf(shorter), ['Regatta', true, 45, 5, 5]);
+    assert.deepEqual(timesOf({ ...known, ...inBounds(known, { start: 0, end: 60 }) } as Row).slice(2), [0, 0, 60]);
   });
 
   it('changes only its sound while it is on air', () => {
