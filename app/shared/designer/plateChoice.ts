@@ -48,10 +48,11 @@ export function withPlate(document: DesignerDocument, text: DesignerLayer, recta
   if (!dynamicBackground) return document;
   const held = { time: durations.start, durations };
   const { x, y, width, height } = stateOf(rectangle, held);
-  const { paddingX, paddingY } = dynamicBackground;
+  const { paddingX, paddingY, enabled } = dynamicBackground;
+  const overflow = enabled ? dynamicBackground.overflow : 'auto-fit';
   const [minWidth, minHeight] = [Math.round(width), Math.round(height)];
   const maxWidth = Math.max(minWidth, roomFrom(x));
-  const settings = { enabled: true, targetLayerId: rectangle.id, minWidth, minHeight, maxWidth };
+  const settings = { enabled: true, targetLayerId: rectangle.id, minWidth, minHeight, maxWidth, overflow };
   const moved = withChanged(document, [text.id], (layer) =>
     withValues(layer, { x: x + paddingX, y: y + paddingY }, held),
   );

@@ -15,6 +15,10 @@ import { forget, library, openGraphic, save } from './state/library.ts';
 import { Tools } from './Tools.tsx';
 import { Timeline } from './timeline/Timeline.tsx';
 import './drawing.css';
+import './stage/stage.css';
+import './timeline/timeline.css';
+import './panel/panel.css';
+import './shelf/sheets.css';
 
 /** A graphic that is drawn by hand: its picture, its layers over time, and the values of what is selected. */
 export function Drawing({ graphic }: { graphic: string | null }) {

@@ -147,6 +147,6 @@ function place(type: LayerType, from: Point, box: Box | null): void {
     draw(type, { ...at, ...box, width, height: box?.height ?? 72, fontSize });
   } else if (type === 'rect' || type === 'ellipse') {
     const [width, height] = USUAL_SIZES[type];
-    draw(type, box ?? { ...at, width, height, ...(type === 'rect' ? { roundness: 0 } : {}) });
+    draw(type, { ...at, width, height, ...box, ...(type === 'rect' && { roundness: 0 }) });
   }
 }
