@@ -1,0 +1,40 @@
+import { mkdirSync } from 'node:fs';
+import type { Config } from '../../config/index.ts';
+import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { cancelled } from './cancelled.ts';
+import type { ExportOptions } from './exportTypes.ts';
+import { runExport } from './runExport.ts';
+
+/** Turns graphics into films, one at a time. */
+export class RecorderService {
+  private readonly queue = new SerialQueue();
+  private readonly folder: string;
+
+  constructor(
+    config: Pick<Config, 'paths'>,
+    /** Where this server answers on this computer. */
+    private readonly port: () => number,
+  ) {
+    this.folder = config.paths.exports;
+    mkdirSync(this.folder, { recursive: true });
+  }
+
+  /**
+   * Gives the path of the film, or fails with the reason why there is none. One that is cancelled while it waits for
+   * others fails at once, any other one when nothing of it is left.
+   */
+  record({ signal, onProgress, ...film }: ExportOptions): Promise<string> {
+    return new Promise((resolve, reject) => {
+      const leave = () => reject(cancelled());
+      if (signal?.aborted) return leave();
+      signal?.addEventListener('abort', leave, { once: true });
+      const begin = async () => {
+        signal?.removeEventListener('abort', leave);
+        if (signal?.aborted) return;
+        const order = { ...film, port: this.port(), exportsFolder: this.folder };
+        resolve(await runExport(order, { signal, onProgress }));
+      };
+      this.queue.run('', begin).catch(reject);
+    });
+  }
+}

@@ -1,0 +1,40 @@
+import { startHelper } from '../../platform/startHelper.ts';
+import { cancelled } from './cancelled.ts';
+import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
+
+const SCRIPT = new URL('./export-process.ts', import.meta.url);
+
+/** One export in a process of its own: whoever drives the browser and reads films is too busy to clock the outputs. */
+export async function runExport(
+  order: ExportOrder,
+  { signal, onProgress }: Pick<ExportOptions, 'signal' | 'onProgress'>,
+): Promise<string> {
+  const exporter = startHelper(SCRIPT, { name: 'export' });
+  for (const pipe of [exporter.stdout!, exporter.stderr!])
+    pipe.on('data', (words) => console.log(String(words).trim()));
+  const tell = (message: OrderMessage) => exporter.connected && exporter.send(message, () => {});
+  const cancel = () => tell({ type: 'cancel' });
+  signal?.addEventListener('abort', cancel, { once: true });
+  try {
+    return await new Promise<string>((resolve, reject) => {
+      let end = () => reject(signal?.aborted ? cancelled() : new Error('The process that makes the film ended'));
+      exporter.on('message', (report: ExportReport) => {
+        if (report.type === 'progress') onProgress?.(report.progress);
+        else if (report.type === 'written') end = () => resolve(report.file);
+        else end = () => reject(failureOf(report));
+      });
+      exporter.once('error', reject);
+      exporter.once('close', () => end());
+      tell({ type: 'export', order });
+    });
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+  }
+}
+
+function failureOf(report: Extract<ExportReport, { type: 'refused' | 'fatal' }>): Error {
+  if (report.type === 'fatal') return new Error(report.error.message);
+  const error = new Error(report.message);
+  error.name = report.name;
+  return error;
+}
