@@ -24,13 +24,14 @@ export const Lane = memo(function Lane({ layer, durations, scale, height }: Prop
   const line = pathOf(scale, 0, total, yOf);
   const move = (from: number) => (event: React.PointerEvent) => {
     goTo(from);
-    dragKey(event, scale, from, (time) =>
+    dragKey(event, scale, from, (time) => {
       change(
         (document) =>
           withChanged(document, [layer.id], (each) => withKeysMoved(each, { time: from }, time, document.durations)),
         `${layer.id} keyframe`,
-      ),
-    );
+      );
+      goTo(time);
+    });
   };
   return (
     <>

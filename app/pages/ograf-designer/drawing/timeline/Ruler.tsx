@@ -19,7 +19,7 @@ export function Ruler({ scale }: { scale: TimeScale }) {
   const bounds = [0, start, start + hold, totalOf(durations)];
   const part = partAt(time, durations);
   const scrub = (event: PointerEvent<HTMLElement>) => {
-    if (!event.buttons) return;
+    if (!event.currentTarget.hasPointerCapture(event.pointerId)) return;
     const corner = event.currentTarget.getBoundingClientRect();
     goTo(Math.round(timeAt(event.clientX - corner.left) / 10) * 10);
   };

@@ -90,6 +90,7 @@ function taking({ layer, scale, name }: TrackProps, from: number) {
           ),
         `${layer.id} ${name} keyframe`,
       );
+      goTo(time);
       board.set({ stretch: { layer: layer.id, name, time } });
     });
   };
