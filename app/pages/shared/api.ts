@@ -15,6 +15,8 @@ interface Request {
   body?: unknown;
   headers?: Record<string, string>;
   timeout?: number;
+  /** Ends it before that. */
+  signal?: AbortSignal;
   /** It arrives also when the page closes meanwhile; for small bodies. */
   keepalive?: boolean;
 }
@@ -22,7 +24,7 @@ interface Request {
 /** One request to the own server: JSON in, JSON out. A form goes as it is. */
 export async function request<T>(
   path: string,
-  { method, body, headers = {}, timeout = 15_000, keepalive = false }: Request = {},
+  { method, body, headers = {}, timeout = 15_000, signal, keepalive = false }: Request = {},
 ): Promise<T> {
   const form = body instanceof FormData;
   const response = await fetch(path, {
@@ -30,7 +32,7 @@ export async function request<T>(
     headers: body === undefined || form ? headers : { 'Content-Type': 'application/json', ...headers },
     body: form ? body : body === undefined ? null : JSON.stringify(body),
     keepalive,
-    signal: AbortSignal.timeout(timeout),
+    signal: signal ? AbortSignal.any([signal, AbortSignal.timeout(timeout)]) : AbortSignal.timeout(timeout),
   }).catch((cause) => {
     throw new ApiError(cause?.name === 'TimeoutError' ? 'The server did not answer' : 'The server is away', 0);
   });

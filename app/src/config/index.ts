@@ -3,6 +3,7 @@ import { chmodSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { GROQ, OPENAI } from '../../shared/assistant.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 import { isDesktopRuntime } from './runtime.ts';
 
@@ -85,8 +86,8 @@ function buildConfig() {
     },
     /** The public providers of the designer's assistant. */
     assistant: {
-      groqOrigin: setting('TORVA_GROQ_ORIGIN') ?? 'https://api.groq.com',
-      openAiOrigin: setting('TORVA_OPENAI_ORIGIN') ?? 'https://api.openai.com',
+      groqOrigin: setting('TORVA_GROQ_ORIGIN') ?? new URL(GROQ).origin,
+      openAiOrigin: setting('TORVA_OPENAI_ORIGIN') ?? new URL(OPENAI).origin,
     },
     /** Whether the desktop tells the private networks around it that its music player is there. */
     hasMusicDiscovery: setting('TORVA_MUSIC_DISCOVERY') !== 'false',

@@ -10,7 +10,9 @@ const file = join(home, 'database.sqlite');
 Object.assign(process.env, { HOME: home, APPDATA: home, HOST: '127.0.0.1', PORT: '19156', DATABASE_PATH: file });
 await import('./environment.ts');
 const { LocalServer } = await import('./LocalServer.ts');
-const server = new LocalServer();
+const { writeDesktopSession } = await import('./desktopSession.ts');
+const keyStore = { available: () => true, encrypt: Buffer.from, decrypt: String };
+const server = new LocalServer(undefined, keyStore);
 after(async () => {
   await server.close();
   rmSync(home, { recursive: true });
@@ -23,4 +25,12 @@ test('a start that failed because another program held the database succeeds onc
   other.close();
   await server.start();
   assert.equal((await fetch(`http://127.0.0.1:${server.port}/api/version`)).status, 200);
+});
+
+test('what its operator entrusts to the server is sealed by this computer', async () => {
+  const session = { user_id: 1, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
+  writeDesktopSession({ ...session, remote_cookie: '', signed_in_at: '' });
+  const answer = await fetch(`http://127.0.0.1:${server.port}/api/ograf-ai/provider`);
+  const { keyPersistence } = (await answer.json()) as { keyPersistence: string };
+  assert.equal(keyPersistence, 'encrypted');
 });

@@ -1,6 +1,7 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { emptyDocument } from '../../../shared/designer/newLayer.ts';
+import { beginTalk } from '../assistant/talk.ts';
 import { bench } from '../bench.ts';
 import { TopBar } from '../TopBar.tsx';
 import { Help } from './Help.tsx';
@@ -25,6 +26,7 @@ export function Drawing({ graphic }: { graphic: string | null }) {
   useEffect(() => {
     open(emptyDocument());
     forget();
+    beginTalk();
     if (graphic) void openGraphic(graphic);
     return listenToKeys();
   }, []);

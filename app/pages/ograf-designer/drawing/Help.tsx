@@ -10,7 +10,7 @@ const KEYS = [
   [['Del'], 'Delete'],
   [['Ctrl D'], 'Copy'],
   [['Ctrl G'], 'Group'],
-  [['Ctrl Z'], 'Undo; with Shift, redo'],
+  [['Ctrl Z'], 'Undo, also the assistant; with Shift, redo'],
   [['Ctrl S'], 'Save'],
 ] as const;
 

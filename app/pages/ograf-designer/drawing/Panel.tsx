@@ -1,3 +1,4 @@
+import { AssistantPanel } from '../assistant/AssistantPanel.tsx';
 import { GraphicPanel } from './panel/GraphicPanel.tsx';
 import { LayerPanel } from './panel/LayerPanel.tsx';
 import { TryPanel } from './panel/TryPanel.tsx';
@@ -22,9 +23,19 @@ export function Panel() {
         >
           Try it
         </button>
+        <button
+          type="button"
+          role="tab"
+          aria-selected={tab === 'assistant'}
+          onClick={() => board.set({ tab: 'assistant' })}
+        >
+          Assistant
+        </button>
       </div>
-      <div className="values" key={tab === 'try' ? 'try' : selected.join()}>
-        {tab === 'try' ? <TryPanel /> : selected.length ? <LayerPanel /> : <GraphicPanel />}
+      <div className="values" key={tab === 'layer' ? selected.join() : tab}>
+        {tab === 'try' && <TryPanel />}
+        {tab === 'assistant' && <AssistantPanel />}
+        {tab === 'layer' && (selected.length ? <LayerPanel /> : <GraphicPanel />)}
       </div>
     </aside>
   );

@@ -148,5 +148,8 @@ function withPart(before: readonly Key[], frames: readonly Key[], { phase, durat
   );
   const begins = phase === 'outro' || (phase === 'hold' && !isSameTime(first.time, from));
   const ends = phase === 'intro' || (phase === 'hold' && later.length > 0 && !isSameTime(last.time, to));
-  return [...earlier, ...(begins ? [opening] : []), ...inside, ...(ends ? [closing] : []), ...later];
+  const all = [...earlier, ...(begins ? [opening] : []), ...inside, ...(ends ? [closing] : []), ...later];
+  const isNeeded = (key: Key, i: number) =>
+    (key !== opening && key !== closing) || [all[i - 1], all[i + 1]].some((next) => next && next.value !== key.value);
+  return all.filter(isNeeded);
 }

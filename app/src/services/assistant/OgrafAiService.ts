@@ -1,3 +1,4 @@
+import type { AiProviderConfig, Provider } from '../../../shared/assistant.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -5,20 +6,10 @@ import { recordOf } from '../../utils/looseValues.ts';
 import { delay, within } from './deadline.ts';
 import { cloudName, defaultModel, endpoint, isReasoning, modelListOf } from './endpoint.ts';
 import { generateBatch } from './generateBatch.ts';
-import { checkKey, type Provider, ProviderSettings, readLooseInput, textModelsOf } from './ProviderSettings.ts';
+import { checkKey, ProviderSettings, readLooseInput, textModelsOf } from './ProviderSettings.ts';
 import { planChat } from './planChat.ts';
 import { problem, providerProblem } from './problems.ts';
 import { readJson } from './readJson.ts';
-
-/** An account's provider as its user sees it. */
-export interface AiProviderConfig extends Provider {
-  hasKey: boolean;
-  /** Whether a key lasts longer than this process. */
-  keyPersistence: 'encrypted' | 'session';
-  connectionStatus: 'connected' | 'error' | 'untested';
-  /** Seconds until the provider may be asked again. */
-  retryAfter: number;
-}
 
 /** What a provider is asked. */
 export interface AiChatRequest {

@@ -1,3 +1,4 @@
+import type { AiProviderInput, Provider } from '../../../shared/assistant.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
@@ -5,22 +6,6 @@ import { refusal } from '../../utils/errors.ts';
 import { asText, isRecord, recordFromJson } from '../../utils/looseValues.ts';
 import { defaultModel, endpoint, GROQ_ENDPOINT } from './endpoint.ts';
 import { problem } from './problems.ts';
-
-/** What a caller submits about his provider. */
-export interface AiProviderInput {
-  endpoint: string;
-  model: string;
-  jsonMode?: boolean;
-  apiKey?: string;
-  clearKey?: boolean;
-}
-
-export interface Provider {
-  endpoint: string;
-  model: string;
-  /** Whether answers are asked for as JSON. */
-  jsonMode: boolean;
-}
 
 const PROVIDER = 'ograf_ai_provider';
 const KEY = 'ograf_ai_key';
@@ -113,14 +98,14 @@ export class ProviderSettings {
   }
 }
 
-function readProviderInput(value: unknown): AiProviderInput {
+function readProviderInput(value: unknown): AiProviderInput & Pick<Provider, 'model'> {
   const input = readLooseInput(value);
   endpoint(input.endpoint);
   if (!isModel(input.model)) throw refusal('Enter a provider model identifier.');
   if (!isSwitch(input.jsonMode)) throw refusal('Invalid JSON mode.');
   if (!isSwitch(input.clearKey)) throw refusal('Invalid key removal flag.');
   checkKey(input.apiKey);
-  return input as unknown as AiProviderInput;
+  return input as unknown as AiProviderInput & Pick<Provider, 'model'>;
 }
 
 const isSwitch = (value: unknown) => value === undefined || typeof value === 'boolean';

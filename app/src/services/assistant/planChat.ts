@@ -1,3 +1,4 @@
+import type { Provider } from '../../../shared/assistant.ts';
 import type { DesignerDocument } from '../../../shared/designer/document.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
@@ -5,7 +6,6 @@ import { contextOf, documentToTry, readSentDocument } from './documentContext.ts
 import { GROQ_VISION_MODEL, isGroq, isReasoning } from './endpoint.ts';
 import { IMAGE_RULES, STRICT_RULES, SYSTEM } from './instructions.ts';
 import type { AiChatRequest, AiMessage } from './OgrafAiService.ts';
-import type { Provider } from './ProviderSettings.ts';
 import { referenceImages } from './referenceImages.ts';
 import { JSON_FORMAT, STRICT_FORMAT } from './responseSchema.ts';
 

@@ -1,9 +1,7 @@
+import type { AiAction } from '../../../shared/assistant.ts';
 import { ServiceError } from '../../utils/errors.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { readJson } from './readJson.ts';
-
-/** What helps: the designer's page leads there. */
-export type AiAction = 'limits' | 'billing' | 'retry' | 'key' | 'model' | 'connection';
 
 /** A failure that its user can do something about. */
 export class AiProblem extends ServiceError {

@@ -1,4 +1,5 @@
 import { bench, take } from '../../bench.ts';
+import { board } from '../state/board.ts';
 
 /** What there is to do with an empty picture. */
 export function Empty() {
@@ -7,6 +8,9 @@ export function Empty() {
       <h1>An empty graphic</h1>
       <p>Choose a tool and draw, or drop a picture here. Or:</p>
       <div>
+        <button type="button" className="button" onClick={() => board.set({ tab: 'assistant' })}>
+          Describe it
+        </button>
         <button type="button" className="button" onClick={() => take({ view: 'form' })}>
           Fill in a short form
         </button>

@@ -20,7 +20,7 @@ const CORNERS: readonly Point[] = [
 /** What is drawn over the picture: the safe area, what is selected, and whatever of it can be taken by the hand. */
 export function Marks({ view, drawn }: { view: View; drawn: Box | null }) {
   const scene = useScene();
-  const { selected, time } = board.use((state) => state);
+  const { selected, lit, time } = board.use((state) => state);
   const layers = scene.document.layers.filter(({ id }) => selected.includes(id));
   const isAlone = layers.length === 1;
   return (
@@ -34,6 +34,9 @@ export function Marks({ view, drawn }: { view: View; drawn: Box | null }) {
       {isAlone && <Way view={view} scene={scene} layer={layers[0]!} time={time} />}
       {layers.map((layer) => (
         <Selected key={layer.id} view={view} scene={scene} layer={layer} time={time} hasHandles={isAlone} />
+      ))}
+      {lit.map((id) => (
+        <Lit key={id} view={view} box={boxOf(scene, id, time)} />
       ))}
       {drawn && <rect className="around" {...drawn} />}
     </svg>
@@ -193,6 +196,13 @@ function Way({ view, scene, layer, time }: Props) {
       ))}
     </g>
   ) as ReactNode;
+}
+
+function Lit({ view, box }: { view: View; box: TurnedBox | null }) {
+  if (!box) return null;
+  const shown = boxOnScreen(view, box);
+  const { x, y } = middleOf(shown);
+  return <rect className="around" {...shown} transform={`rotate(${box.rotation} ${x} ${y})`} />;
 }
 
 /** Where the layer stands at a keyframe. */

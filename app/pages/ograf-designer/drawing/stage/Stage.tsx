@@ -54,6 +54,7 @@ export function Stage() {
     const hit = !isTrying && layerAt(scene, inPicture(view, stage.current!, event), time, selected);
     if (!hit) return;
     select(hit.id);
+    board.set({ tab: 'layer' });
     if (hit.type === 'text') setTimeout(typeText);
   };
   const drop = (event: DragEvent) => {

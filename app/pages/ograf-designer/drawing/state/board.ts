@@ -12,7 +12,7 @@ import { createStore } from '../../../shared/store.ts';
 import { bench } from '../../bench.ts';
 
 export type Tool = 'select' | LayerType;
-export type Tab = 'layer' | 'try';
+export type Tab = 'layer' | 'try' | 'assistant';
 
 /** A stretch between two keyframes of one property, by the one that begins it. */
 export interface Stretch extends Required<KeyPlace> {
@@ -32,6 +32,8 @@ interface Board {
   past: readonly Step[];
   future: readonly DesignerDocument[];
   selected: readonly string[];
+  /** Layers that the assistant has just changed, until the next click. */
+  lit: readonly string[];
   /** Milliseconds into the timeline. */
   time: number;
   isPlaying: boolean;
@@ -55,6 +57,7 @@ function freshBoard(document: DesignerDocument): Board {
     past: [],
     future: [],
     selected: [],
+    lit: [],
     time: document.durations.start,
     isPlaying: false,
     tool: 'select',
@@ -107,7 +110,7 @@ function show(document: DesignerDocument, past: readonly Step[], future: readonl
     ...{ document, past, future },
     selected: selected.every(isThere) ? selected : selected.filter(isThere),
     time: Math.min(time, totalOf(document.durations)),
-    tab: 'layer',
+    tab: tabAfterTrial(),
     notice: '',
   });
   bench.set({ isChanged: document !== saved, leave: null });
@@ -130,7 +133,13 @@ export function placeOfPart(part: Segment, durations: DesignerDurations): number
   return { start: 0, hold: durations.start, end: totalOf(durations) }[part];
 }
 
-export const select = (...selected: string[]) => board.set({ selected, stretch: null, tab: 'layer' });
+export const select = (...selected: string[]) => board.set({ selected, stretch: null, tab: tabAfterTrial() });
+
+/** Whoever goes on drawing ends a trial; the assistant stays, as it changes what is selected. */
+function tabAfterTrial(): Tab {
+  const { tab } = board.get();
+  return tab === 'try' ? 'layer' : tab;
+}
 
 export const selectedLayers = () => {
   const { document, selected } = board.get();

@@ -34,26 +34,47 @@ export async function addPhotos(files: readonly File[], at?: { x: number; y: num
 }
 
 /** As large as the canvas at most, and light: a save carries it in text. Small drawings stay sharp at any size. */
-export async function readPhoto(file: File): Promise<Photo> {
+export const readPhoto = (file: File): Promise<Photo> =>
+  opened(file, async (image) => {
+    const size = fitted(image, CANVAS);
+    const isDrawing = file.type === 'image/svg+xml' && file.size < MOST_VECTOR_BYTES;
+    return { ...size, source: isDrawing ? await addressOf(file) : await painted(image, size, 'image/webp') };
+  });
+
+const EXAMPLE_SIZE = { width: 1280, height: 1280 };
+
+/** To be looked at by others, who may know neither transparency nor newer formats. */
+export const readExample = (file: File): Promise<string> =>
+  opened(file, (image) => painted(image, fitted(image, EXAMPLE_SIZE), 'image/jpeg', '#808080'));
+
+async function opened<Read>(file: File, read: (image: HTMLImageElement) => Promise<Read>): Promise<Read> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {
     await image.decode();
-    const [fullWidth, fullHeight] = [image.naturalWidth || CANVAS.width, image.naturalHeight || CANVAS.height];
-    const scale = Math.min(1, CANVAS.width / fullWidth, CANVAS.height / fullHeight);
-    const [width, height] = [Math.max(1, Math.round(fullWidth * scale)), Math.max(1, Math.round(fullHeight * scale))];
-    if (file.type === 'image/svg+xml' && file.size < MOST_VECTOR_BYTES) {
-      return { source: await addressOf(file), width, height };
-    }
-    const canvas = Object.assign(document.createElement('canvas'), { width, height });
-    const pen = canvas.getContext('2d')!;
-    pen.imageSmoothingQuality = 'high';
-    pen.drawImage(image, 0, 0, width, height);
-    const light = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/webp', 0.9));
-    return { source: await addressOf(light!), width, height };
+    return await read(image);
   } finally {
     URL.revokeObjectURL(image.src);
   }
+}
+
+type Size = Pick<Photo, 'width' | 'height'>;
+
+function fitted({ naturalWidth, naturalHeight }: HTMLImageElement, most: Size): Size {
+  const [width, height] = [naturalWidth || CANVAS.width, naturalHeight || CANVAS.height];
+  const scale = Math.min(1, most.width / width, most.height / height);
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+}
+
+async function painted(image: HTMLImageElement, size: Size, format: string, ground = 'transparent'): Promise<string> {
+  const canvas = Object.assign(document.createElement('canvas'), size);
+  const pen = canvas.getContext('2d')!;
+  pen.imageSmoothingQuality = 'high';
+  pen.fillStyle = ground;
+  pen.fillRect(0, 0, size.width, size.height);
+  pen.drawImage(image, 0, 0, size.width, size.height);
+  const light = await new Promise<Blob | null>((done) => canvas.toBlob(done, format, 0.9));
+  return addressOf(light!);
 }
 
 function addressOf(blob: Blob): Promise<string> {

@@ -93,7 +93,7 @@ function drop(ids: readonly string[], side: Side): void {
 }
 
 function LaneRow({ ids, isShown, className, about, name, children }: LineProps) {
-  const isSelected = board.use(({ selected }) => ids.some((id) => selected.includes(id)));
+  const isSelected = board.use(({ selected, lit }) => ids.some((id) => selected.includes(id) || lit.includes(id)));
   const [side, setSide] = useState<Side | null>(null);
   const Sign = isShown ? Eye : EyeOff;
   return (

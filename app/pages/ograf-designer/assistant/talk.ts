@@ -1,0 +1,154 @@
+import type { AiOperationBatch } from '../../../shared/designer/assistant/commands.ts';
+import { apply } from '../../../shared/designer/assistant/ografAiOperations.ts';
+import type { DesignerDocument } from '../../../shared/designer/document.ts';
+import { textOn } from '../../../shared/designer/plateChoice.ts';
+import { request } from '../../shared/api.ts';
+import { slowly } from '../../shared/slowly.ts';
+import { createStore } from '../../shared/store.ts';
+import { board, change } from '../drawing/state/board.ts';
+import { sceneOf } from '../drawing/state/scene.ts';
+import { openProvider, type Problem, problemOf } from './provider.ts';
+
+export interface Wish {
+  words: string;
+  /** Data addresses of what is to be looked at. */
+  pictures: readonly string[];
+}
+
+export interface Turn {
+  wish: Wish;
+  /** Empty while there is none. */
+  answer: string;
+  /** How many steps it took. */
+  steps: number;
+  /** The layers that it changed, and the drawing as it was afterwards. */
+  changed: readonly { id: string; isNew: boolean }[];
+  after: DesignerDocument | null;
+  problem: Problem | null;
+}
+
+interface Talk {
+  turns: readonly Turn[];
+  /** What is being typed. */
+  draft: Wish;
+  /** Since when the assistant works; null while it doesn't. */
+  askedAt: number | null;
+  /** When the provider may be asked again. */
+  waitsUntil: number;
+}
+
+export const MOST_PICTURES = 3;
+/** Six questions of 90 seconds, and the pauses that a busy provider asks for. */
+const PATIENCE_MS = 900_000;
+const NOTHING: Wish = { words: '', pictures: [] };
+
+export const talk = createStore<Talk>({ turns: [], draft: NOTHING, askedAt: null, waitsUntil: 0 });
+let asking: AbortController | undefined;
+
+/** Another drawing is another talk. */
+export function beginTalk(): void {
+  asking?.abort();
+  asking = undefined;
+  talk.set({ turns: [], draft: NOTHING, askedAt: null });
+}
+
+export const write = (wish: Partial<Wish>) => talk.set({ draft: { ...talk.get().draft, ...wish } });
+
+export async function send(): Promise<void> {
+  const { draft: wish, askedAt, waitsUntil } = talk.get();
+  if (!wish.words.trim() || askedAt || waitsUntil > Date.now()) return;
+  // What failed before is said again, and has its place in the talk once.
+  const turns = talk.get().turns.filter(({ problem }) => !problem);
+  const turn: Turn = { wish, answer: '', steps: 0, changed: [], after: null, problem: null };
+  talk.set({ turns: [...turns, turn], draft: NOTHING, askedAt: Date.now() });
+  const own = new AbortController();
+  asking = own;
+  const { selected } = board.get();
+  const end = (result: Partial<Turn>) => talk.set({ turns: [...turns, { ...turn, ...result }], askedAt: null });
+  try {
+    const body = { ...questionFrom(turns, wish), selection: selected };
+    const ask = () =>
+      request<AiOperationBatch>('/api/ograf-ai/generate', { body, timeout: PATIENCE_MS, signal: own.signal });
+    const batch = await slowly(ask);
+    if (!own.signal.aborted) end(take(batch, selected));
+  } catch (error) {
+    if (own.signal.aborted) return;
+    const problem = problemOf(error);
+    end({ problem });
+    keepWords(wish);
+    if (problem.retryAfter) talk.set({ waitsUntil: Date.now() + problem.retryAfter * 1000 });
+    if (['key', 'model', 'connection'].includes(problem.action ?? '')) openProvider(problem);
+  }
+}
+
+export function stop(): void {
+  asking?.abort();
+  const { turns } = talk.get();
+  talk.set({ turns: turns.slice(0, -1), askedAt: null });
+  keepWords(turns.at(-1)!.wish);
+}
+
+/** Unless something else was typed meanwhile. */
+function keepWords(wish: Wish): void {
+  if (!talk.get().draft.words) talk.set({ draft: wish });
+}
+
+function questionFrom(turns: readonly Turn[], { words, pictures }: Wish) {
+  return {
+    prompt: words,
+    document: withoutMedia(board.get().document),
+    history: turns.flatMap(({ wish, answer }) => [
+      { role: 'user', content: wish.words },
+      { role: 'assistant', content: answer },
+    ]),
+    ...(pictures.length && { images: pictures.map((dataUrl) => ({ dataUrl })) }),
+  };
+}
+
+/** What it takes to talk about a drawing: no pictures, and plates where their texts have them. */
+function withoutMedia(document: DesignerDocument): object {
+  const scene = sceneOf(document);
+  const layers = scene.layers.map(({ timeline, imageSrc, ...layer }) => {
+    if (!textOn(document, layer as never)) return layer;
+    const hold = scene.stateAt(scene.layers.find(({ id }) => id === layer.id)!, document.durations.start);
+    return { ...layer, states: { ...layer.states, hold } };
+  });
+  return { ...document, layers };
+}
+
+/** Does what the assistant says, as one step to undo. */
+function take(batch: AiOperationBatch, selection: readonly string[]): Partial<Turn> {
+  const { summary: answer, operations } = batch;
+  if (!operations.length) return { answer };
+  const before = board.get().document;
+  const after = applied(before, batch, selection);
+  if (!after) return { answer: 'The drawing has changed meanwhile, and this doesn’t fit it any more. Ask once more.' };
+  const touched = operations.flatMap((operation) =>
+    operation.type === 'order' ? [] : 'ids' in operation ? operation.ids : [operation.id],
+  );
+  const isNew = (id: string) => !before.layers.some((layer) => layer.id === id);
+  const changed = after.layers.filter(({ id }) => touched.includes(id) || isNew(id)).toReversed();
+  change(() => after);
+  show(
+    after,
+    changed.map(({ id }) => id),
+  );
+  return { answer, after, steps: operations.length, changed: changed.map(({ id }) => ({ id, isNew: isNew(id) })) };
+}
+
+function applied(document: DesignerDocument, batch: AiOperationBatch, selection: readonly string[]) {
+  try {
+    return apply(document, batch, selection);
+  } catch {
+    return null;
+  }
+}
+
+/** Outlines what has changed, at a time at which it is there. */
+function show({ durations }: DesignerDocument, lit: readonly string[]): void {
+  const { time } = board.get();
+  const { start, hold } = durations;
+  const isThere = time >= start && time <= start + hold;
+  board.set({ lit, isPlaying: false, ...(!isThere && { time: start }) });
+  window.addEventListener('pointerdown', () => board.set({ lit: [] }), { once: true, capture: true });
+}
