@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { isAsset } from '../../model/clip.ts';
 import { connections } from '../../state/connections.ts';
 import { hasFiles } from '../../state/media.ts';
 import { publishing, publishMedia } from '../../state/publishing.ts';
@@ -6,7 +7,8 @@ import { publishing, publishMedia } from '../../state/publishing.ts';
 /** Sends the media of the open rundown to a source that other playout machines reach too. */
 export function PublishMedia() {
   const { to, said } = publishing.use((state) => state);
-  const targets = connections.use((state) => state.list).filter(hasFiles);
+  // A library of another vendor is filled clip by clip, on purpose.
+  const targets = connections.use((state) => state.list).filter((each) => hasFiles(each) && !isAsset(each));
   const [chosen, setChosen] = useState<number | null>(null);
   // A folder may be on this computer only.
   const shared = targets.find(({ sourceType }) => sourceType !== 'local_folder');
