@@ -58,12 +58,12 @@ export const crossfadeInto = ({ seconds }: Track, wanted: number) =>
   Math.max(0.05, seconds ? Math.min(wanted, seconds / 2) : wanted);
 
 let last = 0;
+export const newKey = () => `${Date.now().toString(36)}${(last++).toString(36)}`;
 
 export function trackOf(file: MediaClip, known: Known, seconds = 0): Track {
   const { connectionId, path, mediaId = '', connectionName } = file;
   const name = nameOfFile(file, known).replace(/\.[a-z0-9]{2,4}$/i, '');
-  const key = `${Date.now().toString(36)}${(last++).toString(36)}`;
-  return { key, connectionId, path, mediaId, name, from: connectionName, seconds: file.duration ?? seconds };
+  return { key: newKey(), connectionId, path, mediaId, name, from: connectionName, seconds: file.duration ?? seconds };
 }
 
 /** A message can't be as long as a list can. */

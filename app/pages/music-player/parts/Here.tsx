@@ -2,10 +2,11 @@ import { type DragEvent, useState } from 'react';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { steady } from '../../shared/steady.ts';
 import { isOnAir, type Playing, stateOf, type Track } from '../model/tracks.ts';
+import { add, bringIn } from '../state/adding.ts';
 import { choose, moveTrack, player, removeTrack } from '../state/player.ts';
 import { playFrom } from '../state/playing.ts';
 import { Left, Now } from './Now.tsx';
-import { FILE, takeFile } from './Sounds.tsx';
+import { FILE } from './Sounds.tsx';
 import { TrackLine } from './TrackLine.tsx';
 
 const TRACK = 'text/torva-track';
@@ -21,13 +22,15 @@ export function Here() {
     event.preventDefault();
     event.stopPropagation();
     setOver(null);
-    const key = event.dataTransfer.getData(TRACK);
+    const { dataTransfer } = event;
+    const [key, file] = [TRACK, FILE].map((type) => dataTransfer.getData(type));
     if (key) moveTrack(key, before);
-    else takeFile(event.dataTransfer, before);
+    else if (file) add(JSON.parse(file), before);
+    else void bringIn([...dataTransfer.files], before);
   };
   const allow = (event: DragEvent, key: string | null) => {
     const { types } = event.dataTransfer;
-    if (!types.includes(TRACK) && !types.includes(FILE)) return;
+    if (![TRACK, FILE, 'Files'].some((type) => types.includes(type))) return;
     event.preventDefault();
     event.stopPropagation();
     setOver(key);
@@ -70,7 +73,7 @@ export function Here() {
       ) : (
         <p className="none">
           <b>Nothing to play yet</b>
-          Press a file on the right, or drag it here.
+          Press a file on the right, or drop files here.
         </p>
       )}
     </section>

@@ -15,9 +15,8 @@ import { lengthIn, lengths, measure } from '../../controller/state/lengths.ts';
 import { library } from '../../controller/state/library.ts';
 import { hasFiles, loadMedia } from '../../controller/state/media.ts';
 import { useInSight } from '../../controller/state/useInSight.ts';
-import { trackOf } from '../model/tracks.ts';
+import { add } from '../state/adding.ts';
 import { socket } from '../state/network.ts';
-import { addTracks, changeTrack } from '../state/player.ts';
 
 export const FILE = 'text/torva-file';
 
@@ -96,16 +95,4 @@ function Sound({ file, isAt }: { file: MediaClip; isAt: boolean }) {
       </button>
     </li>
   );
-}
-
-export function takeFile(dropped: DataTransfer, before?: string): void {
-  const file = dropped.getData(FILE);
-  if (file) add(JSON.parse(file), before);
-}
-
-/** The list goes on by itself, for which it needs the length. */
-function add(file: MediaClip, before?: string): void {
-  const track = trackOf(file, library.get().known, lengthIn(lengths.get(), file));
-  addTracks([track], before);
-  if (!track.seconds) void measure(file).then((seconds) => changeTrack(track.key, { seconds }));
 }

@@ -7,7 +7,7 @@ import { gather } from '../../shared/gather.ts';
 import { followPlayers } from '../../shared/musicPlayers.ts';
 import { readTrack } from '../../shared/musicState.ts';
 import { steady } from '../../shared/steady.ts';
-import { isSounding, MOST_TOLD, stateOf, type Track } from '../model/tracks.ts';
+import { isSounding, MOST_TOLD, newKey, stateOf, type Track } from '../model/tracks.ts';
 import { isPlayer, network, ownId, socket } from './network.ts';
 import { player } from './player.ts';
 import { pause, playFrom, playNext, playOrPause, playPrevious, setGain } from './playing.ts';
@@ -76,12 +76,11 @@ async function takeList(value: unknown): Promise<void> {
   if (!told.length) return;
   await openLibrary();
   const files = Object.values(library.get().known);
-  const tracks = told.map((track, index): Track => {
+  const tracks = told.map((track): Track => {
     const file = files.find(({ mediaId }) => track.mediaId && mediaId === track.mediaId);
-    const key = `${Date.now().toString(36)}-${index}`;
     const { name, from, seconds, mediaId } = track;
     const place = file ? { connectionId: file.connectionId, path: file.path } : { connectionId: 0, path: '' };
-    return { key, name, from, seconds, mediaId, ...place, ...(!file && { problem: 'Not here' }) };
+    return { key: newKey(), name, from, seconds, mediaId, ...place, ...(!file && { problem: 'Not here' }) };
   });
   player.set({ tracks, chosen: tracks.find(({ problem }) => !problem)?.key ?? null });
 }
