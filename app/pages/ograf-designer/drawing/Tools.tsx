@@ -2,6 +2,7 @@ import { useRef } from 'react';
 import { hasRoom } from '../../../shared/designer/arrange.ts';
 import { TOOLS } from './icons.ts';
 import { board, type Tool } from './state/board.ts';
+import { FULL } from './state/edits.ts';
 import { addPhotos } from './state/photos.ts';
 
 /** What one draws with. A graphic takes no more than its layers, so then only selecting is left. */
@@ -21,7 +22,7 @@ export function Tools() {
           key={name}
           aria-pressed={name === tool}
           disabled={isFull && name !== 'select'}
-          title={isFull && name !== 'select' ? 'A graphic has at most 100 layers' : undefined}
+          title={isFull && name !== 'select' ? FULL : undefined}
           onClick={() => choose(name)}
         >
           <Icon />

@@ -25,22 +25,37 @@ const ARRIVALS = [
 
 const isSameCurve = (one: Readonly<Easing>, other: Readonly<Easing>) => one.every((point, i) => point === other[i]);
 
-/** How a layer moves: in the chosen stretch, else in the part where the timeline stands, else everywhere. */
-export function Motion(shown: Shown) {
-  const { layer } = shown;
+/** How a layer moves. */
+export function Motion({ layer, state }: Shown) {
+  return (
+    <>
+      <Curves layer={layer} />
+      {layer.type === 'text' && <Arrival layer={layer} state={state} />}
+      <Line label="Blur">
+        <Switch name="Blur" isOn={layer.motionBlur} set={(motionBlur) => setLayer(layer.id, { motionBlur })} />
+        <small>in fast moves</small>
+      </Line>
+    </>
+  );
+}
+
+/** The curve of the chosen stretch, else those of the part where the timeline stands; of all in the hold. */
+function Curves({ layer }: { layer: DesignerLayer }) {
   const { time, stretch, document } = board.use((state) => state);
   const { durations } = document;
   const part = partAt(time, durations);
+  const isChosen = stretch?.layer === layer.id;
   const isMeant = (key: Key, name: StateProperty) => {
-    if (stretch?.layer === layer.id) return name === stretch.name && isSameTime(key.time, stretch.time);
-    const isComing = key.time < durations.start;
-    return part === 'hold' || (part === 'start') === isComing;
+    if (isChosen) return name === stretch.name && isSameTime(key.time, stretch.time);
+    return part === 'hold' || (part === 'start') === key.time < durations.start;
   };
-  const curves = [...tracksOf(layer, durations)].flatMap(([name, keys]) =>
+  const moving = [...tracksOf(layer, durations)].flatMap(([name, keys]) =>
     keys.slice(0, -1).filter((key, i) => isMeant(key, name) && key.value !== keys[i + 1]!.value),
   );
-  const [curve] = curves.map(({ easing }) => easing);
-  const isCommon = curve && curves.every(({ easing }) => isSameCurve(easing, curve));
+  const curve = moving[0]?.easing;
+  if (!curve) return null;
+  const isCommon = moving.every(({ easing }) => isSameCurve(easing, curve));
+  const known = CURVES.find(([, each]) => isSameCurve(each, curve))?.[0];
   const setCurve = (easing: Readonly<Easing>) => {
     const edit = (each: DesignerLayer) =>
       withKeys(each, durations, (key, name) => (isMeant(key, name) ? { ...key, easing: [...easing] } : key));
@@ -48,36 +63,33 @@ export function Motion(shown: Shown) {
   };
   return (
     <>
-      {curve && (
-        <Line label="Easing">
-          <Sides
-            name="Easing"
-            value={(isCommon && CURVES.find(([, each]) => isSameCurve(each, curve))?.[0]) || null}
-            choices={CURVES.map(([name, each]) => [name, <CurveSign key={name} curve={each} />, name])}
-            set={(name) => setCurve(CURVES.find(([each]) => each === name)![1])}
-          />
-        </Line>
-      )}
-      {isCommon && (stretch?.layer === layer.id || !CURVES.some(([, each]) => isSameCurve(each, curve))) && (
-        <Line>
-          {curve.map((point, i) => (
-            <Figure
-              key={i}
-              name={`Point ${i + 1} of the curve`}
-              value={point}
-              places={2}
-              range={i % 2 ? [-2, 2] : [0, 1]}
-              set={(value) => setCurve(curve.with(i, value) as Easing)}
-            />
-          ))}
-        </Line>
-      )}
-      {layer.type === 'text' && <Arrival {...shown} />}
-      <Line label="Blur">
-        <Switch name="Blur" isOn={layer.motionBlur} set={(motionBlur) => setLayer(layer.id, { motionBlur })} />
-        <small>in fast moves</small>
+      <Line label="Easing">
+        <Sides
+          name="Easing"
+          value={(isCommon && known) || null}
+          choices={CURVES.map(([name, each]) => [name, <CurveSign key={name} curve={each} />, name])}
+          set={(name) => setCurve(CURVES.find(([each]) => each === name)![1])}
+        />
       </Line>
+      {isCommon && (isChosen || !known) && <CurvePoints curve={curve} set={setCurve} />}
     </>
+  );
+}
+
+function CurvePoints({ curve, set }: { curve: Easing; set: (curve: Easing) => void }) {
+  return (
+    <Line>
+      {curve.map((point, i) => (
+        <Figure
+          key={i}
+          name={`Point ${i + 1} of the curve`}
+          value={point}
+          places={2}
+          range={i % 2 ? [-2, 2] : [0, 1]}
+          set={(value) => set(curve.with(i, value) as Easing)}
+        />
+      ))}
+    </Line>
   );
 }
 

@@ -1,3 +1,4 @@
+import { hasRoom } from '../../../../shared/designer/arrange.ts';
 import type { DesignerLayer, DynamicBackground } from '../../../../shared/designer/document.ts';
 import {
   plateOf,
@@ -32,7 +33,7 @@ export function PlateOfText({ layer }: { layer: DesignerLayer }) {
   const own = plateOf(layer);
   const choices = [
     ['', 'none'] as const,
-    ...(own ? [] : [['new', 'New plate'] as const]),
+    ...(own || !hasRoom(document) ? [] : [['new', 'New plate'] as const]),
     ...free.map(({ id, name }) => [id, name] as const),
   ];
   const choose = (chosen: string) =>

@@ -1,6 +1,6 @@
-import type { DesignerLayer } from '../../../../shared/designer/document.ts';
-import type { Box } from '../../../../shared/designer/plates.ts';
+import type { Box, TimedLayer } from '../../../../shared/designer/plates.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
+import { widthOfWords } from '../state/scene.ts';
 import type { Point } from './view.ts';
 
 export interface TurnedBox extends Box {
@@ -23,25 +23,25 @@ export function turned({ x, y }: Point, degrees: number): Point {
   return { x: x * Math.cos(angle) - y * Math.sin(angle), y: x * Math.sin(angle) + y * Math.cos(angle) };
 }
 
-function contains(box: TurnedBox, point: Point): boolean {
-  const middle = middleOf(box);
-  const from = turned({ x: point.x - middle.x, y: point.y - middle.y }, -box.rotation);
-  return Math.abs(from.x) <= box.width / 2 && Math.abs(from.y) <= box.height / 2;
-}
-
 /** The foremost layer at a point; what isn't seen just now is only there while it is selected. */
-export function layerAt(
-  scene: Scene,
-  point: Point,
-  time: number,
-  selected: readonly string[],
-): DesignerLayer | undefined {
+export function layerAt(scene: Scene, point: Point, time: number, selected: readonly string[]) {
   return scene.layers.findLast((layer) => {
     const isSeen = layer.visible && scene.stateAt(layer, time).opacity > 0;
-    if (!isSeen && !selected.includes(layer.id)) return false;
-    const box = boxOf(scene, layer.id, time);
-    return box !== null && contains(box, point);
+    return (isSeen || selected.includes(layer.id)) && isHit(scene, layer, point, time);
   });
+}
+
+/** The room beside a text's words belongs to what lies behind it. */
+function isHit(scene: Scene, layer: TimedLayer, point: Point, time: number): boolean {
+  const box = boxOf(scene, layer.id, time)!;
+  const middle = middleOf(box);
+  const { x, y } = turned({ x: point.x - middle.x, y: point.y - middle.y }, -box.rotation);
+  if (Math.abs(y) > box.height / 2 || Math.abs(x) > box.width / 2) return false;
+  if (layer.type !== 'text' || scene.plateAt(layer, time)) return true;
+  const state = scene.stateAt(layer, time);
+  const beside = Math.max(0, box.width - widthOfWords(layer, state));
+  const [left, right] = { left: [0, beside], center: [beside / 2, beside / 2], right: [beside, 0] }[state.textAlign];
+  return x >= left! - box.width / 2 && x <= box.width / 2 - right!;
 }
 
 /** The box with one corner moved, the opposite one staying where it is; `side` tells which, as -1 or 1 each way. */

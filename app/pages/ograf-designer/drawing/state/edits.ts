@@ -7,7 +7,12 @@ import {
   withoutGroup,
   withoutLayers,
 } from '../../../../shared/designer/arrange.ts';
-import type { DesignerDocument, DesignerLayer, LayerType } from '../../../../shared/designer/document.ts';
+import {
+  type DesignerDocument,
+  type DesignerLayer,
+  type LayerType,
+  MOST_LAYERS,
+} from '../../../../shared/designer/document.ts';
 import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
@@ -54,10 +59,17 @@ export function toggleSelectedKeys(): void {
   );
 }
 
+export const FULL = `A graphic has at most ${MOST_LAYERS} layers`;
+
+function tellFull(): null {
+  board.set({ notice: `${FULL}.` });
+  return null;
+}
+
 /** Draws a new layer in front of all others, and gives its id; none when there are as many as a graphic takes. */
 export function draw(type: LayerType, look: Look, given: Partial<DesignerLayer> = {}): string | null {
   const { document } = board.get();
-  if (!hasRoom(document)) return null;
+  if (!hasRoom(document)) return tellFull();
   const layer = newLayer(document, type, look, given);
   change((before) => withAdded(before, layer));
   board.set({ tool: 'select' });
@@ -75,7 +87,10 @@ export function deleteSelected(): void {
 export function copySelected(): void {
   const { document, selected } = board.get();
   const { after, copies } = withCopies(document, selected);
-  if (after(document) === document) return;
+  if (after(document) === document) {
+    tellFull();
+    return;
+  }
   change(after);
   select(...copies);
 }
