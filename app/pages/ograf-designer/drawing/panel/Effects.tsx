@@ -24,7 +24,6 @@ export function Effects({ layer, state }: Shown) {
   const shown = { layer, state };
   const { dropShadowEnabled, innerShadowEnabled, fadeDirection } = state;
   const shadow = dropShadowEnabled ? (innerShadowEnabled ? 'both' : 'drop') : innerShadowEnabled ? 'inner' : 'none';
-  const isBox = layer.type !== 'text';
   return (
     <>
       <Line label="Effects">
@@ -51,38 +50,32 @@ export function Effects({ layer, state }: Shown) {
           <LayerValue {...shown} of="fadeAmount" name="How soft the edge is" label="part" unit="%" />
         </Line>
       )}
-      {dropShadowEnabled && (
-        <>
-          <Line label="Shadow">
-            <LayerValue {...shown} of="dropShadowX" name="Shadow across" label="X" />
-            <LayerValue {...shown} of="dropShadowY" name="Shadow down" label="Y" />
-          </Line>
-          <Line>
-            <LayerValue {...shown} of="dropShadowBlur" name="Softness of the shadow" label="soft" />
-            {isBox && <LayerValue {...shown} of="dropShadowSpread" name="Spread of the shadow" label="grow" />}
-          </Line>
-          <Line>
-            <LayerValue {...shown} of="dropShadowOpacity" name="Opacity of the shadow" label="Opacity" />
-            <LayerInk {...shown} of="dropShadowColor" name="Colour of the shadow" />
-          </Line>
-        </>
-      )}
-      {innerShadowEnabled && (
-        <>
-          <Line label="Inner">
-            <LayerValue {...shown} of="innerShadowX" name="Inner shadow across" label="X" />
-            <LayerValue {...shown} of="innerShadowY" name="Inner shadow down" label="Y" />
-          </Line>
-          <Line>
-            <LayerValue {...shown} of="innerShadowBlur" name="Softness of the inner shadow" label="soft" />
-            {isBox && <LayerValue {...shown} of="innerShadowSpread" name="Spread of the inner shadow" label="grow" />}
-          </Line>
-          <Line>
-            <LayerValue {...shown} of="innerShadowOpacity" name="Opacity of the inner shadow" label="Opacity" />
-            <LayerInk {...shown} of="innerShadowColor" name="Colour of the inner shadow" />
-          </Line>
-        </>
-      )}
+      {dropShadowEnabled && <Shadow {...shown} kind="drop" />}
+      {innerShadowEnabled && <Shadow {...shown} kind="inner" />}
+    </>
+  );
+}
+
+const SHADOW_NAMES = { drop: ['Shadow', 'shadow'], inner: ['Inner', 'inner shadow'] } as const;
+
+function Shadow({ kind, ...shown }: Shown & { kind: keyof typeof SHADOW_NAMES }) {
+  const [label, name] = SHADOW_NAMES[kind];
+  return (
+    <>
+      <Line label={label}>
+        <LayerValue {...shown} of={`${kind}ShadowX`} name={`Place of the ${name} across`} label="X" />
+        <LayerValue {...shown} of={`${kind}ShadowY`} name={`Place of the ${name} down`} label="Y" />
+      </Line>
+      <Line>
+        <LayerValue {...shown} of={`${kind}ShadowBlur`} name={`Softness of the ${name}`} label="soft" />
+        {shown.layer.type !== 'text' && (
+          <LayerValue {...shown} of={`${kind}ShadowSpread`} name={`Spread of the ${name}`} label="grow" />
+        )}
+      </Line>
+      <Line>
+        <LayerValue {...shown} of={`${kind}ShadowOpacity`} name={`Opacity of the ${name}`} label="Opacity" />
+        <LayerInk {...shown} of={`${kind}ShadowColor`} name={`Colour of the ${name}`} />
+      </Line>
     </>
   );
 }

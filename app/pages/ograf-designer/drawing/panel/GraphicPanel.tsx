@@ -3,6 +3,7 @@ import { withDurations } from '../../../../shared/designer/durations.ts';
 import { board, change } from '../state/board.ts';
 import { setDocument } from '../state/edits.ts';
 import { Figure, Line, Pick } from './fields.tsx';
+import { Title } from './Title.tsx';
 
 const PARTS: [Segment, string][] = [
   ['start', 'Start'],
@@ -19,28 +20,7 @@ export function GraphicPanel() {
         <span dir="auto">{name || 'New graphic'}</span>
         <small>1920 × 1080</small>
       </h2>
-      <Line label="Name">
-        <input
-          className="input"
-          dir="auto"
-          aria-label="Name"
-          placeholder="Name in the library"
-          maxLength={100}
-          value={name}
-          onChange={({ target }) => setDocument({ name: target.value })}
-        />
-      </Line>
-      <Line label="About">
-        <input
-          className="input"
-          dir="auto"
-          aria-label="About"
-          placeholder="Optional"
-          maxLength={300}
-          value={description}
-          onChange={({ target }) => setDocument({ description: target.value })}
-        />
-      </Line>
+      <Title name={name} description={description} write={setDocument} />
       <hr />
       {PARTS.map(([part, words]) => (
         <Line key={part} label={words}>

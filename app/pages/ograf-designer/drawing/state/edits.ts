@@ -86,6 +86,7 @@ export function deleteSelected(): void {
 
 export function copySelected(): void {
   const { document, selected } = board.get();
+  if (!selected.length) return;
   const { after, copies } = withCopies(document, selected);
   if (after(document) === document) {
     tellFull();
