@@ -15,6 +15,9 @@ const hasFinishedCopy = (address: string) =>
     () => false,
   );
 
+/** The second at which the first picture of the video would have been seen, had nothing held it up since. */
+const zeroOf = ({ presentationTime, mediaTime }: VideoFrameCallbackMetadata) => presentationTime / 1000 - mediaTime;
+
 interface Options {
   /** The video is made while it plays: there is no searching in it. */
   isLive: boolean;
@@ -59,14 +62,12 @@ export class VideoLayer implements Layer {
   /** True once the first decoded frame is on the picture. */
   async start(): Promise<boolean> {
     await this.isLoading;
-    const firstFrame = new Promise<number>((shown) =>
-      this.element.requestVideoFrameCallback((now, { mediaTime }) => shown(now / 1000 - mediaTime)),
-    );
+    const firstFrame = new Promise<void>((shown) => this.element.requestVideoFrameCallback(() => shown()));
     await this.element.play();
-    const zero = await firstFrame;
+    await firstFrame;
     if (!this.element.isConnected) return false;
     this.element.classList.remove('waiting');
-    this.watch(zero);
+    this.watch();
     return true;
   }
 
@@ -99,16 +100,14 @@ export class VideoLayer implements Layer {
     await picture.finished;
   }
 
-  /**
-   * Follows the frames: tells their rate once and their position every second, and ends the clip at its out point. `zero`
-   * is when the first picture of the video would have been seen.
-   */
-  private watch(zero: number): void {
+  /** Follows the frames: tells their rate once and their position every second, and ends the clip at its out point. */
+  private watch(): void {
     const { trimStart = 0, playbackDuration = 0 } = this.command;
     const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
     const times: number[] = [];
     let reported = 0;
-    const onFrame = (now: number, frame: VideoFrameCallbackMetadata) => {
+    let zero = Number.POSITIVE_INFINITY;
+    const onFrame = (_now: number, frame: VideoFrameCallbackMetadata) => {
       if (!this.element.isConnected) return;
       const mediaTime = frame.mediaTime + this.before;
       if (mediaTime >= out) {
@@ -116,10 +115,13 @@ export class VideoLayer implements Layer {
         this.options.onEnded();
         return;
       }
-      if (times.length < FRAMES_TO_MEASURE && times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
+      if (times.length < FRAMES_TO_MEASURE) {
+        zero = Math.min(zero, zeroOf(frame));
+        if (times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
+      }
       if (mediaTime - reported >= SYNC_REPORT_SECONDS) {
         reported = mediaTime;
-        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(now / 1000 - zero - frame.mediaTime);
+        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(zeroOf(frame) - zero);
         report({ kind: 'video-sync-sample', sourceId: this.id, sourceName: this.command.name, mediaTime });
       }
       this.element.requestVideoFrameCallback(onFrame);
