@@ -120,9 +120,15 @@ test('the pool is shared and stands in the list of all media, where files have s
   await key('About pier.mp4').click();
   await key('Favourite').click();
   await page.getByRole('button', { name: 'Favourite', exact: true, pressed: true }).waitFor();
-  await key('Favourites').click();
-  await key('ferry.mp4').waitFor({ state: 'detached' });
-  await key('Favourites').click();
+  for (const source of ['All sources', 'Torva Media Pool']) {
+    await page.getByLabel('Source').selectOption(source);
+    await key('ferry.mp4').waitFor();
+    await key('Favourites').click();
+    await key('ferry.mp4').waitFor({ state: 'detached' });
+    await key('pier.mp4').waitFor();
+    await key('Favourites').click();
+  }
+  await page.getByLabel('Source').selectOption('All sources');
 
   rmSync(join(folder, 'ferry.mp4'));
   await setUp('Shared pool');

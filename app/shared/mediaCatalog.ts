@@ -91,6 +91,8 @@ export interface MediaCatalogQuery {
   /** Only what snapshots brought, of the source `connectionId`, which is required with it. */
   sharedOnly?: boolean;
   connectionId?: number;
+  /** Only the files of this desktop's own pool. */
+  ownOnly?: boolean;
 }
 
 export interface MediaCatalogPage {
@@ -160,6 +162,8 @@ export interface SnapshotItem {
   mediaId?: string;
   virtualFolder?: string;
   duration?: number | null;
+  /** Only for an entry that has none. */
+  tags?: readonly string[];
   /** Milliseconds since the epoch, or ISO text. */
   createdAt?: number | string;
   changedAt?: number | string;

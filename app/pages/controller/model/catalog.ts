@@ -54,6 +54,7 @@ export function snapshotItem(source: Source, clip: MediaClip, known: Known, seco
     ...(size !== undefined && { size }),
     ...(virtualFolder !== undefined && { virtualFolder }),
     ...(seconds && { duration: seconds }),
+    ...(item?.tags.length && { tags: item.tags }),
     ...(createdAt && { createdAt }),
     ...(changedAt && { changedAt }),
   };

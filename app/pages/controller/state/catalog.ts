@@ -24,6 +24,8 @@ export interface Wanted {
   type: MediaType | null;
   /** Only from this source. */
   source: number | null;
+  /** That source is this desktop's own pool. */
+  isOwnPool: boolean;
   /** The folder that is open; null: whatever folder files are in. */
   folder: string | null;
   isFavorite: boolean;
@@ -156,14 +158,14 @@ async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>
   };
 }
 
-function readPage({ text, type, source, folder, isFavorite, order }: Wanted, offset: number, limit: number) {
+function readPage({ text, type, source, isOwnPool, folder, isFavorite, order }: Wanted, offset: number, limit: number) {
   const query: MediaCatalogQuery = {
     offset,
     limit,
     ...(text ? { q: text } : { sort: order }),
     ...(type && { type }),
     ...(isFavorite && { favorite: true }),
-    ...(source && { sharedOnly: true, connectionId: source }),
+    ...(source && (isOwnPool ? { ownOnly: true } : { sharedOnly: true, connectionId: source })),
     ...(folder !== null && !text && { folder, directFolderOnly: true }),
   };
   const asked = new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));

@@ -133,6 +133,7 @@ test('scrolling shows each entry once, in every order', async () => {
       assert.deepEqual([seen.length, new Set(seen).size], [85, 85], `${sort} ${q}`);
     }
   }
+  assert.equal((await list(account, { ownOnly: 'true' })).total, 25);
   const { items } = await list(account, { sort: 'changed-desc', limit: 200, sharedOnly: '' });
   const moments = items.map(({ changed_at: at }) => Date.parse(at.includes('T') ? at : `${at.replace(' ', 'T')}Z`));
   assert.deepEqual(
@@ -216,7 +217,12 @@ test('a source is taken over as it was listed, and people keep what they gave it
   await sync(account, source, files.slice(1), { folders: ['A'], completeFolderScan: true });
   const complete = await list(account);
   assert.deepEqual([namesOf(complete), complete.collections.length], [['three.wav', 'two.png'], 1]);
-  await sync(account, source, files);
+  await sync(
+    account,
+    source,
+    files.map((file) => ({ ...file, tags: ['brought'] })),
+  );
+  assert.deepEqual(namesOf(await list(account, { q: '#brought' })), ['three.wav', 'two.png']);
   const [back] = (await list(account, { q: '#live', favorite: 'true' })).items;
   assert.deepEqual(
     [back!.id, back!.name, back!.duration, back!.updated_at >= one!.updated_at],

@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/mediaCatalog.ts';
 import { callerOf, isLocalOperator } from '../../middleware/localOperator.ts';
 import type { MediaCatalogService } from '../../services/catalog/MediaCatalogService.ts';
-import { isCatalogSource, sourceKeyForConnection } from '../../services/catalog/sourceKey.ts';
+import { isCatalogSource, OWN_POOL, sourceKeyForConnection } from '../../services/catalog/sourceKey.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { answeringFor } from './failures.ts';
@@ -39,8 +39,20 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
       'Catalog',
       () => 'Failed to load Media Library',
       async (request, response) => {
-        const { q: query, type, sort, folder, favorite, directFolderOnly, limit, offset, sharedOnly } = request.query;
-        const sourceKey = sharedOnly === 'true' ? sourceKeyIn(request) : undefined;
+        const {
+          q: query,
+          type,
+          sort,
+          folder,
+          favorite,
+          directFolderOnly,
+          limit,
+          offset,
+          sharedOnly,
+          ownOnly,
+        } = request.query;
+        const ownKey = ownOnly === 'true' ? OWN_POOL : undefined;
+        const sourceKey = sharedOnly === 'true' ? sourceKeyIn(request) : ownKey;
         const page = await catalogService.list({
           ...{ userId: request.user!.id, query, type, sort, folder, favorite, directFolderOnly, limit, offset },
           ...{ sharedOnly, sourceKey },

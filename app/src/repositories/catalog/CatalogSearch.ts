@@ -97,7 +97,7 @@ export class CatalogSearch {
     const changedAt = "ifnull(nullif(modified_at, ''), updated_at)";
     const own = `SELECT ${takeFile(0, changedAt)} FROM ${OWN} WHERE ${IN_OWN_SCOPE} AND status <> 'offline'`;
     const shared = `SELECT ${takeFile(FIRST_SHARED, 'updated_at')} FROM ${SHARED} WHERE ${VISIBLE}`;
-    if (sourceKey === null) this.db.prepare(own).get(scope);
+    if (!sourceKey) this.db.prepare(own).get(scope);
     this.db.prepare(shared).get({ ...scope, sourceKey });
   }
 

@@ -11,6 +11,7 @@ export interface SnapshotFile {
   mime_type: string;
   size: number;
   duration: number | null;
+  tags: string;
   created_at: string | null;
   changed_at: string | null;
 }
@@ -27,7 +28,7 @@ export interface SnapshotSource {
 
 const COLUMNS = [
   ...['relative_path', 'media_id', 'name', 'virtual_folder', 'media_type', 'mime_type', 'size', 'duration'],
-  ...['created_at', 'changed_at'],
+  ...['tags', 'created_at', 'changed_at'],
 ];
 const OF_SOURCE = 'scope_key = @scopeKey AND source_key = @sourceKey';
 
@@ -69,7 +70,7 @@ export class SnapshotMerge {
     return { paths, places };
   }
 
-  /** Tags and favourites belong to the people of this catalog and stay. */
+  /** Tags and favourites belong to the people of this catalog and stay. A file without tags takes those it came with. */
   merge(source: SnapshotSource, first: number, last: number): void {
     const slice = { ...source, first, last };
     this.db
@@ -83,7 +84,8 @@ export class SnapshotMerge {
          UPDATE ${SHARED} AS item SET team_id = @teamId, owner_user_id = @userId, source_type = @sourceType,
            source_name = @sourceName, media_id = listed.media_id, name = listed.name,
            virtual_folder = listed.virtual_folder, media_type = listed.media_type, mime_type = listed.mime_type,
-           size = listed.size, duration = ifnull(listed.duration, item.duration), status = 'ready',
+           size = listed.size, duration = ifnull(listed.duration, item.duration),
+           tags = iif(item.tags = '[]', listed.tags, item.tags), status = 'ready',
            indexed_at = CURRENT_TIMESTAMP, created_at = ifnull(listed.created_at, item.created_at),
            updated_at = CASE WHEN listed.changed_at IS NOT NULL THEN listed.changed_at
              WHEN (item.media_id, item.name, item.size, item.virtual_folder) IS NOT
@@ -95,9 +97,9 @@ export class SnapshotMerge {
     this.db
       .prepare(
         `INSERT INTO ${SHARED} (scope_key, team_id, owner_user_id, source_key, source_type, source_name, media_id, name,
-           relative_path, virtual_folder, media_type, mime_type, size, duration, indexed_at, created_at, updated_at)
+           relative_path, virtual_folder, media_type, mime_type, size, duration, tags, indexed_at, created_at, updated_at)
          SELECT @scopeKey, @teamId, @userId, @sourceKey, @sourceType, @sourceName, media_id, name, relative_path,
-           virtual_folder, media_type, mime_type, size, duration, CURRENT_TIMESTAMP,
+           virtual_folder, media_type, mime_type, size, duration, tags, CURRENT_TIMESTAMP,
            ifnull(created_at, CURRENT_TIMESTAMP), ifnull(changed_at, CURRENT_TIMESTAMP)
          FROM snapshot WHERE place BETWEEN @first AND @last AND media_id IS NOT NULL
          ON CONFLICT (scope_key, source_key, relative_path) DO NOTHING`,

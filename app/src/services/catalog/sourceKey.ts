@@ -18,6 +18,9 @@ const LISTED = ['tricaster', 'media_server', 'local_folder', 'record_library'];
 export const isCatalogSource = (source: Pick<Source, 'source_type'>): boolean =>
   LISTED.includes(catalogSourceType(source));
 
+/** Stands for the files of this desktop's own pool, which no source has listed. */
+export const OWN_POOL = '';
+
 /** Names a source by what it is, so that its files are the same ones for whoever has a connection to it. */
 export function sourceKeyForConnection(source: Source, ownerUserId: unknown): string {
   const type = (source.source_type || 'tricaster').toLowerCase();

@@ -6,7 +6,7 @@ import { asText, isNothing, limited, numericReading, recordOf } from '../../util
 import { listOf, normalizeMediaId } from '../media/library/values.ts';
 import { buildStableMediaId } from '../media/mediaId.ts';
 import { folderPath } from './folders.ts';
-import { mediaType, mimeType, normalizeDate, scopeKey, scopeOf } from './values.ts';
+import { mediaType, mimeType, normalizeDate, normalizeTags, scopeKey, scopeOf } from './values.ts';
 import { writeInTurns } from './writeInTurns.ts';
 
 /** A listing as a page sent it, of a source that is known here. */
@@ -98,6 +98,7 @@ function fileOf(sent: unknown): SnapshotFile[] {
       mime_type: mimeType(path),
       size,
       duration: Number.isFinite(duration) ? duration : null,
+      tags: JSON.stringify(normalizeTags(item.tags)),
       created_at: normalizeDate(item.uploadedAt ?? item.createdAt ?? item.created_at),
       changed_at: normalizeDate(item.changedAt ?? item.modifiedAt ?? item.updatedAt ?? item.updated_at),
     },

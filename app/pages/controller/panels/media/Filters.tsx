@@ -3,7 +3,6 @@ import type { MediaType } from '../../../../shared/media.ts';
 import type { CatalogOrder } from '../../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../state/connections.ts';
 import { library } from '../../state/library.ts';
-import { isOwnPool } from '../../state/pool.ts';
 
 /** What of all files is shown. */
 export interface View {
@@ -58,10 +57,7 @@ export function Filters({ view, change, sources, isBringing = false, bring }: Pr
       return { ...key, on, next: { type: on ? null : each } };
     }),
     { label: 'Folders', Icon: Folder, on: folder !== null, next: { folder: folder === null ? '' : null } },
-    // The pool by itself is shown as its folder has it.
-    ...(special || sources.some((each) => each.id === source && isOwnPool(each))
-      ? []
-      : [{ label: 'Favourites', Icon: Star, on: isFavorite, next: { isFavorite: !isFavorite } }]),
+    ...(special ? [] : [{ label: 'Favourites', Icon: Star, on: isFavorite, next: { isFavorite: !isFavorite } }]),
   ];
   return (
     <div className="filters">

@@ -31,8 +31,8 @@ export function useShelf(view: View, text: string): Shown {
   pool.use((state) => state.status);
   const { source, special, type, folder, isFavorite, order } = view;
   const isPoolOnly = sources.some((each) => each.id === source && isOwnPool(each));
-  const isFromCatalog = !special && !isPoolOnly;
-  const wanted = { text, type, source, folder, isFavorite, order };
+  const isFromCatalog = !special;
+  const wanted = { text, type, source, isOwnPool: isPoolOnly, folder, isFavorite, order };
   useEffect(() => {
     if (isFromCatalog) show(wanted);
   }, [isFromCatalog, ...Object.values(wanted)]);
@@ -43,10 +43,16 @@ export function useShelf(view: View, text: string): Shown {
   const isPlaylists = special === 'playlists';
   const from = source ? [source] : sources.filter(hasFiles).map(({ id }) => id);
   const isLooking = from.some((id) => !listed.files[id] && !listed.away[id]);
+  const listedShelf = () => {
+    const files = from.flatMap((id) => (isPlaylists ? listed.playlists : listed.files)[id] ?? []);
+    const within = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
+    return shelfOf(files, within, known, isPoolOnly ? listed.folders[source!] : []);
+  };
   if (isFromCatalog) {
     const files = found.files.filter((file) => known[fileKey(file)]?.source !== 'hidden');
     return {
-      shelf: { files, folders: found.folders },
+      // The catalog knows no folders of the pool that are still empty.
+      shelf: { files, folders: isPoolOnly ? listedShelf().folders : found.folders },
       tags: found.tags,
       more: showMore,
       isLoading: !found.isRead || isLooking,
@@ -54,8 +60,6 @@ export function useShelf(view: View, text: string): Shown {
       fileAt: async (place) => (found.text === text ? files[place] : findFile(wanted, place)),
     };
   }
-  const files = from.flatMap((id) => (isPlaylists ? listed.playlists : listed.files)[id] ?? []);
-  const within = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
-  const shelf = shelfOf(files, within, known, isPoolOnly ? listed.folders[source!] : []);
+  const shelf = listedShelf();
   return { shelf, tags: [], more: () => {}, isLoading: isLooking, fileAt: async (place) => shelf.files[place] };
 }
