@@ -18,6 +18,9 @@ const hasFinishedCopy = (address: string) =>
 /** The second at which the first picture of the video would have been seen, had nothing held it up since. */
 const zeroOf = ({ presentationTime, mediaTime }: VideoFrameCallbackMetadata) => presentationTime / 1000 - mediaTime;
 
+/** A late or doubled frame doesn't count in it. */
+const middleOf = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
+
 interface Options {
   /** The video is made while it plays: there is no searching in it. */
   isLive: boolean;
@@ -106,7 +109,7 @@ export class VideoLayer implements Layer {
     const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
     const times: number[] = [];
     let reported = 0;
-    let zero = Number.POSITIVE_INFINITY;
+    const zeros: number[] = [];
     const onFrame = (_now: number, frame: VideoFrameCallbackMetadata) => {
       if (!this.element.isConnected) return;
       const mediaTime = frame.mediaTime + this.before;
@@ -116,12 +119,12 @@ export class VideoLayer implements Layer {
         return;
       }
       if (times.length < FRAMES_TO_MEASURE) {
-        zero = Math.min(zero, zeroOf(frame));
+        zeros.push(zeroOf(frame));
         if (times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
       }
       if (mediaTime - reported >= SYNC_REPORT_SECONDS) {
         reported = mediaTime;
-        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(zeroOf(frame) - zero);
+        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(zeroOf(frame) - middleOf(zeros));
         report({ kind: 'video-sync-sample', sourceId: this.id, sourceName: this.command.name, mediaTime });
       }
       this.element.requestVideoFrameCallback(onFrame);
@@ -129,10 +132,9 @@ export class VideoLayer implements Layer {
     this.element.requestVideoFrameCallback(onFrame);
   }
 
-  /** The middle of the gaps: a late or doubled frame doesn't count. */
   private reportRate(times: number[]): void {
     const gaps = times.slice(1).map((time, index) => time - times[index]!);
-    const gap = gaps.sort((a, b) => a - b)[Math.floor(gaps.length / 2)]!;
+    const gap = middleOf(gaps);
     if (gap <= 0) return;
     const sourceFps = Math.round(100 / gap) / 100;
     report({ kind: 'source-frame-rate', sourceId: this.id, sourceName: this.command.name, sourceFps });
