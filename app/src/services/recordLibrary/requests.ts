@@ -24,7 +24,8 @@ export async function request(
   const ending = new AbortController();
   const dispatcher = await agent.dispatcher;
   const { origin, pathname: path } = url;
-  const answered = dispatcher.request({ origin, path, method, headers, signal: ending.signal });
+  // the client would end the connection after each HEAD, and the next one would be checked anew
+  const answered = dispatcher.request({ origin, path, method, headers, signal: ending.signal, reset: false });
   const response = await within(CONNECT_TIMEOUT_MS, 'Record library response timed out', answered, (late) =>
     ending.abort(late),
   );
