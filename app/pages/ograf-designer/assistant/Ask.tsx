@@ -3,7 +3,7 @@ import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react';
 import { useNow } from '../../shared/now.ts';
 import { board, redo, undo } from '../drawing/state/board.ts';
 import { readExample } from '../drawing/state/photos.ts';
-import { openProvider } from './provider.ts';
+import { openProvider, provider } from './provider.ts';
 import { minutes } from './Turns.tsx';
 import { MOST_PICTURES, send, stop, talk, write } from './talk.ts';
 
@@ -124,10 +124,11 @@ function Scope() {
 }
 
 function Send() {
-  const { draft, waitsUntil } = talk.use((state) => state);
+  const words = talk.use(({ draft }) => draft.words);
+  const waitsUntil = provider.use((state) => state.waitsUntil);
   const wait = waitsUntil - useNow();
   return (
-    <button type="button" className="button go" disabled={wait > 0 || !draft.words.trim()} onClick={send}>
+    <button type="button" className="button go" disabled={wait > 0 || !words.trim()} onClick={send}>
       {wait > 0 ? `Send again in ${minutes(wait + 799)}` : 'Send'}
     </button>
   );

@@ -29,6 +29,11 @@ export function ProviderSettings({ config }: { config: AiProviderConfig }) {
     setModel(next === serviceOf(config.endpoint) ? config.model : '');
     provider.set({ problem: null, models: [] });
   };
+  /** Another server has other models. */
+  const move = (next: string) => {
+    setAddress(next);
+    if (model === config.model) setModel('');
+  };
   const test = (event: FormEvent) => {
     event.preventDefault();
     void connect(typed);
@@ -53,7 +58,7 @@ export function ProviderSettings({ config }: { config: AiProviderConfig }) {
             aria-label="Address"
             aria-invalid={about('connection')}
             value={address}
-            onChange={({ target }) => setAddress(target.value)}
+            onChange={({ target }) => move(target.value)}
           />
         </Line>
       )}

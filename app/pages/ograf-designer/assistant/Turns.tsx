@@ -2,12 +2,13 @@ import { useEffect, useRef } from 'react';
 import { useNow } from '../../shared/now.ts';
 import { Swatch } from '../drawing/Swatch.tsx';
 import { board, undo } from '../drawing/state/board.ts';
-import { openProvider } from './provider.ts';
+import { openProvider, provider } from './provider.ts';
 import { type Turn, talk } from './talk.ts';
 
 /** What was said, with what it has changed. */
 export function Turns() {
   const turns = talk.use((state) => state.turns);
+  const success = provider.use((state) => state.success);
   const end = useRef<HTMLDivElement>(null);
   useEffect(() => {
     end.current?.scrollIntoView({ block: 'end' });
@@ -22,6 +23,7 @@ export function Turns() {
       {turns.map((turn, i) => (
         <OneTurn key={i} turn={turn} isLast={i === turns.length - 1} />
       ))}
+      {success && <p role="status">{success}</p>}
       <div ref={end} />
     </div>
   );

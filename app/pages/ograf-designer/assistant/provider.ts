@@ -11,7 +11,11 @@ interface ProviderState {
   /** Whether its settings are shown in place of the talk. */
   isOpen: boolean;
   isTesting: boolean;
+  /** What a test has shown. */
+  success: string;
   problem: Problem | null;
+  /** When it may be asked again, in epoch milliseconds. */
+  waitsUntil: number;
   /** What the provider offers. */
   models: readonly string[];
 }
@@ -33,9 +37,18 @@ export const provider = createStore<ProviderState>({
   absence: '',
   isOpen: false,
   isTesting: false,
+  success: '',
   problem: null,
+  waitsUntil: 0,
   models: [],
 });
+
+export const waitFor = (seconds: number) => provider.set({ waitsUntil: Date.now() + seconds * 1000 });
+
+function know(config: AiProviderConfig): void {
+  provider.set({ config });
+  waitFor(config.retryAfter);
+}
 
 export function problemOf(error: unknown): Problem {
   const { action, retryAfter = 0 } = (error instanceof ApiError && (error.answer as AiErrorAnswer | null)) || {};
@@ -47,7 +60,8 @@ export async function readProvider(): Promise<void> {
   try {
     const config = await get<AiProviderConfig>('/api/ograf-ai/provider');
     const isMissing = !config.hasKey && [GROQ, OPENAI].includes(config.endpoint);
-    provider.set({ config, absence: '', isOpen: isMissing || provider.get().isOpen });
+    know(config);
+    provider.set({ absence: '', isOpen: isMissing || provider.get().isOpen });
   } catch (error) {
     const isElsewhere = error instanceof ApiError && error.status === 403;
     provider.set({ absence: isElsewhere ? ELSEWHERE : wordsOf(error) });
@@ -57,12 +71,16 @@ export async function readProvider(): Promise<void> {
 export const openProvider = (problem: Problem | null = null) => provider.set({ isOpen: true, problem });
 export const closeProvider = () => provider.set({ isOpen: false, problem: null });
 
+type Connected = AiProviderConfig & { message: string };
+
 /** Saves the settings and tries them. */
 export async function connect(input: AiProviderInput): Promise<void> {
   provider.set({ isTesting: true, problem: null });
   try {
-    const test = () => request<AiProviderConfig>('/api/ograf-ai/connect', { body: input, timeout: TEST_MS });
-    provider.set({ config: await slowly(test), isOpen: false });
+    const test = () => request<Connected>('/api/ograf-ai/connect', { body: input, timeout: TEST_MS });
+    const { message, ...config } = await slowly(test);
+    know(config);
+    provider.set({ isOpen: false, success: message });
   } catch (error) {
     provider.set({ problem: problemOf(error) });
     await readProvider();
@@ -78,7 +96,8 @@ export async function forgetKey({ endpoint, model, jsonMode }: AiProviderConfig)
       jsonMode,
       clearKey: true,
     });
-    provider.set({ config, problem: null });
+    know(config);
+    provider.set({ problem: null });
   } catch (error) {
     provider.set({ problem: problemOf(error) });
   }

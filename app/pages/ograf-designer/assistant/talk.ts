@@ -7,7 +7,7 @@ import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { board, change } from '../drawing/state/board.ts';
 import { sceneOf } from '../drawing/state/scene.ts';
-import { openProvider, type Problem, problemOf } from './provider.ts';
+import { openProvider, type Problem, problemOf, provider, waitFor } from './provider.ts';
 
 export interface Wish {
   words: string;
@@ -33,8 +33,6 @@ interface Talk {
   draft: Wish;
   /** Since when the assistant works; null while it doesn't. */
   askedAt: number | null;
-  /** When the provider may be asked again. */
-  waitsUntil: number;
 }
 
 export const MOST_PICTURES = 3;
@@ -42,7 +40,7 @@ export const MOST_PICTURES = 3;
 const PATIENCE_MS = 900_000;
 const NOTHING: Wish = { words: '', pictures: [] };
 
-export const talk = createStore<Talk>({ turns: [], draft: NOTHING, askedAt: null, waitsUntil: 0 });
+export const talk = createStore<Talk>({ turns: [], draft: NOTHING, askedAt: null });
 let asking: AbortController | undefined;
 
 /** Another drawing is another talk. */
@@ -55,29 +53,34 @@ export function beginTalk(): void {
 export const write = (wish: Partial<Wish>) => talk.set({ draft: { ...talk.get().draft, ...wish } });
 
 export async function send(): Promise<void> {
-  const { draft: wish, askedAt, waitsUntil } = talk.get();
-  if (!wish.words.trim() || askedAt || waitsUntil > Date.now()) return;
+  const { draft: wish, askedAt } = talk.get();
+  if (!wish.words.trim() || askedAt || provider.get().waitsUntil > Date.now()) return;
+  provider.set({ success: '' });
   // What failed before is said again, and has its place in the talk once.
   const turns = talk.get().turns.filter(({ problem }) => !problem);
   const turn: Turn = { wish, answer: '', steps: 0, changed: [], after: null, problem: null };
   talk.set({ turns: [...turns, turn], draft: NOTHING, askedAt: Date.now() });
-  const own = new AbortController();
-  asking = own;
-  const { selected } = board.get();
-  const end = (result: Partial<Turn>) => talk.set({ turns: [...turns, { ...turn, ...result }], askedAt: null });
+  asking = new AbortController();
+  const { signal } = asking;
+  const result = await answerTo(questionFrom(turns, wish), signal);
+  if (signal.aborted) return;
+  talk.set({ turns: [...turns, { ...turn, ...result() }], askedAt: null });
+  const { problem } = talk.get().turns.at(-1)!;
+  if (!problem) return;
+  keepWords(wish);
+  if (problem.retryAfter) waitFor(problem.retryAfter);
+  if (['key', 'model', 'connection'].includes(problem.action ?? '')) openProvider(problem);
+}
+
+/** What becomes of a question, once it is sure that somebody still wants to know. */
+async function answerTo(question: Question, signal: AbortSignal): Promise<() => Partial<Turn>> {
+  const ask = () =>
+    request<AiOperationBatch>('/api/ograf-ai/generate', { body: question, timeout: PATIENCE_MS, signal });
   try {
-    const body = { ...questionFrom(turns, wish), selection: selected };
-    const ask = () =>
-      request<AiOperationBatch>('/api/ograf-ai/generate', { body, timeout: PATIENCE_MS, signal: own.signal });
     const batch = await slowly(ask);
-    if (!own.signal.aborted) end(take(batch, selected));
+    return () => take(batch, question.selection);
   } catch (error) {
-    if (own.signal.aborted) return;
-    const problem = problemOf(error);
-    end({ problem });
-    keepWords(wish);
-    if (problem.retryAfter) talk.set({ waitsUntil: Date.now() + problem.retryAfter * 1000 });
-    if (['key', 'model', 'connection'].includes(problem.action ?? '')) openProvider(problem);
+    return () => ({ problem: problemOf(error) });
   }
 }
 
@@ -93,10 +96,14 @@ function keepWords(wish: Wish): void {
   if (!talk.get().draft.words) talk.set({ draft: wish });
 }
 
+type Question = ReturnType<typeof questionFrom>;
+
 function questionFrom(turns: readonly Turn[], { words, pictures }: Wish) {
+  const { document, selected } = board.get();
   return {
     prompt: words,
-    document: withoutMedia(board.get().document),
+    document: withoutPictures(document),
+    selection: selected,
     history: turns.flatMap(({ wish, answer }) => [
       { role: 'user', content: wish.words },
       { role: 'assistant', content: answer },
@@ -105,13 +112,13 @@ function questionFrom(turns: readonly Turn[], { words, pictures }: Wish) {
   };
 }
 
-/** What it takes to talk about a drawing: no pictures, and plates where their texts have them. */
-function withoutMedia(document: DesignerDocument): object {
+/** What it takes to talk about a drawing, with plates where their texts have them. */
+function withoutPictures(document: DesignerDocument): object {
   const scene = sceneOf(document);
-  const layers = scene.layers.map(({ timeline, imageSrc, ...layer }) => {
-    if (!textOn(document, layer as never)) return layer;
-    const hold = scene.stateAt(scene.layers.find(({ id }) => id === layer.id)!, document.durations.start);
-    return { ...layer, states: { ...layer.states, hold } };
+  const layers = scene.layers.map((layer) => {
+    const { timeline, imageSrc, states, ...rest } = layer;
+    const hold = textOn(document, layer) ? scene.stateAt(layer, document.durations.start) : states.hold;
+    return { ...rest, states: { ...states, hold } };
   });
   return { ...document, layers };
 }

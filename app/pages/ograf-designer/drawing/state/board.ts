@@ -111,6 +111,7 @@ function show(document: DesignerDocument, past: readonly Step[], future: readonl
     selected: selected.every(isThere) ? selected : selected.filter(isThere),
     time: Math.min(time, totalOf(document.durations)),
     tab: tabAfterTrial(),
+    lit: [],
     notice: '',
   });
   bench.set({ isChanged: document !== saved, leave: null });
