@@ -126,10 +126,10 @@ function Scope() {
 function Send() {
   const words = talk.use(({ draft }) => draft.words);
   const waitsUntil = provider.use((state) => state.waitsUntil);
-  const wait = waitsUntil - useNow();
+  const seconds = Math.round((waitsUntil - useNow()) / 1000);
   return (
-    <button type="button" className="button go" disabled={wait > 0 || !words.trim()} onClick={send}>
-      {wait > 0 ? `Send again in ${minutes(wait + 799)}` : 'Send'}
+    <button type="button" className="button go" disabled={seconds > 0 || !words.trim()} onClick={send}>
+      {seconds > 0 ? `Send again in ${minutes(seconds * 1000)}` : 'Send'}
     </button>
   );
 }

@@ -15,7 +15,7 @@ export function Turns() {
   }, [turns]);
   return (
     <div className="talk" role="log">
-      {!turns.length && (
+      {!turns.length && !success && (
         <p className="note">
           Say what the graphic is for and how it looks, in English or Swedish. What is selected limits a change.
         </p>

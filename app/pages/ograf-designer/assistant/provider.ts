@@ -43,7 +43,7 @@ export const provider = createStore<ProviderState>({
   models: [],
 });
 
-export const waitFor = (seconds: number) => provider.set({ waitsUntil: Date.now() + seconds * 1000 });
+export const waitFor = (seconds: number) => provider.set({ waitsUntil: seconds && Date.now() + seconds * 1000 });
 
 function know(config: AiProviderConfig): void {
   provider.set({ config });

@@ -21,6 +21,8 @@ export function chartLayers({ id, bars, layout = LAYOUT, textColor = '#ffffff' }
   if (!bars.length) throw new Error('A chart needs at least one bar');
   if (gap < 0) throw new Error('layout.gap must be a width from 0');
   const barWidth = (width - gap * (bars.length - 1)) / bars.length;
+  // Percentages stand on one line, whether a name is below them or not.
+  const lineHeight = bars.some(({ label }) => label) ? labelHeight / 2 : labelHeight;
   return bars.flatMap(({ value, color, label }, i): ChartLayer[] => {
     if (value < 0 || value > 100) throw new Error(`Bar ${i + 1} has the value ${value}, which must be from 0 to 100`);
     if (![color, textColor].every(isColour)) throw new Error('Colours must be #RRGGBB or transparent');
@@ -40,7 +42,7 @@ export function chartLayers({ id, bars, layout = LAYOUT, textColor = '#ffffff' }
         name: `Value ${label || i + 1}`,
         text: label ? `${words}\n${label}` : words,
         style: checked({
-          ...{ x: left, y: y + height, width: barWidth, height: labelHeight },
+          ...{ x: left - gap / 2, y: y + height, width: barWidth + gap, height: label ? labelHeight : lineHeight },
           ...{ fontSize, fill: textColor, textAlign: 'center' },
         }),
       },
