@@ -4,6 +4,9 @@ import { isRecord } from './looseValues.ts';
 /** One palette per rundown; the four News graphics draw their colours from it. */
 export type NewsSuitePalette = GraphicColours;
 
+/** By the template's file name. */
+export const isNewsGraphic = (template: string): boolean => /^News(Headline|Spotlight|Ticker|Badge)\//.test(template);
+
 export function defaults(): NewsSuitePalette {
   return { ...defaultColours };
 }

@@ -49,6 +49,8 @@ export interface DesktopBridge {
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
   playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   selectMediaFolder(): Promise<{ cancelled: boolean; path: string | null }>;
+  selectExportFolder(start?: string): Promise<{ cancelled: boolean; path: string | null }>;
+  openExportFolder(path: string): Promise<unknown>;
   chatRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;

@@ -9,6 +9,7 @@ import { registerBuckets } from './buckets.ts';
 import { registerChatRoutes } from './chat.ts';
 import type { ServerContext } from './context.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
+import { registerExports } from './exports.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerFriendRoutes } from './friends.ts';
 import { registerMediaServerRoutes } from './mediaServer.ts';
@@ -22,7 +23,7 @@ import { registerRundownRoutes } from './rundown.ts';
 import { registerSavedRundownRoutes } from './savedRundowns.ts';
 import { registerSchedulerRoutes } from './scheduler.ts';
 import { registerLookSettings, registerNamedSettings } from './settings.ts';
-import { registerExportFiles, registerStaticRoots } from './staticRoots.ts';
+import { registerStaticRoots } from './staticRoots.ts';
 import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
 import { registerTemplatePackages } from './templatePackages.ts';
@@ -44,7 +45,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerMediaServerRoutes,
   registerSchedulerRoutes,
   registerRundownRoutes,
-  ({ app }) => registerExportFiles(app),
+  registerExports,
   ({ app }) => app.use(['/api/templates', '/api/ograf', '/api/v1/ograf', '/ograf/v1'], strangersInLine),
   registerTemplateList,
   registerBuckets,

@@ -1,4 +1,5 @@
 import type { Request, Response } from 'express';
+import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
@@ -7,6 +8,7 @@ import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../serv
 import { asText, isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
+import { accountByRenderToken } from './renderTokens.ts';
 
 function senderOf(request: Request, { container }: ServerContext): Sender | undefined {
   if (request.user) return request.user;
@@ -20,9 +22,6 @@ const isDesktopOperator = (sender: Sender | undefined, { container }: ServerCont
 
 /** As large as an event of a page may be. */
 const LARGEST_STATE = 1_000_000;
-
-const isNewsGraphic = ({ template }: Record<string, unknown>) =>
-  /^News(Headline|Spotlight|Ticker|Badge)\//.test(asText(template));
 
 export function registerGraphicsUpdate(server: ServerContext): void {
   const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
@@ -39,7 +38,8 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       if (isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
     }
     try {
-      if (sender && isNewsGraphic(command)) Object.assign(command, palettes.forPlayback(command, sender.id));
+      if (sender && isNewsGraphic(asText(command.template)))
+        Object.assign(command, palettes.forPlayback(command, sender.id));
     } catch (error) {
       console.error('[NewsSuitePackage] Resolving playback colours failed:', error);
       answerError(response, 400, 'Unable to load rundown colours.');
@@ -93,16 +93,7 @@ export function registerTeamRelay(server: ServerContext): void {
   });
 
   app.get('/api/teams/active-by-token', (request, response) => {
-    const renderToken = request.get('X-Render-Token');
-    if (!renderToken) {
-      response.status(401).json({ error: 'Missing X-Render-Token header' });
-      return;
-    }
-    const account = container.resolve('userRepository').findByRenderToken(renderToken);
-    if (!account) {
-      response.status(401).json({ error: 'Invalid render token' });
-      return;
-    }
+    const account = accountByRenderToken(server, request);
     const team = container.resolve('teamService').broadcastingTeam(account.id);
     if (team) response.json({ team });
     else response.status(404).json({ error: 'No active team found' });

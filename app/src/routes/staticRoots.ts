@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
-import express, { type Express, type RequestHandler } from 'express';
+import express, { type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { onRenderDomain } from '../middleware/renderDomain.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
@@ -10,10 +10,6 @@ import type { ServerContext } from './context.ts';
 const YEAR_SECONDS = 31_536_000;
 const { paths } = config;
 const site = (folder: string) => join(paths.base, 'web/public', folder);
-
-export function registerExportFiles(app: Express): void {
-  app.use('/exports', express.static(paths.exports));
-}
 
 /** The folders whose files anybody may read, after every API route. */
 export function registerStaticRoots(server: ServerContext): void {

@@ -374,6 +374,7 @@ describe('a timeline', () => {
 it('times are read and written as an operator does', () => {
   for (const [text, seconds] of [
     ['8', 8],
+    ['8 s', 8],
     ['0:08', 8],
     ['1:12', 72],
     ['1:02:05', 3725],

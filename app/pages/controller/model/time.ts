@@ -13,9 +13,9 @@ export function point(seconds: number): string {
   return clock((hundredths - part) / 100) + (part ? `.${String(part).padStart(2, '0').replace(/0$/, '')}` : '');
 }
 
-/** What somebody typed as a time: 8, 8.5, 0:08, 1:12. Null when it is none. */
+/** What somebody typed as a time: 8, 8.5, 8 s, 0:08, 1:12. Null when it is none. */
 export function readClock(text: string): number | null {
-  const parts = text.trim().replace(',', '.').split(':');
+  const parts = text.replace(/s\s*$/, '').trim().replace(',', '.').split(':');
   if (parts.length > 3 || parts.some((part) => !/^\d+(\.\d+)?$/.test(part))) return null;
   return parts.reduce((sum, part) => sum * 60 + Number(part), 0);
 }

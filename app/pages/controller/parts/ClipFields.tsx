@@ -5,7 +5,7 @@ import type { OnAir } from '../model/air.ts';
 import { type Clip, clipIn, fileKey, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
-import { clock } from '../model/time.ts';
+import { clock, point } from '../model/time.ts';
 import { Copies } from '../panels/media/Copies.tsx';
 import { preparation } from '../state/preparation.ts';
 import { Film } from './Film.tsx';
@@ -31,8 +31,8 @@ export function ClipFields({ row, onAir, change, set }: Props) {
       {type !== 'image' && full > 0 && <Strip clip={clip} onAir={onAir} play={play} />}
       {type !== 'image' && (
         <div className="ends-at">
-          <TimeField label="From" exact seconds={from} set={(start) => play(start, to)} />
-          <TimeField label="To" exact empty="end" seconds={to} set={(end) => play(from, end)} />
+          <TimeField label="From" show={point} seconds={from} set={(start) => play(start, to)} />
+          <TimeField label="To" show={point} empty="end" seconds={to} set={(end) => play(from, end)} />
           {full > 0 && (
             <span>
               {clock(to - from)} of {clock(full)}

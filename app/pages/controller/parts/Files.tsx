@@ -6,6 +6,8 @@ import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/fi
 import { Delete } from './Delete.tsx';
 
 const close = () => desk.set({ sheet: null });
+/** On the selected row. */
+const openExport = () => window.open(`/export-render.html#${desk.get().selected ?? ''}`, 'torva-export');
 
 /** Saved rundowns. Opening one keeps the one that was open, and leaves the air as it is. */
 export function Files() {
@@ -58,6 +60,9 @@ export function Files() {
       </button>
       <button type="button" onClick={() => [close(), window.open('/scheduler.html', 'torva-schedule')]}>
         Schedule
+      </button>
+      <button type="button" onClick={() => [close(), openExport()]}>
+        Export as film
       </button>
     </div>
   );

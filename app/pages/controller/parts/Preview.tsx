@@ -1,13 +1,9 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
 import { steady } from '../../shared/steady.ts';
 import { type Air, goingOut, type Output } from '../model/air.ts';
 import { desk } from '../state/desk.ts';
-
-interface RenderPage extends Window {
-  __torvaHandleUpdate?: (command: GraphicCommand) => void;
-}
+import { RenderFrame, type RenderPage } from './RenderFrame.tsx';
 
 /** What an output shows now: the engine's own pictures in the desktop, the render page itself elsewhere. */
 export const Preview = ({ output }: { output: Output }) => (
@@ -45,16 +41,8 @@ function paint(canvas: HTMLCanvasElement, { width, height, frame }: PreviewFrame
 
 function Page({ output }: { output: Output }) {
   const frame = useRef<HTMLIFrameElement>(null);
-  useEffect(() => {
-    const holder = frame.current!.parentElement!;
-    const watch = new ResizeObserver(() => {
-      frame.current!.style.scale = String(holder.clientWidth / 1920);
-    });
-    watch.observe(holder);
-    return () => watch.disconnect();
-  }, []);
   useSameAir(output, frame);
-  return <iframe ref={frame} title={`Picture of output ${output}`} src={`/${output}?preview=1`} tabIndex={-1} />;
+  return <RenderFrame frame={frame} title={`Picture of output ${output}`} src={`/${output}?preview=1`} />;
 }
 
 /** The page hears the same events as the output itself; what it missed before it was there, it is told here. */

@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { clock, point, readClock } from '../model/time.ts';
+import { clock, readClock } from '../model/time.ts';
 
 interface Props {
   label: string;
@@ -8,12 +8,12 @@ interface Props {
   /** What no time at all means; without it 0 is a time like any other. */
   empty?: string;
   diff?: boolean;
-  /** Parts of a second count. */
-  exact?: boolean;
+  /** How a time is written; as 0:08 without it. */
+  show?: (seconds: number) => string;
 }
 
 /** A time as operators type it: 8, 0:08 or 1:12. What can't be read is put back. */
-export function TimeField({ label, seconds, set, empty, diff = false, exact = false }: Props) {
+export function TimeField({ label, seconds, set, empty, diff = false, show = clock }: Props) {
   const id = useId();
   const [draft, setDraft] = useState<string | null>(null);
   const done = () => {
@@ -28,7 +28,7 @@ export function TimeField({ label, seconds, set, empty, diff = false, exact = fa
         id={id}
         className={`input time-field ${diff ? 'diff' : ''}`}
         placeholder={empty}
-        value={draft ?? (empty && !seconds ? '' : (exact ? point : clock)(seconds))}
+        value={draft ?? (empty && !seconds ? '' : show(seconds))}
         onChange={(event) => setDraft(event.target.value)}
         onFocus={(event) => event.target.select()}
         onBlur={done}

@@ -1,0 +1,50 @@
+import { defaults, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
+import { attempt, desk, note } from '../controller/state/desk.ts';
+import { loadLook } from '../controller/state/look.ts';
+import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
+import { loadTemplates } from '../controller/state/templates.ts';
+import { get } from '../shared/api.ts';
+import { desktop } from '../shared/desktop.ts';
+import { holdWindow } from '../shared/holdWindow.ts';
+import { openSocket } from '../shared/socket.ts';
+import { createStore } from '../shared/store.ts';
+import { resumeExport, waiting } from './exports.ts';
+
+/** The colours of the news graphics in this rundown. */
+export const news = createStore<{ palette: NewsSuitePalette }>({ palette: defaults() });
+
+/** The rundown on the desk as it is now, and the film that is being made. */
+export function goLive(): void {
+  const socket = openSocket();
+  socket.on('connect', () => void Promise.all([loadTemplates(), loadLook(), loadPalette(), loadRundown()]));
+  socket.on('playlist:open', onOpened);
+  socket.on('playlist:update', onRows);
+  socket.on('templates:updated', loadTemplates);
+  socket.on('colors:change', loadLook);
+  socket.on('news-suite-package:change', loadPalette);
+  selectNamed();
+  window.addEventListener('hashchange', selectNamed);
+  resumeExport();
+  holdWindow(lossOf, (loss, close) => {
+    if (desktop) note(loss, { label: 'Close all the same', run: close });
+  });
+}
+
+async function loadPalette(): Promise<void> {
+  const answer = await attempt('The colours of the news graphics could not be read', () =>
+    get<{ colours: NewsSuitePalette }>('/api/settings/news-suite-package'),
+  );
+  if (answer) news.set({ palette: answer.colours });
+}
+
+/** The controller names its selected row in the address, also when this window is open already. */
+function selectNamed(): void {
+  if (location.hash) desk.set({ selected: location.hash.slice(1) });
+}
+
+function lossOf(): string {
+  const { length } = waiting();
+  if (!length) return '';
+  const what = length === 1 ? 'An export still waits' : `${length} exports still wait`;
+  return `${what}. Closing this window ends that.`;
+}
