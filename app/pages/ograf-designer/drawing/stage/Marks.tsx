@@ -1,14 +1,13 @@
-import type { ReactNode } from 'react';
-import { CANVAS, type DesignerLayer, totalOf } from '../../../../shared/designer/document.ts';
+import { CANVAS, type DesignerLayer } from '../../../../shared/designer/document.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
 import type { Box } from '../../../../shared/designer/plates.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
-import { tracksOf } from '../../../../shared/designer/tracks.ts';
-import { board, partAt } from '../state/board.ts';
+import { board } from '../state/board.ts';
 import { useScene } from '../state/scene.ts';
 import { boxOf, middleOf, type TurnedBox } from './boxes.ts';
-import { dragPadding, dragWay, dragWidest, resizeLayer } from './hands.ts';
+import { dragPadding, dragWidest, resizeLayer } from './hands.ts';
 import { boxOnScreen, onScreen, type Point, type View } from './view.ts';
+import { Way } from './Way.tsx';
 
 const CORNERS: readonly Point[] = [
   { x: -1, y: -1 },
@@ -150,71 +149,9 @@ function Tag({ x, y, isLeft = false, children }: TagProps) {
   );
 }
 
-const PICTURE_MS = 40;
-const MOST_DOTS = 100;
-
-/** Where a layer goes in the part in which the timeline stands: one dot a picture. */
-function Way({ view, scene, layer, time }: Props) {
-  const { durations } = scene.document;
-  const tracks = tracksOf(layer, durations);
-  const times = [
-    ...new Set(['x', 'y'].flatMap((name) => (tracks.get(name as 'x' | 'y') ?? []).map((key) => key.time))),
-  ];
-  const part = partAt(time, durations);
-  const total = totalOf(durations);
-  const [from, to] = {
-    start: [0, durations.start],
-    hold: [durations.start, durations.start + durations.hold],
-    end: [durations.start + durations.hold, total],
-  }[part] as [number, number];
-  const within = times.filter((each) => each >= from && each <= to);
-  const [first, last] = [Math.max(from, Math.min(...times)), Math.min(to, Math.max(...times))];
-  if (!times.length || last <= first) return null;
-  const step = Math.max(PICTURE_MS, (last - first) / MOST_DOTS);
-  const dots: Point[] = [];
-  for (let at = first; at <= last; at += step) dots.push(placeAt(at));
-  const isMoving = dots.some(({ x, y }) => Math.hypot(x - dots[0]!.x, y - dots[0]!.y) > 2);
-  if (!isMoving) return null;
-  function placeAt(at: number): Point {
-    return onScreen(view, middleOf(boxOf(scene, layer.id, at)!));
-  }
-  return (
-    <g
-      className="way"
-      onPointerDown={(event) => {
-        event.stopPropagation();
-        dragWay(event, view, layer.id);
-      }}
-    >
-      <path className="wide" d={`M${dots.map(({ x, y }) => `${x} ${y}`).join('L')}`} />
-      <path d={`M${dots.map(({ x, y }) => `${x} ${y}`).join('L')}`} />
-      {dots.map(({ x, y }, i) => (
-        <circle key={i} cx={x} cy={y} r="2.5" />
-      ))}
-      {within.map((at) => (
-        <Ghost key={at} view={view} box={boxOf(scene, layer.id, at)!} isRound={layer.type === 'ellipse'} />
-      ))}
-    </g>
-  ) as ReactNode;
-}
-
 function Lit({ view, box }: { view: View; box: TurnedBox | null }) {
   if (!box) return null;
   const shown = boxOnScreen(view, box);
   const { x, y } = middleOf(shown);
   return <rect className="around" {...shown} transform={`rotate(${box.rotation} ${x} ${y})`} />;
-}
-
-/** Where the layer stands at a keyframe. */
-function Ghost({ view, box, isRound }: { view: View; box: TurnedBox; isRound: boolean }) {
-  const shown = boxOnScreen(view, box);
-  const { x, y } = middleOf(shown);
-  return (
-    <rect
-      className="ghost"
-      {...shown}
-      rx={isRound ? shown.width / 2 : 0}
-      transform={`rotate(${box.rotation} ${x} ${y})`}
-    />
-  );
 }

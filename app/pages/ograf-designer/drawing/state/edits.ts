@@ -72,7 +72,7 @@ export function draw(type: LayerType, look: Look, given: Partial<DesignerLayer> 
   if (!hasRoom(document)) return tellFull();
   const layer = newLayer(document, type, look, given);
   change((before) => withAdded(before, layer));
-  board.set({ tool: 'select' });
+  board.set({ tool: 'select', tab: 'layer' });
   // Elsewhere it has yet to come, or is leaving.
   if (partAt(board.get().time, document.durations) !== 'hold') goTo(document.durations.start);
   select(layer.id);
