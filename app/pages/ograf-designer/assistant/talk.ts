@@ -1,4 +1,5 @@
 import type { AiOperationBatch } from '../../../shared/designer/assistant/commands.ts';
+import { blankLayer } from '../../../shared/designer/assistant/newLayers.ts';
 import { apply } from '../../../shared/designer/assistant/ografAiOperations.ts';
 import type { DesignerDocument } from '../../../shared/designer/document.ts';
 import { textOn } from '../../../shared/designer/plateChoice.ts';
@@ -145,7 +146,7 @@ function take(batch: AiOperationBatch, selection: readonly string[]): Partial<Tu
 
 function applied(document: DesignerDocument, batch: AiOperationBatch, selection: readonly string[]) {
   try {
-    return apply(document, batch, selection);
+    return apply(document, batch, selection, blankLayer);
   } catch {
     return null;
   }

@@ -5,6 +5,7 @@ import { emptyDocument, newLayer } from '../newLayer.ts';
 import { sanitizeDesignerDocument } from '../sanitizeDocument.ts';
 import { stateOf } from '../tracks.ts';
 import type { AiOperation } from './commands.ts';
+import { blankLayer } from './newLayers.ts';
 import { apply } from './ografAiOperations.ts';
 
 const MOVED = { x: 500, y: 800, width: 400, height: 60 };
@@ -19,7 +20,7 @@ function lowerThird(): DesignerDocument {
 }
 
 const run = (operations: unknown[], selection: string[] = [], document = lowerThird()) =>
-  apply(document, { summary: 'Done.', operations }, selection);
+  apply(document, { summary: 'Done.', operations }, selection, blankLayer);
 const layer = (document: DesignerDocument, id: string) => document.layers.find((one) => one.id === id)!;
 const at = ({ durations, ...document }: DesignerDocument, id: string, time: number) =>
   stateOf(layer({ durations, ...document }, id), { time, durations });
@@ -117,6 +118,8 @@ test('a plate that is moved takes its text along', () => {
   const document = lowerThird();
   const text = layer(document, 'name');
   text.dynamicBackground = { ...text.dynamicBackground!, enabled: true, targetLayerId: 'plate' };
+  const twice = run([{ type: 'move', ids: ['plate', 'name'], dx: 10, dy: 0 }], [], document);
+  assert.equal(at(twice, 'name', 1000).x, at(document, 'name', 1000).x + 10, 'not once for each of them');
   const after = run([{ type: 'update', id: 'plate', style: MOVED }], [], document);
   const { x, y } = at(after, 'name', 1000);
   const { minWidth, minHeight, paddingX, paddingY } = layer(after, 'name').dynamicBackground!;
@@ -158,7 +161,7 @@ test('a batch that breaks a rule is refused in words that tell which', () => {
     [/most operations are 100/, Array.from({ length: 101 }, () => ({ type: 'update', id: 'name' }))],
   ];
   for (const [refused, operations, selection] of cases) assert.throws(() => run(operations, selection), refused);
-  assert.throws(() => apply(lowerThird(), { operations: [] }, []), /summary/);
+  assert.throws(() => apply(lowerThird(), { operations: [] }, [], blankLayer), /summary/);
 });
 
 const group = (id: string): AiOperation => ({ type: 'group', id, name: 'G', ids: ['plate', 'name'] });

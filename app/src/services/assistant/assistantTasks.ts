@@ -1,4 +1,5 @@
-import { apply, blankLayer } from '../../../shared/designer/assistant/ografAiOperations.ts';
+import { blankLayer } from '../../../shared/designer/assistant/newLayers.ts';
+import { apply } from '../../../shared/designer/assistant/ografAiOperations.ts';
 import type { DesignerDocument } from '../../../shared/designer/document.ts';
 import { messageOf } from '../../utils/errors.ts';
 

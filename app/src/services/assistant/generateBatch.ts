@@ -3,7 +3,7 @@ import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
 import { parseForeignJson } from '../../utils/looseValues.ts';
 import type { assistantTasks } from './assistantTasks.ts';
-import type { AiChatRequest, AiMessage } from './OgrafAiService.ts';
+import type { AiAnswer, AiChatRequest, AiMessage } from './chat.ts';
 import type { ChatPlan } from './planChat.ts';
 import { AiProblem, problem } from './problems.ts';
 import { JSON_FORMAT, unpackStructured } from './responseSchema.ts';
@@ -19,13 +19,8 @@ const trials = new TaskThread<typeof assistantTasks>(new URL('./assistant-worker
   name: 'assistant',
 });
 
-interface Answer {
-  content: unknown;
-  finishReason: unknown;
-}
-
 interface Provider {
-  ask(payload: AiChatRequest): Promise<Answer>;
+  ask(payload: AiChatRequest): Promise<AiAnswer>;
   /** Without a time, as long as lies between two tries. */
   pause(ms?: number): Promise<void>;
   endCooldown(): void;
@@ -86,7 +81,7 @@ function createChat({ settings, format, isStrict, system, compactTurn, ...plan }
   }
 
   return {
-    async ask(isRepair: boolean): Promise<Answer> {
+    async ask(isRepair: boolean): Promise<AiAnswer> {
       try {
         return await send();
       } catch (error) {
@@ -105,7 +100,7 @@ function createChat({ settings, format, isStrict, system, compactTurn, ...plan }
   };
 }
 
-function textOf({ content, finishReason }: Answer): string {
+function textOf({ content, finishReason }: AiAnswer): string {
   if (typeof content !== 'string' || content.length > MOST_ANSWER_CHARACTERS) {
     throw refusal('Provider did not return a JSON operation batch.');
   }

@@ -2,10 +2,10 @@ import type { Provider } from '../../../shared/assistant.ts';
 import type { DesignerDocument } from '../../../shared/designer/document.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
+import type { AiChatRequest, AiMessage } from './chat.ts';
 import { contextOf, documentToTry, readSentDocument } from './documentContext.ts';
 import { GROQ_VISION_MODEL, isGroq, isReasoning } from './endpoint.ts';
 import { IMAGE_RULES, STRICT_RULES, SYSTEM } from './instructions.ts';
-import type { AiChatRequest, AiMessage } from './OgrafAiService.ts';
 import { referenceImages } from './referenceImages.ts';
 import { JSON_FORMAT, STRICT_FORMAT } from './responseSchema.ts';
 
