@@ -1,5 +1,5 @@
 import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
 import { DESIGNER_FONTS } from '../../../../shared/designer/fonts.ts';
 import { freeField } from '../../../../shared/designer/newLayer.ts';
@@ -72,17 +72,10 @@ const SIDES = [
 
 export function TextLook({ layer, state }: Shown) {
   const shown = { layer, state };
-  const { fontFamily, textAlign } = state;
-  const families = DESIGNER_FONTS.map(({ family }): string => family);
-  const choices = families.includes(fontFamily) ? families : [fontFamily, ...families];
-  const setFont = (family: string) => {
-    const fontFile = DESIGNER_FONTS.find((font) => font.family === family)?.file ?? '';
-    setValues(layer.id, { fontFamily: family, fontFile });
-  };
   return (
     <>
       <Line label="Font">
-        <Pick name="Font" value={fontFamily} choices={choices.map((family) => [family, family])} set={setFont} />
+        <FontPick {...shown} />
         <LayerInk {...shown} of="fill" name="Colour of the text" />
       </Line>
       <Line>
@@ -92,11 +85,42 @@ export function TextLook({ layer, state }: Shown) {
       <Line label="Align">
         <Sides
           name="Align"
-          value={textAlign}
+          value={state.textAlign}
           choices={SIDES}
-          set={(side) => setValues(layer.id, { textAlign: side })}
+          set={(textAlign) => setValues(layer.id, { textAlign })}
         />
       </Line>
     </>
+  );
+}
+
+const ANOTHER = '…';
+
+/** The fonts that every output has, and the name of any other one. */
+function FontPick({ layer, state: { fontFamily } }: Shown) {
+  const [isTyping, setTyping] = useState(false);
+  const offered = DESIGNER_FONTS.map(({ family }): string => family);
+  const families = offered.includes(fontFamily) ? offered : [fontFamily, ...offered];
+  const choose = (family: string) => {
+    setTyping(family === ANOTHER);
+    if (family === ANOTHER) return;
+    const fontFile = DESIGNER_FONTS.find((font) => font.family === family)?.file ?? '';
+    setValues(layer.id, { fontFamily: family, fontFile });
+  };
+  const type = (name: string) => choose(name.trim().slice(0, 100) || fontFamily);
+  if (!isTyping) {
+    const choices = [...families.map((family) => [family, family] as const), [ANOTHER, 'Another…'] as const];
+    return <Pick name="Font" value={fontFamily} choices={choices} set={choose} />;
+  }
+  return (
+    <input
+      className="input"
+      // biome-ignore lint/a11y/noAutofocus: whoever wants another font types its name next
+      autoFocus
+      aria-label="Name of the font"
+      placeholder="Name, as on the web"
+      onBlur={({ target }) => type(target.value)}
+      onKeyDown={({ key, currentTarget }) => key === 'Enter' && type(currentTarget.value)}
+    />
   );
 }

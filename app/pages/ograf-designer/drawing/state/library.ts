@@ -1,6 +1,7 @@
 import type { DesignerDocument } from '../../../../shared/designer/document.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../../shared/designer/sanitizeDocument.ts';
 import { slugOf } from '../../../../shared/designer/slug.ts';
+import { asText, recordOf } from '../../../../shared/looseValues.ts';
 import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { bench, settle } from '../../bench.ts';
@@ -50,8 +51,8 @@ export async function openGraphic(filename: string): Promise<void> {
     const manifest = graphic?.templateDescriptor?.manifestUrl;
     if (!manifest) throw new Error('This graphic is not in the library any more.');
     const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
-    const document = await request<DesignerDocument>(address, { timeout: PATIENCE_MS });
-    open(sanitizeDesignerDocument(document, document.name));
+    const document = await request<unknown>(address, { timeout: PATIENCE_MS });
+    open(sanitizeDesignerDocument(document, asText(recordOf(document).name)));
     library.set({ slug: folderOf(manifest), isBusy: false });
   } catch (error) {
     library.set({ isBusy: false, missing: wordsOf(error) });
