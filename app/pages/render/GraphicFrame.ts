@@ -21,14 +21,17 @@ export class GraphicFrame {
   private ready: Promise<unknown>;
   private told: string;
   private readonly patience: Patience;
+  private readonly isFilmed: boolean;
   isSeen = false;
 
   /**
    * The first of the addresses whose page offers a graphic shows it. Nothing is seen of it before it is played.
-   * The patience, in milliseconds, is for getting ready and for leaving; null has no end.
+   * The patience, in milliseconds, is for getting ready and for leaving. In a film it has no end, and the frame stays:
+   * some graphics say that they are gone when they have only begun to leave.
    */
-  constructor(layer: HTMLElement, addresses: string[], data: GraphicData, patience: number | null) {
-    this.patience = new Patience(patience);
+  constructor(layer: HTMLElement, addresses: string[], data: GraphicData, patience: number | 'film') {
+    this.isFilmed = patience === 'film';
+    this.patience = new Patience(patience === 'film' ? null : patience);
     this.frame.allow = 'autoplay';
     this.frame.className = 'waiting';
     this.told = JSON.stringify(data);
@@ -39,6 +42,12 @@ export class GraphicFrame {
 
   whenReady(): Promise<unknown> {
     return this.ready;
+  }
+
+  /** Its texts can be measured then, too. */
+  async whenStable(): Promise<void> {
+    await this.ready;
+    await this.frame.contentDocument?.fonts.ready;
   }
 
   /** Gives the graphic its whole data, unless it has just these. */
@@ -54,7 +63,7 @@ export class GraphicFrame {
   /** Plays the graphic once it is ready and its place is free. */
   async play(free: Promise<void>, aired: () => Aired): Promise<void> {
     const graphic = await this.loaded;
-    if (graphic.aired) graphic.aired = aired;
+    if (graphic.aired && !this.isFilmed) graphic.aired = aired;
     await free;
     await this.ready;
     if (!this.frame.isConnected) return;
@@ -75,7 +84,7 @@ export class GraphicFrame {
       const stopped = this.loaded.then((graphic) => graphic.stopAction({}));
       succeeded(await this.patience.waitFor(stopped, 'it did not end by itself'));
     } finally {
-      await this.remove();
+      if (!this.isFilmed) await this.remove();
     }
   }
 

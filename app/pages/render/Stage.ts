@@ -21,8 +21,8 @@ interface Entry {
 
 interface Options {
   layer: HTMLElement;
-  /** How many milliseconds a graphic may take to get ready, and to leave; null: as many as it needs. */
-  patience: number | null;
+  /** How many milliseconds a graphic may take to get ready, and to leave; in a film as many as it needs. */
+  patience: number | 'film';
   /** It went off the picture without being told. */
   onEnded(itemId: string): void;
   /** In words that follow the graphic's name. */
@@ -81,8 +81,7 @@ export class Stage {
   }
 
   async whenStable(itemId: string): Promise<void> {
-    await this.entries.get(itemId)?.frame.whenReady();
-    await document.fonts.ready;
+    await this.entries.get(itemId)?.frame.whenStable();
   }
 
   private entryFor(itemId: string, command: GraphicCommand): Entry {

@@ -13,6 +13,7 @@ import { openSocket, withoutPictures } from '../shared/socket.ts';
 import { steady } from '../shared/steady.ts';
 import { readAddress } from './address.ts';
 import { type RenderBackground, showBackground } from './background.ts';
+import type { GraphicFilm } from './film/GraphicFilm.ts';
 import { Clips } from './media/Clips.ts';
 import { watchPicture } from './picture.ts';
 import { report } from './report.ts';
@@ -28,12 +29,12 @@ const plane = (id: string) => document.getElementById(id)!;
 const tellEnded = (itemId: string) => !address.preview && socket?.emit('item:auto-stop', { itemId });
 const stage = new Stage({
   layer: plane('graphics'),
-  // The exporter stops the time in which graphics move.
-  patience: address.headless ? null : PATIENCE_MS,
+  patience: address.headless ? 'film' : PATIENCE_MS,
   onEnded: tellEnded,
   onTrouble: tellTrouble,
 });
 let tellAir = () => {};
+let film: GraphicFilm | undefined;
 const clips = new Clips(plane('media'), address, {
   onEnded: tellEnded,
   onTrouble: tellTrouble,
@@ -45,6 +46,7 @@ const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hos
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
 function tellTrouble(row: string, trouble: string, isLate = false): void {
+  if (film) film.trouble ??= trouble;
   if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, isLate } satisfies AirTrouble);
 }
 
@@ -156,4 +158,5 @@ Object.assign(window, {
 });
 
 await readSettings();
-Object.assign(window, { __torvaReady: true });
+if (address.headless) film = new (await import('./film/GraphicFilm.ts')).GraphicFilm();
+Object.assign(window, { __torvaFilm: film, __torvaReady: true });

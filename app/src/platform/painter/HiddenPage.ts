@@ -1,13 +1,12 @@
-import { randomUUID } from 'node:crypto';
-import { EventEmitter, once } from 'node:events';
-import type { Protocol } from 'devtools-protocol';
+import { EventEmitter } from 'node:events';
 import type { Attached } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { Bitmap, PaintedPage, PaintedPageEvents, PaintedPageOptions } from '../DesktopPlatform.ts';
 import { FrameFile } from './FrameFile.ts';
+import { openPainter } from './openPainter.ts';
 import type { PainterBrowser } from './PainterBrowser.ts';
-import { insidePaintedPage, painterPage } from './pageScripts.ts';
+import { painterPage } from './pageScripts.ts';
 
 type WorkerNote = { token: string } | { slot: number; wanted: boolean } | { failure: string };
 
@@ -125,39 +124,14 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
       browser.devTools.session(sessionId).tell('Runtime.runIfWaitingForDebugger'),
     );
     session.on('Runtime.bindingCalled', ({ payload }) => this.emit('picture-missing', payload));
-    await Promise.all([
-      session.send('Page.enable'),
-      session.send('Runtime.enable'),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Runtime.addBinding', { name: 'pictureMissing' }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: insidePaintedPage }),
-      session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }),
-      // The browser takes some windows for hidden, and a hidden page paints nothing.
-      session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
-      session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false }),
-    ]);
-    await this.showPainter(session, `${origin}/painter/${randomUUID()}`);
-    const framed = once(session, 'Page.frameAttached') as Promise<[Protocol.Page.FrameAttachedEvent]>;
-    const { result } = await session.send('Runtime.evaluate', { expression: 'painter.open()' });
-    if (!result.value) throw new Error('The installed browser is too old to paint the outputs. Please update it.');
-    const [{ frameId }] = await framed;
-    return new PageContent(page, frameId, (event, ...values) => this.emit(event, ...(values as never)));
-  }
-
-  private async showPainter(session: DevToolsSession, url: string): Promise<void> {
-    const { width, height } = this.options;
-    const body = Buffer.from(painterPage(width, height, this.fps)).toString('base64');
-    session.once('Fetch.requestPaused', ({ requestId }) => {
-      const responseHeaders = [{ name: 'Content-Type', value: 'text/html; charset=utf-8' }];
-      session.tell('Fetch.fulfillRequest', { requestId, responseCode: 200, responseHeaders, body });
+    await session.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+    const painter = painterPage(width, height, this.fps);
+    const frameId = await openPainter(session, { origin, painter, width, height }, async (url) => {
+      this.painterUrl = url;
+      await this.painter.setAudible(url, this.audible);
     });
-    await session.send('Fetch.enable', { patterns: [{ urlPattern: url }] });
-    const loaded = once(session, 'Page.loadEventFired');
-    await session.send('Page.navigate', { url });
-    await loaded;
-    this.painterUrl = url;
-    await this.painter.setAudible(url, this.audible);
-    await session.send('Fetch.disable');
+    if (!frameId) throw new Error('The installed browser is too old to paint the outputs. Please update it.');
+    return new PageContent(page, frameId, (event, ...values) => this.emit(event, ...(values as never)));
   }
 
   private hear(worker: DevToolsSession): void {

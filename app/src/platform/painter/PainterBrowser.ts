@@ -2,6 +2,12 @@ import { type Attached, Browser } from '../browser/Browser.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { Loudspeaker } from './Loudspeaker.ts';
 
+export const PAINTER_SWITCHES = [
+  '--enable-blink-features=CanvasDrawElement',
+  // Moves that the browser would leave to its compositor never reach the picture; the first one ends the page.
+  '--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation',
+];
+
 /** The browser that paints pages nobody sees. It is never the one with the windows: either may fail alone. */
 export class PainterBrowser {
   private readonly name: string;
@@ -42,11 +48,7 @@ export class PainterBrowser {
     const browser = await Browser.launch({
       desktop: this.name,
       headless: true,
-      switches: [
-        '--enable-blink-features=CanvasDrawElement',
-        // Moves that the browser would leave to its compositor never reach the picture; the first one ends the page.
-        '--disable-blink-features=CompositeClipPathAnimation,CompositeBGColorAnimation',
-      ],
+      switches: PAINTER_SWITCHES,
     });
     browser.once('exit', (exit) => {
       if (!this.running) return;

@@ -8,6 +8,22 @@ export const SLOTS = 3;
  */
 const STRIP_BYTES = 512 * 1024;
 
+/** Belongs into every painter page, which calls `fit` for each of them before it takes a picture. */
+export const scaledCanvasesInside = `
+// Chromium draws a canvas inside the canvas at its own size, whatever size its box has.
+const scaledCanvases = new Set();
+globalThis.canvasInUse = (canvas) => scaledCanvases.add(new WeakRef(canvas));
+
+function fit(reference) {
+  const inner = reference.deref();
+  if (!inner) return scaledCanvases.delete(reference);
+  const scale = inner.clientWidth && inner.width ? inner.clientWidth / inner.width + ' ' + inner.clientHeight / inner.height : '1 1';
+  if (scale === (inner.painterScale ?? '1 1')) return;
+  inner.painterScale = scale;
+  Object.assign(inner.style, { overflow: 'visible', transformOrigin: '0 0', scale });
+}
+`;
+
 /**
  * The page around the painted page. Chromium's HTML-in-canvas gives the picture with its transparency and says when
  * something changed. The pictures leave through a file that both sides have in memory: no other road out of a page
@@ -77,19 +93,7 @@ globalThis.painter = {
   },
 };
 
-// Chromium draws a canvas inside the canvas at its own size, whatever size its box has.
-const scaledCanvases = new Set();
-globalThis.canvasInUse = (canvas) => scaledCanvases.add(new WeakRef(canvas));
-
-function fit(reference) {
-  const inner = reference.deref();
-  if (!inner) return scaledCanvases.delete(reference);
-  const scale = inner.clientWidth && inner.width ? inner.clientWidth / inner.width + ' ' + inner.clientHeight / inner.height : '1 1';
-  if (scale === (inner.painterScale ?? '1 1')) return;
-  inner.painterScale = scale;
-  Object.assign(inner.style, { overflow: 'visible', transformOrigin: '0 0', scale });
-}
-</script>`;
+${scaledCanvasesInside}</script>`;
 }
 
 /** Draws and writes beside the painter page, so that 8 MB never stop the page's animations. */

@@ -1,0 +1,115 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { FilmPage, type FilmPageOptions } from '../../platform/film/FilmPage.ts';
+import type { ExportSettings } from './exportSettings.ts';
+
+const LOAD_MS = 60_000;
+const READY_MS = 30_000;
+const ANSWER_MS = 60_000;
+
+/** Has the film take every window inside the render page, before anything there looks at the time. */
+const INSIDE_GRAPHICS = `(() => {
+  try {
+    for (let page = window; page !== page.parent; ) {
+      page = page.parent;
+      if (page.__torvaFilm) return page.__torvaFilm.take(window);
+    }
+  } catch {} // a page of another server
+})()`;
+
+/** How a graphic comes in or leaves, as far as it can be told before it is filmed. */
+export interface Way {
+  moves: boolean;
+  length: number;
+}
+
+/** One graphic on a render page of its own, which does what it is told and waits in between. */
+export class FilmedGraphic {
+  static async open(
+    settings: ExportSettings,
+    page: Pick<FilmPageOptions, 'by' | 'scale' | 'switches'>,
+  ): Promise<FilmedGraphic> {
+    const { port, width, height } = settings;
+    const origin = `http://localhost:${port}`;
+    const name = `export-${port}`;
+    const opened = await FilmPage.open({ name, origin, width, height, inside: INSIDE_GRAPHICS, ...page });
+    return new FilmedGraphic(settings, opened, `${origin}/1/${encodeURIComponent(settings.renderToken)}?headless=1`);
+  }
+
+  private constructor(
+    private readonly settings: ExportSettings,
+    readonly page: FilmPage,
+    private readonly url: string,
+  ) {}
+
+  /** Loads the render page anew, and the graphic into it, which is not seen yet. */
+  async load(): Promise<void> {
+    await this.page.setMoving(true);
+    await within(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
+    await this.whenPageIsReady();
+    const stable = this.run(`${this.command()}; return __torvaWaitForItemStable(${this.itemId})`);
+    await within(READY_MS, stable, '[Recorder] Template iframe never became ready');
+  }
+
+  /** From now on time passes only when it is told to. */
+  async hold(): Promise<void> {
+    await this.page.setMoving(false);
+    await this.run('return __torvaFilm.hold()');
+  }
+
+  async play(): Promise<void> {
+    await this.run(`${this.command('animate-in')}; return __torvaFilm.settle()`);
+    const trouble = await this.run('return __torvaFilm.trouble');
+    if (trouble) throw new Error(`The graphic ${trouble}`);
+  }
+
+  async stop(): Promise<void> {
+    await this.run(`${this.command('animate-out')}; return __torvaFilm.settle()`);
+  }
+
+  async advance(ms: number): Promise<void> {
+    await this.run(`return __torvaFilm.advance(${ms})`);
+  }
+
+  async measure(): Promise<Way> {
+    return (await this.run('return __torvaFilm.measure()')) as Way;
+  }
+
+  takePicture(): Promise<Buffer | undefined> {
+    return within(ANSWER_MS, this.page.takePicture(), 'The graphic does not show a picture any more');
+  }
+
+  /** Runs in the render page; `graphic` is what the template's page offers. */
+  run(code: string): Promise<unknown> {
+    const graphic = `document.querySelector('#graphics > iframe')?.contentWindow.ografComponent`;
+    const answered = this.page.run(`(async () => { const graphic = ${graphic}; ${code} })()`);
+    return within(ANSWER_MS, answered, 'The graphic does not answer any more');
+  }
+
+  private async whenPageIsReady(): Promise<void> {
+    const until = performance.now() + READY_MS;
+    while (!(await this.page.run('window.__torvaReady !== undefined'))) {
+      if (performance.now() > until) {
+        console.warn('[Recorder] __torvaReady not detected, proceeding anyway');
+        return;
+      }
+      await pause(50);
+    }
+  }
+
+  private get itemId(): string {
+    return JSON.stringify(String(this.settings.payload.itemId));
+  }
+
+  private command(animation?: 'animate-in' | 'animate-out'): string {
+    return `__torvaHandleUpdate(${JSON.stringify({ ...this.settings.payload, animation })})`;
+  }
+}
+
+async function within<Result>(ms: number, work: Promise<Result>, problem: string): Promise<Result> {
+  const over = new AbortController();
+  const late = pause(ms, undefined, over).then(() => {
+    throw new Error(problem);
+  });
+  late.catch(() => {});
+  return Promise.race([work, late]).finally(() => over.abort());
+}

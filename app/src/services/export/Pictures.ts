@@ -1,0 +1,48 @@
+import { copyFile, link, writeFile } from 'node:fs/promises';
+import { codeOf } from '../../utils/errors.ts';
+import { cancelled } from './cancelled.ts';
+import type { ExportProgress } from './exportTypes.ts';
+import { framePath } from './filmFile.ts';
+
+/** The pictures of a film in their order, and how far it is. */
+export class Pictures {
+  count = 0;
+  private last = '';
+
+  constructor(
+    private readonly folder: string,
+    private readonly signal: AbortSignal,
+    private readonly tell: (progress: ExportProgress) => void,
+  ) {}
+
+  report(percent: number, phase: ExportProgress['phase'], detail: string): void {
+    const whole = Math.min(100, Math.max(0, Math.round(percent)));
+    this.tell({ percent: whole, phase, detail, frame: this.count });
+  }
+
+  checkpoint(): void {
+    if (this.signal.aborted) throw cancelled();
+  }
+
+  /** Without a new picture the last one stands for this moment too. */
+  async add(picture: Buffer | undefined): Promise<void> {
+    const path = framePath(this.folder, this.count);
+    try {
+      if (picture) await writeFile(path, picture);
+      else if (!(await isLinked(this.last, path))) await copyFile(this.last, path);
+      else return void this.count++;
+    } catch (error) {
+      if (codeOf(error) !== 'ENOSPC') throw error;
+      throw new Error('The disk is full: the pictures of the film find no room', { cause: error });
+    }
+    this.last = path;
+    this.count++;
+  }
+}
+
+/** Some file systems know no links, and others only so many of one file. */
+const isLinked = (from: string, to: string) =>
+  link(from, to).then(
+    () => true,
+    () => false,
+  );
