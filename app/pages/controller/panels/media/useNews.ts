@@ -7,6 +7,9 @@ import { connections } from '../../state/connections.ts';
 import { loadMedia, reloadSource } from '../../state/media.ts';
 import { isOwnPool, scanPool } from '../../state/pool.ts';
 
+/** Every file is where it was: no source is read again. */
+const WITHIN_CATALOG: string[] = ['sharedCatalogSynced', 'catalogItemUpdated', 'metadata'];
+
 /** Follows what others do to the files, as long as somebody looks. */
 export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Socket, 'on' | 'off'>): void {
   useEffect(() => {
@@ -14,7 +17,7 @@ export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Soc
     const lookAgain = () => isSeen() && loadMedia();
     const onChange = (news: LibraryChangedEvent | CatalogChangedEvent | PoolNews) => {
       if (!isSeen()) return;
-      if (news.action === 'sharedCatalogSynced' || news.action === 'catalogItemUpdated') readAgain();
+      if (WITHIN_CATALOG.includes(news.action)) readAgain();
       else if ('connectionId' in news) void followSource(news.connectionId);
       else void scanPool();
     };
