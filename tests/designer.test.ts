@@ -112,6 +112,9 @@ test('what is drawn by hand moves, is undone step by step, and is the same when 
   await page.getByText(/^Saved \d/).waitFor();
   const { pathname } = new URL(page.url());
   assert.equal(pathname, '/ograf-designer.html');
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText(/^Saved [\d:]+$/).waitFor();
   const seen = await page.locator('.lanes .line').getAttribute('d');
   await page.reload();
   await page.getByText('In the library').waitFor();

@@ -1,8 +1,11 @@
 import { bench, take } from '../../bench.ts';
 import { board } from '../state/board.ts';
+import { library } from '../state/library.ts';
 
 /** What there is to do with an empty picture. */
 export function Empty() {
+  const isOpening = library.use((state) => state.isBusy);
+  if (isOpening) return null;
   return (
     <div className="hint">
       <h1>An empty graphic</h1>

@@ -117,6 +117,17 @@ function show(document: DesignerDocument, past: readonly Step[], future: readonl
   bench.set({ isChanged: document !== saved, leave: null });
 }
 
+/** What a graphic is called in the library holds for its earlier steps too. */
+export function entitle(title: Partial<DesignerDocument>): void {
+  const entitled = (document: DesignerDocument) => ({ ...document, ...title });
+  const { document, past, future } = board.get();
+  board.set({
+    document: entitled(document),
+    past: past.map((step) => ({ ...step, before: entitled(step.before) })),
+    future: future.map(entitled),
+  });
+}
+
 // ---- where one stands
 
 export const now = (): Moment => ({ time: board.get().time, durations: board.get().document.durations });

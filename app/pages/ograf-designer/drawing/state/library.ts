@@ -5,7 +5,7 @@ import { asText, recordOf } from '../../../../shared/looseValues.ts';
 import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { bench, settle } from '../../bench.ts';
-import { board, open, select } from './board.ts';
+import { board, entitle, open, select } from './board.ts';
 import { placementOf } from './placement.ts';
 
 interface Refusal {
@@ -43,8 +43,15 @@ interface Listed {
 const listed = () => get<Listed[]>('/api/templates');
 const folderOf = (manifestUrl: string) => decodeURIComponent(manifestUrl.split('/').at(-2) ?? '');
 
+/** Tells whether the same work still lies on the bench: what arrives late must not get into another one. */
+function stillHere(): () => boolean {
+  const { turn } = bench.get();
+  return () => bench.get().turn === turn;
+}
+
 /** Lays a graphic of the library on the board, by its name in the template list. */
 export async function openGraphic(filename: string): Promise<void> {
+  const isWanted = stillHere();
   library.set({ ...NEW, isBusy: true });
   try {
     const graphic = (await listed()).find((each) => each.filename === filename);
@@ -52,10 +59,11 @@ export async function openGraphic(filename: string): Promise<void> {
     if (!manifest) throw new Error('This graphic is not in the library any more.');
     const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
     const document = await request<unknown>(address, { timeout: PATIENCE_MS });
+    if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, asText(recordOf(document).name)));
     library.set({ slug: folderOf(manifest), isBusy: false });
   } catch (error) {
-    library.set({ isBusy: false, missing: wordsOf(error) });
+    if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
   }
 }
 
@@ -64,45 +72,55 @@ export const forget = () => library.set(NEW);
 /** Over the graphic that was opened, renamed or not; a new one needs a name first. */
 export function save(): void {
   const { slug, isBusy } = library.get();
-  const { document } = board.get();
-  if (isBusy || !document.layers.length) return;
-  if (slug) void store(document, slug, true);
+  if (isBusy || !board.get().document.layers.length) return;
+  if (slug) void store({}, slug, true);
   else library.set({ isAsking: true, refusal: null });
 }
 
 type Words = Pick<DesignerDocument, 'name' | 'description'>;
 
 export function saveAsNew(words: Words, replaces: boolean): Promise<void> {
-  const { document } = board.get();
-  return store({ ...document, ...words, sourcePlacement: placementOf(document) }, slugOf(words.name), replaces);
+  const sourcePlacement = placementOf(board.get().document);
+  return store({ ...words, sourcePlacement }, slugOf(words.name), replaces);
 }
 
-async function store(document: DesignerDocument, slug: string, overwrite: boolean): Promise<void> {
-  const { name, description, sourcePlacement } = document;
+/** Saves the drawing, under a title that it takes on once that has worked. */
+async function store(title: Partial<DesignerDocument>, slug: string, overwrite: boolean): Promise<void> {
+  const isWanted = stillHere();
   const { document: drawn } = board.get();
+  const document = { ...drawn, ...title };
   library.set({ isBusy: true, refusal: null });
   try {
-    sanitizeDesignerDocument(document, name);
-    const body = { name, slug, description, document, overwrite };
-    const answer = await request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
-    library.set({ slug: answer.slug, savedAt: new Date(), isAsking: false });
-    // What was drawn while it was saved stays.
-    const now = board.get().document;
-    board.set({ saved: document, document: now === drawn ? document : { ...now, name, description, sourcePlacement } });
-    bench.set({ isChanged: now !== drawn, leave: null });
-    const { manifestUrl } = answer.descriptor;
+    const { slug: folder, descriptor } = await send(document, slug, overwrite);
+    if (!isWanted()) return;
+    const isDrawnOn = board.get().document !== drawn;
+    entitle(title);
+    board.set({ saved: isDrawnOn ? document : board.get().document });
+    bench.set({ isChanged: isDrawnOn, leave: null });
+    library.set({ slug: folder, savedAt: new Date(), isAsking: false, isBusy: false });
     const all = await listed().catch(() => []);
-    settle(all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === manifestUrl)?.filename);
+    const own = all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === descriptor.manifestUrl);
+    if (isWanted()) settle(own?.filename);
   } catch (error) {
     const refusal = await refusalOf(error, document, slug);
-    library.set({ refusal });
-    if (refusal.layers.length) {
-      library.set({ isAsking: false });
-      const { selected } = board.get();
-      if (!refusal.layers.some((id) => selected.includes(id))) select(refusal.layers.at(-1)!);
-    }
+    if (isWanted()) tellRefusal(refusal);
   }
-  library.set({ isBusy: false });
+}
+
+function send(document: DesignerDocument, slug: string, overwrite: boolean): Promise<Saved> {
+  const { name, description } = document;
+  // Here it is known which layer is at fault.
+  sanitizeDesignerDocument(document, name);
+  const body = { name, slug, description, document, overwrite };
+  return request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
+}
+
+function tellRefusal(refusal: Refusal): void {
+  library.set({ refusal, isBusy: false });
+  if (!refusal.layers.length) return;
+  library.set({ isAsking: false });
+  const { selected } = board.get();
+  if (!refusal.layers.some((id) => selected.includes(id))) select(refusal.layers.at(-1)!);
 }
 
 interface Saved {
