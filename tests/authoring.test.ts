@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
@@ -161,9 +162,11 @@ test('a client of another maker fetches a graphic from the catalogue and plays i
 /** A computer whose disk takes two megabytes of templates. */
 const SMALL_DISK = `mkdir -p "$HOME/.torva/UserTemplates"
   mount -t tmpfs -o size=2m tmpfs "$HOME/.torva/UserTemplates" && exec "$0" "$@"`;
-const canHaveDisks = process.platform === 'linux' && process.getuid?.() === 0;
+const canHaveDisks = spawnSync('unshare', ['--mount', 'mount', '-t', 'tmpfs', 'tmpfs', '/tmp']).status === 0;
 
-test('with a full disk the graphic that stands there stays whole', { skip: !canHaveDisks }, async () => {
+test('with a full disk the graphic that stands there stays whole', {
+  skip: !canHaveDisks && 'only an administrator of Linux, and not in every container, can have such a disk',
+}, async () => {
   const small = await startTestServer({ desktop: true, runner: ['unshare', '--mount', 'sh', '-c', SMALL_DISK] });
   const ann = await registerAccount(small.url, 'ann@example.com');
   const save = async (body: object) => {

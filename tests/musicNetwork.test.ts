@@ -12,7 +12,7 @@ import {
 } from '../app/shared/musicDevices.ts';
 import { connectPage, registerAccount } from './support/accounts.ts';
 import { startMusicPlayer } from './support/devices/musicPlayer.ts';
-import { type JoinedComputer, joinComputers } from './support/otherComputer.ts';
+import { type JoinedComputer, joinComputers, NO_COMPUTERS } from './support/otherComputer.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 type Page = Socket<MusicEvents, MusicRequests>;
@@ -30,7 +30,6 @@ interface Desk {
   pairing?: { request: MusicPairingRequest; decide(decision: { accept: boolean }): void };
 }
 
-const NEEDS = 'only an administrator on Linux can have other computers';
 const computers = joinComputers();
 const desks: Desk[] = [];
 after(async () => {
@@ -77,7 +76,7 @@ const neighbourOf = (desk: Desk) => until(() => desk.devices.find(({ network }) 
 test('a desktop speaks to private networks only, and finds one that it comes into later', {
   timeout: 60_000,
 }, async (t) => {
-  if (!computers) return t.skip(NEEDS);
+  if (!computers) return t.skip(NO_COMPUTERS);
   const [first, second] = computers;
   first.setAddress('192.0.2.1');
   second.setAddress('192.0.2.2');
@@ -98,7 +97,7 @@ test('a desktop speaks to private networks only, and finds one that it comes int
 });
 
 test('without a yes nobody outside learns what plays or changes it; with one each desktop controls the other', async (t) => {
-  if (!computers) return t.skip(NEEDS);
+  if (!computers) return t.skip(NO_COMPUTERS);
   const [gallery, studio] = desks as [Desk, Desk];
   const [there, here] = [await neighbourOf(studio), await neighbourOf(gallery)];
   const connect = () => studio.player.emitWithAck('music:network-connect', { targetId: there.deviceId });
@@ -130,7 +129,7 @@ test('without a yes nobody outside learns what plays or changes it; with one eac
 });
 
 test('a page on another computer becomes a remote control after a yes, and hears nothing before', async (t) => {
-  if (!computers) return t.skip(NEEDS);
+  if (!computers) return t.skip(NO_COMPUTERS);
   const [gallery] = desks as [Desk];
   const address = await computers[1].lead(gallery.port, '10.213.7.1');
   const open = async (extraHeaders = {}) => {

@@ -11,7 +11,7 @@ import type { MediaUploadAnswer, PublishAnswer } from '../app/shared/mediaLibrar
 import type { MediaServerAnswer, PoolListing } from '../app/shared/mediaServer.ts';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { makeClip, watchClip } from './support/clipOnAir.ts';
-import { plugInComputer } from './support/otherComputer.ts';
+import { NO_COMPUTERS, plugInComputer } from './support/otherComputer.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 import { freePort, startDesktop } from './support/wholeDesktop.ts';
 
@@ -163,7 +163,7 @@ test('of an upload that a power cut ends no half file is listed', async () => {
 
 test('another computer reaches the pool with its key, and sets nothing here with an account', async (t) => {
   const computer = plugInComputer();
-  if (!computer) return t.skip('only an administrator on Linux can have one');
+  if (!computer) return t.skip(NO_COMPUTERS);
   t.after(() => computer.unplug());
   const desk = await startTestServer({ desktop: true, env: { ...env, HOST: computer.address } });
   t.after(() => desk.stop());

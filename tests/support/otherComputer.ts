@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawn } from 'node:child_process';
+import { execFile, execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { promisify } from 'node:util';
@@ -24,10 +24,20 @@ const ASKING = `
     process.stdout.write(JSON.stringify({ status: answer.status, text: await answer.text() }));
   });`;
 
-/** Linux lets an administrator have other computers; elsewhere there are none. */
-const canHaveComputers = () => process.platform === 'linux' && process.getuid?.() === 0;
+export const NO_COMPUTERS = 'only an administrator of Linux, and not in every container, can have other computers';
 
-const ip = (words: string) => execFileSync('ip', words.split(' ')).toString();
+const ip = (words: string) => execFileSync('ip', words.split(' '), { stdio: 'pipe' }).toString();
+
+/** Trying tells: `ip` may be missing, and a container may keep networks to itself. */
+function canHaveComputers(): boolean {
+  const name = `torva${process.pid}try`;
+  const works = (words: string) => spawnSync('ip', words.split(' ')).status === 0;
+  if (!works(`netns add ${name}`)) return false;
+  const has = works(`link add eth0 netns ${name} type veth peer name eth1 netns ${name}`);
+  const reaches = works(`netns exec ${name} true`);
+  ip(`netns delete ${name}`);
+  return has && reaches;
+}
 
 export function plugInComputer(): OtherComputer | null {
   if (!canHaveComputers()) return null;
