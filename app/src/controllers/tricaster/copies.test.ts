@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -92,6 +92,30 @@ test('requests that can’t be met are refused in words, and begin nothing', asy
   assert.equal((await post(`${gallery}/record-cache`, { path: 'short.mp4', action: 'pause' })).status, 409);
   assert.equal((await post(`${gallery}/record-cache`, { path: 'missing.mp4' })).status, 404);
   assert.equal((await post(`${atem}/record-cache`, { path: 'short.mp4' })).status, 400);
+});
+
+test('what breaks off or is too large fails in words, and a film that has no room here isn’t even read', async () => {
+  peer.instead.set('broken', (request, response) => {
+    response.set('Content-Length', '1000');
+    if (request.method === 'HEAD') response.end();
+    else response.write('x', () => response.destroy());
+  });
+  writeFileSync(join(pool, 'film.mp4'), '');
+  truncateSync(join(pool, 'film.mp4'), 2 * 1024 ** 3);
+  await put('record-cache', { limitGiB: 1 });
+  const errorOf = async (path: string) => {
+    await post(`${gallery}/record-cache`, { path, background: true });
+    return (
+      await until(
+        () => copyOf(path),
+        ({ state }) => state === 'failed',
+      )
+    ).error;
+  };
+  assert.equal(await errorOf('broken.mp4'), 'Media Server download was incomplete');
+  assert.equal(await errorOf('film.mp4'), 'Media file exceeds the configured cache limit');
+  assert.ok(!peer.received.some((told) => told.startsWith('GET') && told.includes('film.mp4')));
+  rmSync(join(pool, 'film.mp4'));
 });
 
 test('a clip on air keeps the network to itself, and a long file arrives all the same', async () => {

@@ -20,19 +20,24 @@ export interface CacheSourceOptions extends ContentLook {
   method?: 'GET' | 'HEAD';
   /** The rest of a file, as `bytes=<first>-`. */
   range?: string | undefined;
+  /** Some sources are read once before: not for a file that is larger than this. */
+  mostBytes?: number;
 }
+
+export const tooLarge = () => refusal('Media file exceeds the configured cache limit', 507);
 
 /** Opens a file of any source for a copy. */
 export async function openMediaCacheSource(
   connection: TricasterConnection,
   mediaPath: string,
-  { method = 'GET', range, ...look }: CacheSourceOptions = {},
+  { method = 'GET', range, mostBytes = Number.POSITIVE_INFINITY, ...look }: CacheSourceOptions = {},
 ): Promise<CacheSourceResponse> {
   const source = mediaSourceOf(connection, 'This media source cannot be synced to the local drive');
   const file = await source.open(connection, mediaPath);
   if (!file) throw refusal('Media file is not available from its source', 404);
   const { size } = file;
   if (!Number.isSafeInteger(size) || size < 1) throw refusal('Media file has an invalid size', 502);
+  if (size > mostBytes) throw tooLarge();
   const start = range === undefined ? 0 : firstByteOf(range, size);
   const version = await file.version(look);
   const [, torvaChecksum] = /^sha256-(.+)/.exec(version) ?? [];

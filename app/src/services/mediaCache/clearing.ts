@@ -1,5 +1,6 @@
 import { parse } from 'node:path';
 import { refusal } from '../../utils/errors.ts';
+import { tooLarge } from '../media/cacheSource.ts';
 import type { CopyStore } from './CopyStore.ts';
 import { readPins, readSettings } from './cacheSettings.ts';
 import { type Entry, entriesIn, partsIn, removeFile } from './folder.ts';
@@ -16,13 +17,15 @@ export interface Room {
   currentPartial: string;
 }
 
+export const limitIn = async ({ root }: CopyStore): Promise<number> => (await readSettings(root)).limitGiB * GIB;
+
 /** Removes the copies that were used longest ago until the limit is kept. Downloads count, and stay. */
 export async function makeRoom(
   store: CopyStore,
   { required, protectedFile, currentPartial }: Partial<Room> & Pick<Room, 'required'>,
 ): Promise<{ used: number; limit: number }> {
-  const limit = (await readSettings(store.root)).limitGiB * GIB;
-  if (required > limit) throw refusal('Media file exceeds the configured cache limit', 507);
+  const limit = await limitIn(store);
+  if (required > limit) throw tooLarge();
   const entries = await entriesIn(store.root);
   const parts = (await partsIn(store.root)).filter(({ file }) => file !== currentPartial);
   let used = [...entries, ...parts].reduce((sum, { size }) => sum + size, 0);

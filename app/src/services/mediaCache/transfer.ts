@@ -11,6 +11,7 @@ import { lookThread } from '../media/looks/lookThread.ts';
 import { piecesOf } from '../media/piecesOf.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyStore } from './CopyStore.ts';
+import { limitIn } from './clearing.ts';
 import type { DownloadTask, PartialCopy } from './DownloadTask.ts';
 import { removeFile } from './folder.ts';
 import { type CopyInfo, filename, validator } from './versions.ts';
@@ -32,8 +33,9 @@ export async function transfer(
   signal: AbortSignal,
 ): Promise<void> {
   const { connection, mediaPath } = task.wish;
+  const mostBytes = await limitIn(store);
   const ask = (options: CacheSourceOptions) =>
-    openSource(connection, mediaPath, { ...options, signal, progress: task.look });
+    openSource(connection, mediaPath, { ...options, signal, progress: task.look, mostBytes });
 
   if (!task.partial || !isHere(task.partial)) {
     const answer = await ask({ range: task.partial && `bytes=${task.partial.received}-` });

@@ -1,5 +1,4 @@
 import { PassThrough, Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { ServiceError } from '../../../utils/errors.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
@@ -13,15 +12,15 @@ export function readPool(connection: TricasterConnection, mediaPath: string, ran
   const bytes = new PassThrough({ highWaterMark: BUFFERED_BYTES });
   const wanted = range && `bytes=${range.start ?? 0}-${range.end ?? ''}`;
   void streamFromPool(connection, mediaPath, { range: wanted })
-    .then(async ({ status, body }) => {
-      if (status === (range ? 206 : 200) && body) {
-        await pipeline(Readable.fromWeb(body), bytes).catch((cause) => {
-          throw new ServiceError(INCOMPLETE, { statusCode: 502, cause });
-        });
-        return;
+    .then(({ status, body }) => {
+      if (status !== (range ? 206 : 200) || !body || bytes.destroyed) {
+        void body?.cancel();
+        throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
       }
-      void body?.cancel();
-      throw new ServiceError(`Media Server responded HTTP ${status}`, { statusCode: 502 });
+      const answer = Readable.fromWeb(body);
+      answer.on('error', (cause) => bytes.destroy(new ServiceError(INCOMPLETE, { statusCode: 502, cause })));
+      bytes.once('close', () => answer.destroy());
+      answer.pipe(bytes);
     })
     .catch((error) => bytes.destroy(error));
   return bytes;
