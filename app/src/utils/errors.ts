@@ -43,6 +43,7 @@ export function messageOf(error: unknown): string {
 
 /** What a caller is told of an error: where a file lies on this computer is not his business. */
 export function toldOf(error: unknown): string {
+  if (codeOf(error) === 'ENOSPC') return 'The disk of this computer is full';
   const syscall = error instanceof Error && 'syscall' in error ? error.syscall : undefined;
   return syscall ? messageOf(error).split(`, ${syscall} '`)[0]! : messageOf(error);
 }

@@ -57,12 +57,15 @@ export function isFile(path: string): boolean {
 
 const NOT_THERE = ['ENOENT', 'ENOTDIR', 'ENAMETOOLONG', 'ELOOP'];
 
+/** Whether a call failed because there is no such file, or can't be one. */
+export const isNotThere = (error: unknown): boolean => NOT_THERE.includes(codeOf(error) ?? '');
+
 /** Nothing for what isn't there, or can't be. */
 export async function statIfThere(path: string, look: (path: string) => Promise<Stats> = stat): Promise<Stats | null> {
   try {
     return await look(path);
   } catch (error) {
-    if (NOT_THERE.includes(codeOf(error) ?? '')) return null;
+    if (isNotThere(error)) return null;
     throw error;
   }
 }

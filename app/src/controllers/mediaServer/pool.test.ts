@@ -144,7 +144,8 @@ test('a file is read whole or in part', async () => {
   }
   const told = await stream('apple.mov', '&audio=yes', { method: 'HEAD' });
   assert.deepEqual([told.status, told.headers.get('content-length')], [200, '1000']);
-  for (const path of ['empty.mp4', 'News', 'gone.mp4']) assert.equal((await stream(path)).status, 404, path);
+  for (const path of ['empty.mp4', 'News', 'gone.mp4', `${'long'.repeat(99)}.mp4`, 'empty.mp4/in.mp4'])
+    assert.equal((await stream(path)).status, 404, path);
 });
 
 test('no path leads out of the pool', async () => {

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout } from 'node:timers/promises';
 import { codeOf, refusal } from '../../../utils/errors.ts';
-import { placeNumbered, removeAbandoned, statIfThere } from '../../../utils/files.ts';
+import { isNotThere, placeNumbered, removeAbandoned, statIfThere } from '../../../utils/files.ts';
 import { inside } from '../../../utils/paths.ts';
 import { askFiles, callFiles, readMedia, writeMedia } from '../fileCalls.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
@@ -134,7 +134,7 @@ async function realpathOfExisting(path: string): Promise<string> {
   try {
     return await realpath(path);
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT' || dirname(path) === path) throw error;
+    if (!isNotThere(error) || dirname(path) === path) throw error;
     return realpathOfExisting(dirname(path));
   }
 }
