@@ -126,6 +126,9 @@ test('a refused save marks the layers at fault, and work that is not saved is as
   const page = await openDesigner();
   await drawText(page, 780, 'Name');
   await drawText(page, 880, 'Role');
+  await page.getByLabel('Text', { exact: true }).last().fill('Rule');
+  await page.keyboard.press('Control+z');
+  await page.locator('.lanes').getByText('Role', { exact: true }).waitFor();
   await page.getByLabel('Name of the field').fill('text_1');
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByLabel('Name', { exact: true }).last().fill('Twins');

@@ -45,8 +45,8 @@ function withGroups(document: DesignerDocument, membersOf: (ids: string[]) => st
   return { ...document, groups: groups.filter(({ ids }) => ids.length > 1) };
 }
 
-/** Layers as copies of their own, in front of all others; a plate goes along with its text. */
-export function withCopies(document: DesignerDocument, ids: readonly string[]): { after: Edit; copies: string[] } {
+/** Copies of layers, which the document doesn't have yet; a text has its plate with it. */
+export function copiesOf(document: DesignerDocument, ids: readonly string[]): DesignerLayer[] {
   const chosen = document.layers.filter(({ id }) => ids.includes(id));
   const plates = chosen.map(
     ({ dynamicBackground }) => (dynamicBackground?.enabled && dynamicBackground.targetLayerId) || '',
@@ -61,8 +61,7 @@ export function withCopies(document: DesignerDocument, ids: readonly string[]): 
     copied = { ...copied, layers: [...copied.layers, { ...layer, id, fieldName }] };
   }
   const copyOf = (id: string) => names.get(id) ?? '';
-  const layers = copied.layers.slice(document.layers.length).map((layer) => withPlateRenamed(layer, copyOf));
-  return { after: () => withAdded(document, ...layers), copies: ids.map(copyOf).filter(Boolean) };
+  return copied.layers.slice(document.layers.length).map((layer) => withPlateRenamed(layer, copyOf));
 }
 
 function withPlateRenamed(layer: DesignerLayer, copyOf: (id: string) => string): DesignerLayer {

@@ -1,8 +1,8 @@
 import {
+  copiesOf,
   hasRoom,
   withAdded,
   withChanged,
-  withCopies,
   withGroup,
   withoutGroup,
   withoutLayers,
@@ -16,7 +16,7 @@ import {
 import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
-import { tracksOf, withKeysToggled, withValues } from '../../../../shared/designer/tracks.ts';
+import { tracksOf, withKeysToggled, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
 import { board, change, goTo, now, partAt, select, selectedLayers } from './board.ts';
 
 /** Sets values of a layer where the timeline stands. */
@@ -84,16 +84,20 @@ export function deleteSelected(): void {
   if (selected.length) change((document) => withoutLayers(document, selected));
 }
 
-export function copySelected(): void {
+/** Copies what is selected, so far to the right and down, and selects the copies. */
+export function copySelected(distance = 0): void {
   const { document, selected } = board.get();
-  if (!selected.length) return;
-  const { after, copies } = withCopies(document, selected);
-  if (after(document) === document) {
+  const originals = movedBy(document, selected).map(({ id }) => id);
+  const copies = copiesOf(document, originals);
+  if (!copies.length) return;
+  if (!hasRoom(document, copies.length)) {
     tellFull();
     return;
   }
-  change(after);
-  select(...copies);
+  const by = { x: distance, y: distance };
+  change((before) => withAdded(before, ...copies.map((copy) => withPathMoved(copy, by, document.durations))));
+  const plates = copies.map(plateOf);
+  select(...copies.map(({ id }) => id).filter((id) => !plates.includes(id)));
 }
 
 export function groupSelected(): void {

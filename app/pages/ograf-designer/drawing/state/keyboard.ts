@@ -7,6 +7,7 @@ import { save } from './library.ts';
 import { togglePlaying } from './playing.ts';
 
 const PICTURE_MS = 40;
+const COPY_DISTANCE = 30;
 
 const step = (direction: 1 | -1) => (event: KeyboardEvent) =>
   goTo(board.get().time + direction * PICTURE_MS * (event.shiftKey ? 10 : 1));
@@ -62,7 +63,7 @@ const WITH_CTRL: Record<string, (event: KeyboardEvent) => void> = {
   y: redo,
   s: save,
   g: groupSelected,
-  d: copySelected,
+  d: () => copySelected(COPY_DISTANCE),
   a: () => select(...board.get().document.layers.map(({ id }) => id)),
 };
 
@@ -70,8 +71,10 @@ const TYPING = 'textarea, input:not([type="color"])';
 
 /** Whether a key is meant for the field, the list or the button that has the focus. */
 function isTaken(at: Element, key: string, isCommand: boolean): boolean {
-  if (at.matches(TYPING)) return !(isCommand && key === 's');
-  return !isCommand && (at.matches('select') || (at.matches('button') && key === ' '));
+  if (!at.matches(TYPING)) return !isCommand && (at.matches('select') || (at.matches('button') && key === ' '));
+  // What is typed into a value of the drawing is a step of the drawing.
+  const isStep = ['z', 'y'].includes(key) && board.get().tab === 'layer' && at.closest('.values') !== null;
+  return !isCommand || !(key === 's' || isStep);
 }
 
 /** Keys for the whole page. */
@@ -83,6 +86,7 @@ export function listenToKeys(): () => void {
     const act = (isCommand ? WITH_CTRL : KEYS)[key];
     if (!act || event.altKey || isTaken(at, key, isCommand)) return;
     event.preventDefault();
+    if (isCommand && key !== 's' && at instanceof HTMLElement) at.blur();
     act(event);
   };
   // Whoever presses a button by the pointer leaves the keyboard to the page.
