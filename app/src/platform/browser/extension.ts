@@ -4,6 +4,9 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser } from './Browser.ts';
 import type { DevToolsSession } from './DevTools.ts';
 
+const ANSWER_MS = 3000;
+const MOST_TRIES = 3;
+
 /** Some things only an extension may do. This is an empty one: its session runs what it is given. */
 export async function openExtension(browser: Browser, permissions: string[]): Promise<DevToolsSession> {
   const folder = path.join(browser.profile, 'Control');
@@ -18,6 +21,14 @@ export async function openExtension(browser: Browser, permissions: string[]): Pr
   await writeFile(path.join(folder, 'manifest.json'), JSON.stringify(manifest));
   await writeFile(path.join(folder, 'control.js'), '');
 
+  for (let tries = 1; ; tries += 1) {
+    const session = await load(browser, folder);
+    if (await mayWork(session)) return session;
+    if (tries === MOST_TRIES) throw new Error('The extension of the browser does not answer');
+  }
+}
+
+async function load(browser: Browser, folder: string): Promise<DevToolsSession> {
   const started = new Promise<string>((resolve) => {
     browser.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type === 'service_worker' && url.startsWith('chrome-extension:')) resolve(targetId);
@@ -25,13 +36,16 @@ export async function openExtension(browser: Browser, permissions: string[]): Pr
   });
   await browser.session.send('Extensions.loadUnpacked', { path: folder });
   const { session } = await browser.attach(await started);
-  await untilItMayWork(session);
   return session;
 }
 
-/** On a busy computer the worker is there a moment before its rights. */
-async function untilItMayWork(session: DevToolsSession): Promise<void> {
-  const mayWork = async () =>
-    (await session.send('Runtime.evaluate', { expression: 'typeof chrome' })).result.value === 'object';
-  while (!(await mayWork())) await pause(20);
+/** On a busy computer the worker is there a moment before its rights, or has ended again, which nobody tells. */
+async function mayWork(session: DevToolsSession): Promise<boolean> {
+  for (;;) {
+    const asked = session.send('Runtime.evaluate', { expression: 'typeof chrome' });
+    const answer = await Promise.race([asked, pause(ANSWER_MS, null, { ref: false })]);
+    if (!answer) return false;
+    if (answer.result.value === 'object') return true;
+    await pause(20);
+  }
 }
