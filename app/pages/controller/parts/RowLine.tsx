@@ -6,6 +6,7 @@ import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../m
 import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { type Run, startTime } from '../model/timeline.ts';
+import { CopyMark } from './CopyMark.tsx';
 import { Film } from './Film.tsx';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
@@ -60,6 +61,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
           {row.template === CLIP && <i className={`place ${clipIn(row).type}`} />}
           {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
+          {row.template === CLIP && <CopyMark file={clipIn(row)} />}
         </small>
       </span>
       <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>

@@ -106,9 +106,14 @@ let isFollowing = false;
 export async function followRundown(): Promise<void> {
   if (isFollowing) return;
   isFollowing = true;
-  for (;;) {
+  for (let seen = 0; ; ) {
     const answer = await get<RundownCopiesAnswer>(RUNDOWN).catch(() => null);
     if (answer) keepRundown(answer);
+    if (answer && answer.state !== 'idle') {
+      // They come in the order of the rundown: those that came since, and the one that is on its way.
+      for (const file of filesOfRundown().slice(seen, answer.completed + 1)) void followCopy(file);
+      seen = answer.completed;
+    }
     if (answer?.state !== 'queued' && answer?.state !== 'downloading') break;
     await pause();
   }
@@ -116,13 +121,17 @@ export async function followRundown(): Promise<void> {
   void readSpace();
 }
 
-export async function fetchRundown(): Promise<void> {
+/** Each of its files once. */
+function filesOfRundown(): CopiedFile[] {
   const clips = desk
     .get()
     .rows.filter(({ template }) => template === CLIP)
     .map(clipIn);
-  const files = new Map(clips.map((clip) => [fileKey(clip), clip]));
-  const items = [...files.values()].map(({ connectionId, path, name }) => ({ connectionId, path, name }));
+  return [...new Map(clips.map((clip) => [fileKey(clip), clip])).values()];
+}
+
+export async function fetchRundown(): Promise<void> {
+  const items = filesOfRundown().map(({ connectionId, path, name }) => ({ connectionId, path, name }));
   const body: RundownCopiesRequest = { items };
   const answer = await attempt('The files were not fetched', () => post<RundownCopiesAnswer>(RUNDOWN, body));
   if (answer) keepRundown(answer);
