@@ -6,7 +6,7 @@ import { parsePlaybackFrameRate } from '../media.ts';
 import { clearMediaEndTimer } from '../mediaEndTimers.ts';
 import { type NdiOutput, resolveNdiOutputTargets } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pacing.ts';
-import { dropItem, fadeOutItem, groupOf, scheduleOutputMediaEnd, stopOutputMediaGroup } from './items.ts';
+import { fadeOutItem, groupOf, scheduleOutputMediaEnd, stopOutputMediaGroup } from './items.ts';
 import { setLocalAudio } from './layers.ts';
 import { startOutputAudio } from './sounds.ts';
 
@@ -62,7 +62,10 @@ function play(
     startOutputAudio(core, output, id, entry);
 }
 
-/** Takes that never came to begin make way for the next one. What is on air stays until that shows. */
+/**
+ * Takes that never came to begin make way for the next one, without a word of complaint from their page. What is on air
+ * stays until that shows.
+ */
 function dropSuperseded(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
   const group = groupOf(command);
   const replaces = (other: Partial<NdiVideoCommand>) =>
@@ -70,7 +73,7 @@ function dropSuperseded(core: EngineCore, output: NdiOutput, id: string, command
     (command.replaceGroupOnReady === true && group !== '' && groupOf(other) === group);
   for (const [otherId, other] of [...output.mediaCommands]) {
     const isWaiting = output.audioSources.get(otherId)?.playbackReady === false;
-    if (otherId !== id && isWaiting && replaces(other.command)) dropItem(core, output, otherId);
+    if (otherId !== id && isWaiting && replaces(other.command)) fadeOutItem(core, output, otherId);
   }
 }
 

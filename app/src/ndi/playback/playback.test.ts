@@ -14,7 +14,10 @@ function output() {
   const { core, diagnostics, render1, hear } = soundingOutput(server);
   const page = new SyntheticPage({ width: 64, height: 36, fps: 25 });
   const shown: string[] = [];
+  /** Their page tells operators that they failed. */
+  const givenUp: string[] = [];
   page.run = async (script) => {
+    if (script.startsWith('globalThis.__torvaRemove')) givenUp.push(/"(.+?)"/.exec(script)![1]!);
     const [, id] = /StartNdiVideo\?\.\("(.+?)"\)/.exec(script) ?? [];
     if (id) shown.push(id);
     return id !== undefined && id !== 'broken';
@@ -33,11 +36,11 @@ function output() {
   };
   const sound = (id: string) => render1.audioSources.get(id) as MediaSound | undefined;
   const stopAll = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
-  return { core, render1, diagnostics, shown, command, block, until, sound, stopAll };
+  return { core, render1, diagnostics, shown, givenUp, command, block, until, sound, stopAll };
 }
 
 test('a clip leaves the one before on air until it shows, and one that never shows leaves it there', async () => {
-  const { render1, command, until, sound, shown, diagnostics } = output();
+  const { render1, command, until, sound, shown, givenUp, diagnostics } = output();
   const next = { sourceGroupId: 'rundown', replaceGroupOnReady: true };
   command('first', next);
   await until(() => sound('first')?.playbackReady === true);
@@ -47,10 +50,11 @@ test('a clip leaves the one before on air until it shows, and one that never sho
   await until(() => sound('second')?.playbackReady === true);
   await until(() => !sound('first'));
   assert.deepEqual([...render1.mediaSourceIds], ['second']);
-  assert.deepEqual(shown, ['first', 'second']);
+  assert.deepEqual([shown, givenUp], [['first', 'second'], []]);
 
   command('broken', next);
   await until(() => !render1.mediaSourceIds.has('broken'));
+  assert.deepEqual(givenUp, ['broken']);
   assert.ok(sound('second'));
   assert.deepEqual(
     diagnostics.filter(({ code }) => code === 'VIDEO_START_TIMEOUT').map(({ level }) => level),
