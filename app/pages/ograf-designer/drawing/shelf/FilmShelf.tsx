@@ -61,7 +61,13 @@ export function FilmShelf() {
       ) : source && !films ? (
         <p>Looking…</p>
       ) : (
-        !found.length && <p>{sources.length ? 'No films here.' : 'No media source yet: add one under Connections.'}</p>
+        !found.length && (
+          <p>
+            {sources.length
+              ? 'No films here.'
+              : 'No media source yet. The controller adds one under Set up, Connections.'}
+          </p>
+        )
       )}
       {found.slice(0, MOST_SHOWN).map((film) => (
         <Film key={film.path} film={film} take={() => take(film)} />
