@@ -83,9 +83,10 @@ test('the tunnel speaks only to a server whose certificate verifies', async () =
 /** Takes pictures and sound like ffmpeg, and lives as its script says. */
 function fakeFfmpeg(script: string): string {
   const path = join(folder, `ffmpeg-${Math.random()}.cjs`);
+  // A stream of the file system would keep it from ending for as long as no sound comes.
   const pipes = `const fs = require('node:fs'); const taken = [0, 0];
     process.stdin.on('data', (data) => (taken[0] += data.length));
-    fs.createReadStream(null, { fd: 3 }).on('data', (data) => (taken[1] += data.length));`;
+    new (require('node:net').Socket)({ fd: 3 }).on('data', (data) => (taken[1] += data.length));`;
   writeFileSync(path, `#!${process.execPath}\n${pipes}\n${script}`);
   chmodSync(path, 0o755);
   return path;
