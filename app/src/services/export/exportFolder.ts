@@ -9,13 +9,10 @@ const NAMED = /^torva-frames-(\d+)-/;
 /** Names the half film, which lies where the whole one will. */
 const NOTE = 'film.txt';
 
-/** Where the pictures of this process's film lie. The folder and the half film end with the process. */
+/** Where the pictures of this process's film lie, as long as it runs. */
 export function openExportFolder(halfFilm: string): string {
   const folder = mkdtempSync(join(tmpdir(), `torva-frames-${process.pid}-`));
-  process.once('exit', () => {
-    rmSync(halfFilm, { force: true });
-    rmSync(folder, { recursive: true, force: true });
-  });
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
   writeFileSync(join(folder, NOTE), halfFilm);
   return folder;
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { ServiceError, toldOf } from '../../utils/errors.ts';
@@ -22,11 +23,15 @@ export function filmName(baseName = ''): string {
 export const halfFilmName = (extension: string) => `.torva-film-${randomBytes(8).toString('hex')}.${extension}`;
 export const isHalfFilm = (name: string) => /^\.torva-film-[0-9a-f]{16}\.(mov|mp4)$/.test(name);
 
-/** Holds the place of a half film, so that a folder that can't be written is known before the first picture. */
+/**
+ * Begins a half film, so that a folder that can't be written is known before the first picture. What is still half when
+ * the process ends goes with it.
+ */
 export async function openHalfFilm(path: string): Promise<void> {
   try {
     await mkdir(resolve(path, '..'), { recursive: true });
     await writeFile(path, '', { flag: 'wx' });
+    process.once('exit', () => rmSync(path, { force: true }));
   } catch (error) {
     throw new ServiceError(`The film can't be saved in its folder: ${toldOf(error)}`, { cause: error });
   }

@@ -1,5 +1,6 @@
 import { startHelper } from '../../platform/startHelper.ts';
 import { cancelled } from './cancelled.ts';
+import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
 
 const SCRIPT = new URL('./export-process.ts', import.meta.url);
@@ -17,7 +18,10 @@ export async function runExport(
   signal?.addEventListener('abort', cancel, { once: true });
   try {
     return await new Promise<string>((resolve, reject) => {
-      let end = () => reject(signal?.aborted ? cancelled() : new Error('The process that makes the film ended'));
+      let end = () => {
+        const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
+        removeLeftovers().finally(() => reject(reason));
+      };
       exporter.on('message', (report: ExportReport) => {
         if (report.type === 'progress') onProgress?.(report.progress);
         else if (report.type === 'written') end = () => resolve(report.file);

@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict';
+import { execFile, spawn } from 'node:child_process';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { availableParallelism, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, before, test } from 'node:test';
+import { promisify } from 'node:util';
+import type { ExportProgress } from '../app/src/services/export/exportTypes.ts';
+import { RecorderService } from '../app/src/services/export/RecorderService.ts';
+import { memoryFolder } from '../app/src/utils/memoryFolder.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+const SCRIPTED = '@ograf/UserTemplates/team_1/scripted/manifest.ograf.json';
+const [WIDTH, HEIGHT] = [480, 270];
+const small = { renderToken: 'any', width: WIDTH, height: HEIGHT, captureScale: 1, fps: 5, duration: 1000 };
+const run = promisify(execFile);
+
+let server: TestServer;
+let folder: string;
+let temporary: string;
+let recorder: RecorderService;
+before(async () => {
+  server = await startTestServer({ desktop: true });
+  const installed = join(server.folder, '.torva/UserTemplates/team_1/scripted');
+  cpSync(join(import.meta.dirname, 'graphics/scripted'), installed, { recursive: true });
+  folder = mkdtempSync(join(tmpdir(), 'films-'));
+  temporary = mkdtempSync(join(tmpdir(), 'films-'));
+  process.env.TMPDIR = temporary;
+  recorder = new RecorderService({ paths: { exports: folder } } as never, () => Number(new URL(server.url).port));
+});
+after(async () => {
+  await server?.stop();
+  for (const path of [folder, temporary]) rmSync(path, { recursive: true, force: true });
+});
+
+/** How long each bar of the scripted graphic is in each picture, in milliseconds of growth. */
+async function barsOf(film: string): Promise<number[][]> {
+  const args = ['-v', 'error', '-i', film, '-vf', 'alphaextract', '-f', 'rawvideo', '-pix_fmt', 'gray', 'pipe:1'];
+  const { stdout } = await run('ffmpeg', args, { encoding: 'buffer', maxBuffer: 64 * 1024 * 1024 });
+  const size = WIDTH * HEIGHT;
+  return Array.from({ length: stdout.length / size }, (_, picture) =>
+    [12, 62, 112, 162, 212].map((line) => {
+      const row = stdout.subarray(picture * size + line * WIDTH).subarray(0, WIDTH);
+      return Math.round((row.reduce((sum, alpha) => sum + alpha, 0) / 255) * 4) * 10;
+    }),
+  );
+}
+
+const moments = (from: number, to: number) => Array.from({ length: (to - from) / 200 }, (_, i) => from + i * 200);
+
+test('whatever moves a graphic, its film shows each moment as it is on the output', async () => {
+  const film = await recorder.record({ ...small, template: SCRIPTED });
+  const empty = [0, 0, 0, 0, 0];
+  const within = (time: number, longest: number) => Math.min(longest, Math.max(0, time));
+  // in for the second that its first move takes, and another; a second of hold; the first picture on the way out
+  const seen = moments(0, 3200).map((time) => [time, time, time, within(time - 400, 1000), within(time - 1400, 3000)]);
+  const pictures = await barsOf(film);
+  assert.deepEqual(pictures.slice(0, 21), [...Array(5).fill(empty), ...seen]);
+  const [halfGone, ...gone] = pictures.slice(21);
+  assert.ok(halfGone![0]! > 1500 && halfGone![0]! < 1700, 'it has its way out, though it answered at once');
+  assert.deepEqual(gone, Array(11).fill(empty));
+});
+
+test('a busy computer makes the same film, byte for byte', async () => {
+  const order = { ...small, template: 'Ticker/Ticker.html', duration: 400, fields: { f0: 'One\nTwo' } };
+  const work = 'for (const end = Date.now() + 60_000; Date.now() < end; );';
+  const idle = await recorder.record(order);
+  const workers = availableParallelism() * 2;
+  const busy = Array.from({ length: workers }, () => spawn(process.execPath, ['-e', work], { stdio: 'ignore' }));
+  try {
+    const film = await recorder.record(order);
+    assert.notEqual(film, idle);
+    assert.ok(readFileSync(film).equals(readFileSync(idle)));
+  } finally {
+    for (const worker of busy) worker.kill();
+  }
+});
+
+/** Exports a film and does something to it when it has come so far. */
+function disturb(phase: ExportProgress['phase'], disturbance: (cancel: AbortController) => void): Promise<string> {
+  const cancel = new AbortController();
+  let isDone = false;
+  const onProgress = (progress: ExportProgress) => {
+    if (isDone || progress.phase !== phase || (phase === 'rendering' && progress.frame < 8)) return;
+    isDone = true;
+    disturbance(cancel);
+  };
+  return recorder.record({ ...small, template: SCRIPTED, signal: cancel.signal, onProgress });
+}
+
+/** Ends the first process of which this is true. */
+function kill(isMeant: (command: string, parent: number) => boolean): void {
+  for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+    try {
+      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      const parent = Number(readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')[1]);
+      if (isMeant(command, parent)) return void process.kill(Number(pid), 'SIGKILL');
+    } catch {} // it has just ended
+  }
+}
+
+test('an export that is cancelled, broken off or impossible says so and leaves nothing', async () => {
+  const before = readdirSync(folder);
+  const cancel = (by: AbortController) => by.abort();
+  const profile = `--user-data-dir=${join(memoryFolder(), `torva-export-${new URL(server.url).port}-`)}`;
+  const isBrowser = (command: string) => command.includes(profile) && !/^sh\0|--type=/.test(command);
+  const isExporter = (command: string, parent: number) => parent === process.pid && command.includes('export-process');
+  const ends: [Promise<string>, RegExp][] = [
+    [disturb('preparing', cancel), /^AbortError: Export cancelled$/],
+    [disturb('rendering', cancel), /^AbortError: Export cancelled$/],
+    [disturb('encoding', cancel), /^AbortError: Export cancelled$/],
+    [
+      recorder.record({ ...small, template: SCRIPTED, signal: AbortSignal.timeout(1) }),
+      /^AbortError: Export cancelled$/,
+    ],
+    [disturb('rendering', () => kill(isBrowser)), /browser ended before the film was drawn/],
+    [disturb('rendering', () => kill(isExporter)), /process that makes the film ended/],
+    [recorder.record({ ...small, template: 'Nothing/there.html' }), /offers no graphic/],
+    [recorder.record({ ...small, template: SCRIPTED, outputDir: '/dev/null/films' }), /can't be saved/],
+  ];
+  await Promise.all(ends.map(([film, reason]) => assert.rejects(film, (error) => reason.test(String(error)))));
+  assert.deepEqual(readdirSync(folder), before);
+  const frames = readdirSync(tmpdir()).filter((name) => name.startsWith('torva-frames-'));
+  assert.deepEqual(frames, []);
+});
