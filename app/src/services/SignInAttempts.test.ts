@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { passingTime } from '../../../tests/support/passingTime.ts';
 import { ServiceError } from '../utils/errors.ts';
 import { SignInAttempts, WRONG_PROOF } from './SignInAttempts.ts';
 
@@ -9,7 +10,7 @@ const wrong = async () => {
 const right = async () => 'signed in';
 
 test('ten failures in five minutes make one caller wait, for one account', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'] });
+  const pass = passingTime(t);
   const attempts = new SignInAttempts();
   const fail = (caller: string, account: string) => assert.rejects(attempts.run(caller, account, wrong), /wrong/);
   for (let failure = 0; failure < 9; failure += 1) await fail('thief', 'ann@example.com');
@@ -17,13 +18,13 @@ test('ten failures in five minutes make one caller wait, for one account', async
 
   for (let failure = 0; failure < 10; failure += 1) {
     await fail('thief', ' Ann@example.com');
-    t.mock.timers.tick(10_000);
+    pass(10_000);
   }
   const refused = { statusCode: 429, retryAfter: 200, message: 'Too many failed attempts. Try again in 4 min' };
   await assert.rejects(attempts.run('thief', 'ann@example.com', right), refused);
   assert.equal(await attempts.run('ann', 'ann@example.com', right), 'signed in');
   assert.equal(await attempts.run('thief', 'ben@example.com', right), 'signed in');
-  t.mock.timers.tick(200_000);
+  pass(200_000);
   assert.equal(await attempts.run('thief', 'ann@example.com', right), 'signed in');
 });
 

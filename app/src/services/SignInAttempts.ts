@@ -37,14 +37,14 @@ export class SignInAttempts {
   private refuseTired(who: string): void {
     const failures = this.failures.get(who) ?? [];
     const oldest = failures.at(-MOST_FAILURES);
-    const wait = oldest === undefined ? 0 : Math.ceil((oldest + WITHIN_MS - Date.now()) / 1000);
+    const wait = oldest === undefined ? 0 : Math.ceil((oldest + WITHIN_MS - performance.now()) / 1000);
     if (wait <= 0) return;
     const message = `Too many failed attempts. Try again in ${Math.ceil(wait / 60)} min`;
     throw new ServiceError(message, { statusCode: 429, retryAfter: wait });
   }
 
   private note(who: string): void {
-    const failures = [...(this.failures.get(who) ?? []), Date.now()].slice(-MOST_FAILURES);
+    const failures = [...(this.failures.get(who) ?? []), performance.now()].slice(-MOST_FAILURES);
     this.failures.set(who, failures);
   }
 }

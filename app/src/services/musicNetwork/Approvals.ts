@@ -29,7 +29,7 @@ export class Approvals {
   /** Asks the operator once, however often the other one repeats it. */
   ask(asker: MusicPairingRequest, askOperator: () => Promise<Decision>): Promise<Decision> {
     const name = nameOf(asker);
-    if ((this.refused.get(name) ?? 0) > Date.now()) throw refusal(SAID_NO, 403);
+    if ((this.refused.get(name) ?? 0) > performance.now()) throw refusal(SAID_NO, 403);
     const asked = this.open.get(name);
     if (asked) return asked;
     if (this.open.size >= MOST_OPEN) throw refusal('Others wait for an answer in the music player there.', 429);
@@ -41,7 +41,7 @@ export class Approvals {
   private note(name: string, decision: Decision): Decision {
     this.open.delete(name);
     if (decision) this.accepted.add(name);
-    if (decision === false) this.refused.set(name, Date.now() + REFUSED_FOR_MS);
+    if (decision === false) this.refused.set(name, performance.now() + REFUSED_FOR_MS);
     return decision;
   }
 }

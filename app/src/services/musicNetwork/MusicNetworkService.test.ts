@@ -8,6 +8,7 @@ import type { NetworkInterfaceInfo } from 'node:os';
 import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import express from 'express';
+import { passingTime } from '../../../../tests/support/passingTime.ts';
 import { APPROVE_FIRST, type MusicPairingRequest } from '../../../shared/musicDevices.ts';
 import { ErrorHandler } from '../../middleware/ErrorHandler.ts';
 import type { Decision } from './Approvals.ts';
@@ -167,7 +168,7 @@ test('whoever has no yes, or no token from it, learns nothing and changes nothin
 });
 
 test('who asks too often waits for a minute, and a few questions at a time reach the operator', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const pass = passingTime(t);
   const node = await startNode(t);
   const connect = async (from: string, nodeId: string = randomUUID()) =>
     (await ask(from, `${node.url}/connect`, { nodeId, port: 9156 })).status;
@@ -179,13 +180,13 @@ test('who asks too often waits for a minute, and a few questions at a time reach
   assert.equal(node.asked.length, 5);
   assert.equal(await connect('127.0.0.30'), 429);
   node.asked[0]!.decide(undefined);
-  t.mock.timers.tick(60_001);
+  pass(60_001);
   assert.equal(await connect('127.0.0.1', nodeId), 409);
   assert.equal(node.asked.length, 6, 'a player that closed before the answer is asked anew');
 });
 
 test('only desktops of private networks are listed, while they are heard of', async (t) => {
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const pass = passingTime(t);
   const { network, port } = await startNode(t);
   const info = { ...network.info(), nodeId: randomUUID(), port: 9156 };
   const foreign: [object, string][] = [
@@ -203,7 +204,7 @@ test('only desktops of private networks are listed, while they are heard of', as
   }
   assert.equal(network.remember(info, '10.0.0.7'), false);
   assert.equal(network.devices('music_1').length, 128);
-  t.mock.timers.tick(20_000);
+  pass(20_000);
   assert.deepEqual(network.devices('music_1'), []);
 
   const entered: [string, RegExp][] = [

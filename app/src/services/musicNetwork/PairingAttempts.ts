@@ -8,7 +8,7 @@ export class PairingAttempts {
 
   /** Counts this attempt, also when it is one too many. */
   isOneTooMany(address: string): boolean {
-    const now = Date.now();
+    const now = performance.now();
     for (const [caller, { since }] of this.callers) {
       if (now - since > WINDOW_MS) this.callers.delete(caller);
     }

@@ -14,7 +14,7 @@ export interface MusicPeer extends PeerAddress {
   name: string;
   /** A music player is open there. */
   active: boolean;
-  /** When it was last heard of, in milliseconds. */
+  /** When it was last heard of, in milliseconds since this process began. */
   seen: number;
 }
 
@@ -34,11 +34,11 @@ function peerFrom(info: unknown, address: string): MusicPeer | undefined {
     ...{ nodeId, port, address: plainAddress(address) },
     name: asText(name).slice(0, 80) || 'Torva Music Player',
     active: active === true,
-    seen: Date.now(),
+    seen: performance.now(),
   };
 }
 
-const isSilent = ({ seen }: MusicPeer) => Date.now() - seen >= SILENT_MS;
+const isSilent = ({ seen }: MusicPeer) => performance.now() - seen >= SILENT_MS;
 
 /** The other desktops that were heard of, and those that are paired with this one. */
 export class Peers {
