@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { installPackages, installPrograms, run } from './setUp.mjs';
 
-const npm = process.env.npm_lifecycle_event === 'start' && npmProcess();
+const npm = npmProcess('start');
 if (runsAlready()) {
   console.log('Torva Graphics is running already; its window comes to the front.');
   process.exit(0);
@@ -10,26 +10,8 @@ if (runsAlready()) {
 installPackages();
 run(process.execPath, ['scripts/build.mjs']);
 installPrograms();
-if (npm) endWith(npm);
+endWith(npm);
 await import('../dist/app/main.js');
-
-/** npm starts scripts through a shell, which stays between the two on some systems. */
-function npmProcess() {
-  const status = `/proc/${process.ppid}/stat`;
-  const [, name, parent] = (existsSync(status) && /\((.*)\) \S (\d+)/.exec(readFileSync(status, 'utf8'))) || [];
-  return name?.endsWith('sh') ? Number(parent) : process.ppid;
-}
-
-/** npm that was killed takes the system with it, as it does in every other end. */
-function endWith(pid) {
-  setInterval(() => {
-    try {
-      process.kill(pid, 0);
-    } catch {
-      process.emit('SIGINT');
-    }
-  }, 1000).unref();
-}
 
 /** Asked before anything is built: a build beside a show would take the processors that its pictures need. */
 function runsAlready() {
