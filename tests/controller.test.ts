@@ -168,8 +168,10 @@ test('every output of the studio gets the logo, and the hosted service never doe
 test('an output says how its ways out fare, and has a key for what can be mended', async () => {
   const page = await browser.newPage();
   await page.addInitScript(`{
-    const output = { connectedReceivers: 1, sentFps: 25, music: [], lastError: null };
+    const output = { connectedReceivers: 1, sentFps: 25, music: [], microphone: { inputs: [] }, lastError: null };
     const status = { available: true, outputs: { render1: output, render2: output } };
+    window.speak = (microphone, audioMasterMuted = false) => onNdiStatus({ available: true, outputs: {
+      render1: output, render2: { ...output, audioMasterMuted, microphone: { inputs: [microphone] } } } });
     const answers = { getNdiStatus: status, listNdiSources: [] };
     window.asked = [];
     window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on')
@@ -179,6 +181,11 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.goto(`${server.url}/controller`);
   const output = page.getByLabel('Output 2', { exact: true });
   await output.getByText('NDI on', { exact: true }).waitFor();
+  await page.evaluate(`speak({ name: 'Desk microphone', muted: false })`);
+  await output.getByText('ON AIR').waitFor();
+  await output.getByRole('button', { name: 'Desk microphone' }).waitFor();
+  await page.evaluate(`speak({ name: 'Desk microphone', muted: true })`);
+  await output.getByText('Clear').waitFor();
   const stream = (state: string, message = '') =>
     page.evaluate(`onRtmpStatus(${JSON.stringify({ state, message, outputId: 'render2' })})`);
   await stream('live', 'Live');

@@ -3,7 +3,9 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { connectPage } from './support/accounts.ts';
 import { listenToOutput } from './support/listenToOutput.ts';
 import { LEVEL, makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
 import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
@@ -71,6 +73,24 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await output.hears(0);
   await output.hears(LEVEL);
   output.end();
+  await browser.close();
+});
+
+test('a test tone is offered only where its picture covers nothing', {
+  timeout: 90_000,
+  skip: process.platform === 'win32',
+}, async (t) => {
+  const { browser, controller } = await start();
+  await openMixer(controller);
+  const mixer = await pageAt(browser, '/audio-mixer.html');
+  const output = await connectPage(new URL(controller.url()).origin);
+  t.after(() => output.close());
+  const shows = (...besides: string[]) =>
+    output.emit('template:size', { itemId: 'picture', output: 2, isPainted: true, hasGraphics: false, besides });
+  const tone = mixer.getByRole('button', { name: 'On output 2' });
+  // the mixer hears of it once it is connected
+  for (; await tone.isEnabled(); await pause(100)) shows('Clip');
+  for (; await tone.isDisabled(); await pause(100)) shows('Test picture');
   await browser.close();
 });
 

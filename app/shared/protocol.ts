@@ -77,6 +77,8 @@ export interface AirTrouble {
 
 /** The `itemId` under which render pages tell, over the same road, what their viewers see. */
 export const PICTURE = 'picture';
+/** How they call the test picture among what their viewers see. */
+export const TEST_PICTURE = 'Test picture';
 
 /** Told when the page has connected, when a controller asks for the air, and whenever it changes. */
 export interface PictureReport {

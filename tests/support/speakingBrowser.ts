@@ -6,6 +6,8 @@ import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
 
 /** So loud are its microphones, without a pause: a steady level, in which every jump is a click. */
 export const LEVEL = 0.5;
+/** Longer than any test: the browser jumps where it begins anew. */
+const SECONDS = 180;
 
 /**
  * A browser for a desktop's windows that has two microphones, and lets a test into those windows by this port. The
@@ -13,7 +15,7 @@ export const LEVEL = 0.5;
  */
 export function makeSpeakingBrowser(folder: string, port: string): string {
   const sound = join(folder, 'steady.wav');
-  writeFileSync(sound, steadySound(10));
+  writeFileSync(sound, steadySound(SECONDS));
   const program = join(folder, 'speaking-browser.sh');
   const more = `--use-fake-device-for-media-stream --use-file-for-fake-audio-capture=${sound}`;
   const script = `#!/bin/sh

@@ -1,9 +1,9 @@
-import { PICTURE, type PictureReport } from '../../shared/protocol.ts';
+import { PICTURE, type PictureReport, TEST_PICTURE } from '../../shared/protocol.ts';
 import type { RenderAddress } from './address.ts';
 
 /** What may stand in the picture beside graphics, in the order in which it covers the rest. */
 const OTHERS: [selector: string, name: string][] = [
-  ['#test-pattern', 'Test picture'],
+  ['#test-pattern', TEST_PICTURE],
   ['body > canvas', 'Web page'],
   ['#media > :not(.waiting)', 'Clip'],
 ];

@@ -1,15 +1,17 @@
-import { AIR, type AirQuestion, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
+import { AIR, type AirQuestion, PICTURE, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import type { Output } from '../../controller/model/air.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { createStore } from '../../shared/store.ts';
 
-/** Outputs with a graphic in the picture: a test picture would cover it. */
+/** Outputs with a graphic, a clip or a web page in the picture: a test picture would cover it. */
 export const pictures = createStore<Partial<Record<Output, boolean>>>({});
 
 export function followPictures(): void {
   const socket = openSocket();
   socket.on('connect', () => socket.emit('template:size', { itemId: AIR, asks: true } satisfies AirQuestion));
   socket.on('template:size', (report: PictureReport) => {
-    if (report.itemId === PICTURE && report.isPainted) pictures.set({ [report.output]: report.hasGraphics });
+    if (report.itemId !== PICTURE || !report.isPainted) return;
+    const isCovered = report.hasGraphics || report.besides.some((name) => name !== TEST_PICTURE);
+    pictures.set({ [report.output]: isCovered });
   });
 }

@@ -1,4 +1,4 @@
-import type { PictureReport } from '../../../shared/protocol.ts';
+import { type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import { type Air, OUTPUTS, type Output } from './air.ts';
 import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
@@ -45,7 +45,7 @@ export const rowIn = ({ rows }: Pick<Scene, 'rows'>, key: string | null) => rows
 
 /** Outputs that send the test picture. */
 export const testPicturesIn = ({ pictures }: Pick<Scene, 'pictures'>): Output[] =>
-  OUTPUTS.filter((output) => pictures[output]?.besides.includes('Test picture'));
+  OUTPUTS.filter((output) => pictures[output]?.besides.includes(TEST_PICTURE));
 
 /** The number of a row; what is on air and has no row any more goes by its title. */
 export function numberIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {

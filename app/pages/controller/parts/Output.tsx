@@ -1,3 +1,4 @@
+import { Mic } from 'lucide-react';
 import { useRef } from 'react';
 import type { PictureReport } from '../../../shared/protocol.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
@@ -11,15 +12,16 @@ import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
 import { type Desk, desk } from '../state/desk.ts';
 import { openPlayer, playerOn } from '../state/music.ts';
-import { isOnAir } from '../state/outputs.ts';
+import { isOnAir, openMicrophones, openMixer, outputs } from '../state/outputs.ts';
 import { select } from '../state/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
 import { Preview } from './Preview.tsx';
 import { TimeLeft, TimeTo } from './State.tsx';
 
 const LINES = 4;
-/** Stands for music among the keys of what is on air. */
+/** Stand for music and open microphones among the keys of what is on air. */
 const MUSIC = '♪';
+const MICROPHONES = 'microphones';
 /** A graphic that takes longer than this to appear is missed on the picture. */
 const LOADING_MS = 1500;
 
@@ -29,12 +31,13 @@ export function Output({ output }: { output: Id }) {
   const soon = upcoming(state, output);
   const seats = useRef<readonly (string | null)[]>([]);
   const music = state.music[output];
-  const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : [])];
+  const microphones = outputs.use((all) => openMicrophones(all, output));
+  const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : []), ...(microphones ? [MICROPHONES] : [])];
   seats.current = seat(seats.current, keys, LINES);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
   const isLate = usePassed(Math.min(...awaited.map(([, { since }]) => since)) + LOADING_MS);
-  const tally = tallyOf(state, output, isLate);
+  const tally = tallyOf(state, output, isLate, microphones !== '');
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
   const numbers = new Map(
@@ -54,6 +57,7 @@ export function Output({ output }: { output: Id }) {
       <ul className="slots">
         {withComing(seats.current, [...soon.keys()]).map((key, place) => {
           if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} />;
+          if (key === MICROPHONES) return <MicrophoneLine key={place} names={microphones} />;
           const item = key ? state.air.get(key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
           return (
@@ -93,6 +97,17 @@ const MusicLine = ({ name, output }: { name: string; output: Id }) => (
   </li>
 );
 
+const MicrophoneLine = ({ names }: { names: string }) => (
+  <li>
+    <button type="button" title="Open the mixer" onClick={openMixer}>
+      <em>
+        <Mic size={18} aria-label="Microphone" />
+      </em>
+      <b dir="auto">{names}</b>
+    </button>
+  </li>
+);
+
 /** As far as its player tells. */
 function MusicLeft({ output }: { output: Id }) {
   const state = players.use(({ states }) => playerOn(states, output));
@@ -106,11 +121,13 @@ function tallyOf(
   { contact, isAware, air, pictures, music }: Desk,
   output: Id,
   isLate: boolean,
+  isSpokenOn: boolean,
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
   if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
-  if (isOnAir(air, output) || hasGraphics || music[output]) return { kind: 'air', says: 'ON AIR' };
+  const isHeard = isSpokenOn || music[output] !== undefined;
+  if (isOnAir(air, output) || hasGraphics || isHeard) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };
   if (!isAware) return { kind: '', says: '' };
   return ground ? { kind: 'ground', says: ground } : { kind: '', says: 'Clear' };

@@ -16,6 +16,16 @@ export const healthOf = ({ status }: { status: NdiStatus | null }, output: Outpu
 
 export const isOnAir = (air: Air, output: Output) => [...air.values()].some((item) => item.outputs.includes(output));
 
+/** The names of the microphones that an output's viewers hear. */
+export function openMicrophones(state: { status: NdiStatus | null }, output: Output): string {
+  const health = healthOf(state, output);
+  if (!health || health.audioMasterMuted) return '';
+  return health.microphone.inputs.flatMap(({ name, muted }) => (muted ? [] : name)).join(', ');
+}
+
+/** Without an opener it has a thread of its own: what keeps one of the two busy never stops the other. */
+export const openMixer = () => window.open('/audio-mixer.html', '_blank', 'noopener');
+
 export const showTestPicture = (output: Output, enabled: boolean) =>
   attempt('The test picture did not change', () =>
     desktop!.controlNdiTestPattern({ outputId: `render${output}`, enabled }),

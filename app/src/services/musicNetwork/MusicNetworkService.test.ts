@@ -217,6 +217,23 @@ test('only desktops of private networks are listed, while they are heard of', as
   for (const [address, error] of entered) await assert.rejects(network.addAddress(address), error);
 });
 
+test('a desktop that was added by its address stays, however long the yes there takes', {
+  timeout: 30_000,
+}, async (t) => {
+  t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
+  const [gallery, studio] = await Promise.all([startNode(t), startNode(t)]);
+  for (const { network, port } of [gallery, studio]) network.start(port);
+  const targetId = await studio.network.addAddress(`127.0.0.1:${gallery.port}`);
+  const connect = () => studio.network.connect(targetId, 'music_1');
+  await assert.rejects(connect(), { message: APPROVE_FIRST });
+  for (let seconds = 0; seconds < 60; seconds += 5) {
+    t.mock.timers.tick(5000);
+    await once(studio.network, 'changed');
+  }
+  gallery.asked[0]!.decide(true);
+  assert.equal(await connect(), true);
+});
+
 test('another version, a peer that says too much and one that says nothing end a request in plain words', async (t) => {
   const { network } = await startNode(t);
   const answers = ['<html>', JSON.stringify('x'.repeat(40_000)), undefined];

@@ -14,12 +14,13 @@ import { Discovery, type DiscoveryPlace } from './Discovery.ts';
 import { type MusicHooks, PeerDoor } from './PeerDoor.ts';
 import { type MusicPairing, Peers, PROTOCOL } from './Peers.ts';
 import { isPrivateAddress } from './privateNetwork.ts';
-import { requestPeer } from './requestPeer.ts';
+import { type PeerAddress, requestPeer } from './requestPeer.ts';
 
 const TICK_MS = 5000;
 const DEFAULT_PORT = 9156;
 
 const nodeOf = (targetId: unknown) => asText(targetId).replace(/^lan:/, '');
+const nameOf = ({ address, port }: PeerAddress) => `${address}:${port}`;
 
 interface Surroundings<Player> {
   hooks: MusicHooks<Player>;
@@ -38,6 +39,8 @@ export class MusicNetworkService<Player extends { roomName: string }> extends Ev
   private readonly peers = new Peers(this.nodeId);
   private readonly door: PeerDoor<Player>;
   private readonly discovery: Discovery | undefined;
+  /** Where the operator added a desktop by its address. */
+  private readonly added = new Map<string, PeerAddress>();
   /** The newest state for each pairing that is being told one. */
   private readonly untold = new Map<string, object>();
   private ticking: NodeJS.Timeout | undefined;
@@ -97,10 +100,12 @@ export class MusicNetworkService<Player extends { roomName: string }> extends Ev
     if (!isIPv4(address) || !isPrivateAddress(address)) {
       throw new Error('Enter a private IPv4 address, optionally with a port.');
     }
-    const info = await requestPeer({ address, port: Number(port) }, 'GET', '/info');
+    const place = { address, port: Number(port) };
+    const info = await requestPeer(place, 'GET', '/info');
     if (!this.remember(info, address)) {
       throw new Error('This address is this computer or is not a compatible Torva Music Player.');
     }
+    this.added.set(nameOf(place), place);
     return `lan:${info.nodeId}`;
   }
 
@@ -154,13 +159,14 @@ export class MusicNetworkService<Player extends { roomName: string }> extends Ev
     this.door.handle(request, response);
   }
 
-  /** Paired desktops are asked as well, so that they stay where announcements don't come through. */
+  /** Added and paired desktops are asked as well, so that they stay where announcements don't come through. */
   private tick(): void {
     this.peers.forgetSilent();
     this.announce();
-    for (const pairing of this.peers.pairings()) {
-      requestPeer(pairing, 'GET', '/info')
-        .then((info) => this.remember(info, pairing.address))
+    const paired = this.peers.pairings().map((pairing) => [nameOf(pairing), pairing] as const);
+    for (const place of new Map([...this.added, ...paired]).values()) {
+      requestPeer(place, 'GET', '/info')
+        .then((info) => this.remember(info, place.address))
         .catch(() => {});
     }
     this.emit('changed');

@@ -1,10 +1,7 @@
 import { OUTPUTS } from '../../model/air.ts';
 import { desk } from '../../state/desk.ts';
-import { healthOf, isOnAir, outputs, showTestPicture } from '../../state/outputs.ts';
+import { healthOf, isOnAir, openMixer, outputs, showTestPicture } from '../../state/outputs.ts';
 import { Stream } from './Stream.tsx';
-
-/** Without an opener it has a thread of its own: what keeps one of the two busy never stops the other. */
-const openMixer = () => window.open('/audio-mixer.html', '_blank', 'noopener');
 
 /** What the desktop sends besides graphics: a picture to line up with, and a stream to a server. */
 export function Outputs() {
