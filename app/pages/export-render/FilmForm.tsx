@@ -111,7 +111,7 @@ function Note({ graphic }: { graphic: Graphic }) {
     );
   }
   const missing = missingIn(graphic.row, graphic.template);
-  if (missing) return <p className="note warn">▲ “{missing.label}” is empty, so nothing would be seen</p>;
+  if (missing) return <p className="note warn">▲ “{missing.label}” is still empty</p>;
   const kind = isFilmedWhole(graphic.row.template) ? 'H.264 without transparency' : 'ProRes 4444 with transparency';
   return <p className="note">1920 × 1080, {kind}</p>;
 }

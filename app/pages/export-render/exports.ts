@@ -63,9 +63,8 @@ export async function cancelExport(id: string): Promise<void> {
 
 /** Goes on with a film that was under way when the last window closed. */
 export function resumeExport(): void {
-  const kept = localStorage.getItem(UNDER_WAY);
-  if (!kept) return;
-  const film: FilmExport = JSON.parse(kept);
+  const film = underWay();
+  if (!film) return;
   films.set({ list: [{ ...film, isFollowed: false }] });
   sending = follow(film.id, () => true).then((ending) => {
     end(film.id, ending);
@@ -123,9 +122,10 @@ async function follow(id: string, isAlone: () => boolean): Promise<Ending> {
 }
 
 function end(id: string, { filename = find(id).filename, ...ending }: Ending): void {
-  if (find(id).status === 'running') localStorage.removeItem(UNDER_WAY);
+  if (underWay()?.id === id) localStorage.removeItem(UNDER_WAY);
   change(id, { ...ending, filename, endedAt: Date.now() });
   requests.delete(id);
 }
 
+const underWay = (): FilmExport | null => JSON.parse(localStorage.getItem(UNDER_WAY) ?? 'null');
 const keep = (id: string) => localStorage.setItem(UNDER_WAY, JSON.stringify(find(id)));

@@ -5,6 +5,7 @@ import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
 import { desktop } from '../shared/desktop.ts';
+import { followExportedRow } from '../shared/exportWindow.ts';
 import { holdWindow } from '../shared/holdWindow.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
@@ -22,8 +23,7 @@ export function goLive(): void {
   socket.on('templates:updated', loadTemplates);
   socket.on('colors:change', loadLook);
   socket.on('news-suite-package:change', loadPalette);
-  selectNamed();
-  window.addEventListener('hashchange', selectNamed);
+  followExportedRow((selected) => desk.set({ selected }));
   resumeExport();
   holdWindow(lossOf, (loss, close) => {
     if (desktop) note(loss, { label: 'Close all the same', run: close });
@@ -35,11 +35,6 @@ async function loadPalette(): Promise<void> {
     get<{ colours: NewsSuitePalette }>('/api/settings/news-suite-package'),
   );
   if (answer) news.set({ palette: answer.colours });
-}
-
-/** The controller names its selected row in the address, also when this window is open already. */
-function selectNamed(): void {
-  if (location.hash) desk.set({ selected: location.hash.slice(1) });
 }
 
 function lossOf(): string {

@@ -13,7 +13,7 @@ const TOOL_PAGES: Record<string, string> = {
   '/export-render.html': 'Torva Export / Render',
 };
 /** Of these one is enough for each address, and it stays until the operator closes it. */
-const LASTING = ['/audio-mixer.html', '/music-player.html', '/studio-planner.html'];
+const LASTING = ['/audio-mixer.html', '/music-player.html', '/export-render.html', '/studio-planner.html'];
 const OWN_FILES = `${pathToFileURL(config.paths.base).href}/`;
 /** What the system may be asked to open. */
 const OUTSIDE = ['http:', 'https:', 'mailto:'];

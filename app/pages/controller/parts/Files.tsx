@@ -1,13 +1,12 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
+import { openExport } from '../../shared/exportWindow.ts';
 import { desk } from '../state/desk.ts';
 import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
 import { Delete } from './Delete.tsx';
 
 const close = () => desk.set({ sheet: null });
-/** On the selected row. */
-const openExport = () => window.open(`/export-render.html#${desk.get().selected ?? ''}`, 'torva-export');
 
 /** Saved rundowns. Opening one keeps the one that was open, and leaves the air as it is. */
 export function Files() {
@@ -61,7 +60,7 @@ export function Files() {
       <button type="button" onClick={() => [close(), window.open('/scheduler.html', 'torva-schedule')]}>
         Schedule
       </button>
-      <button type="button" onClick={() => [close(), openExport()]}>
+      <button type="button" onClick={() => [close(), openExport(desk.get().selected)]}>
         Export as film
       </button>
     </div>

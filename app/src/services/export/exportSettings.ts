@@ -1,3 +1,4 @@
+import { isFilmedWhole } from '../../../shared/exports.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { ServiceError } from '../../utils/errors.ts';
 import type { ExportOrder } from './exportTypes.ts';
@@ -30,7 +31,7 @@ export function settingsOf(order: ExportOrder): ExportSettings {
     port,
     renderToken,
     payload: payloadOf(order),
-    isEarth: /(^|\/)EarthAnimation\//.test(template),
+    isEarth: isFilmedWhole(template),
     duration,
     fps,
     width,

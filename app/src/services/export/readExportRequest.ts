@@ -25,8 +25,8 @@ const numberOr = (usual: number, value: unknown) => (typeof value === 'number' ?
 
 function placementFrom(given: unknown): Placement {
   if (isRecord(given)) return given as unknown as Placement;
-  if (!asText(given).trim()) return USUAL;
-  const [x, y, origin] = asText(given).split(',');
+  if (typeof given !== 'string' || !given.trim()) return USUAL;
+  const [x, y, origin] = given.split(',');
   return { x: pixelsFrom(x), y: pixelsFrom(y), origin: origin?.trim() || USUAL.origin };
 }
 
