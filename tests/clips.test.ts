@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -151,6 +151,11 @@ test('a team gets graphics and no clips, and a missing file is seen in its row',
     told.map(({ template, animation }) => `${template} ${animation}`),
     ['RU3/RU3.html animate-in', 'RU3/RU3.html animate-out'],
   );
+
+  writeFileSync(join(folder, 'noise.mp4'), 'no clip');
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: 'noise.mp4', exact: true }).click();
+  await page.locator('.run .row', { hasText: 'noise.mp4' }).getByText('can’t be read').waitFor();
 
   rmSync(join(folder, 'Regatta'), { recursive: true });
   await rows.nth(1).click();

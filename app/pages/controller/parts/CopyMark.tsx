@@ -19,7 +19,7 @@ function Mark({ file }: { file: MediaFile }) {
   const mark = useRef<HTMLElement>(null);
   useInSight(mark, fileKey(file), (isThere) => void lookForCopy(file, isThere));
   return (
-    <em ref={mark} className="copy-mark" title={status && titleOf(status)}>
+    <em ref={mark} className="row-mark" title={status && titleOf(status)}>
       {status && (status.state === 'complete' ? <Check size={12} /> : <Cloud size={12} />)}
       {status && sayingOf(status)}
     </em>

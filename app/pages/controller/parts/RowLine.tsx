@@ -7,6 +7,7 @@ import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { type Run, startTime } from '../model/timeline.ts';
 import { CopyMark } from './CopyMark.tsx';
+import { DoubtMark } from './DoubtMark.tsx';
 import { Film } from './Film.tsx';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
@@ -62,6 +63,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
           {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
           {row.template === CLIP && <CopyMark file={clipIn(row)} />}
+          {row.template === CLIP && !fault && <DoubtMark clip={clipIn(row)} />}
         </small>
       </span>
       <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>
