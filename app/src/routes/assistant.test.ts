@@ -6,6 +6,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import express, { type RequestHandler } from 'express';
 import { saying, startChatProvider } from '../../../tests/support/devices/chatProvider.ts';
 import { emptyDocument } from '../../shared/designer/newLayer.ts';
@@ -43,6 +46,15 @@ const ask = (path: string, body?: object, more: { headers?: Record<string, strin
     headers: { 'Content-Type': 'application/json', ...more.headers },
     ...(body && { body: JSON.stringify(body) }),
   });
+/** As happens at any time in a long wait. */
+async function forgetUnused(): Promise<void> {
+  setFlagsFromString('--expose-gc');
+  const collect = runInNewContext('gc') as () => void;
+  for (let turn = 0; turn < 20; turn++) {
+    await setTimeout(10);
+    collect();
+  }
+}
 const REQUEST = { prompt: 'A lower third', document: emptyDocument(), selection: [] };
 
 test('only this computer may ask, also when a proxy stands on it', async () => {
@@ -60,32 +72,41 @@ test('only this computer may ask, also when a proxy stands on it', async () => {
 test('whoever goes away ends what was done for him, and can ask again at once', async () => {
   const connected = await ask('connect', { endpoint: provider.url });
   assert.deepEqual([connected.status, connected.headers.get('Cache-Control')], [200, 'no-store']);
-  const caller = new AbortController();
-  const asked = once(provider.events, 'request');
-  let left: Promise<unknown> | undefined;
-  provider.script = [
-    (_request, response: ServerResponse) => {
-      left = once(response, 'close');
-      return new Promise(() => {});
-    },
-  ];
-  const first = ask('generate', REQUEST, { signal: caller.signal });
-  await asked;
-  caller.abort();
-  await assert.rejects(first);
-  await left;
-  provider.script = [saying('Which colour?')];
-  const again = await ask('generate', REQUEST);
-  assert.deepEqual(await again.json(), { summary: 'Which colour?', operations: [] });
+  for (const isBegun of [false, true]) {
+    const caller = new AbortController();
+    const asked = once(provider.events, 'request');
+    let left: Promise<unknown> | undefined;
+    provider.script = [
+      (_request, response: ServerResponse) => {
+        left = once(response, 'close');
+        if (isBegun) response.write('{');
+        return new Promise(() => {});
+      },
+    ];
+    const first = ask('generate', REQUEST, { signal: caller.signal });
+    await asked;
+    if (isBegun) await forgetUnused();
+    caller.abort();
+    await assert.rejects(first);
+    await left;
+    provider.script = [saying('Which colour?')];
+    const again = await ask('generate', REQUEST);
+    assert.deepEqual(await again.json(), { summary: 'Which colour?', operations: [] });
+  }
 });
 
 test('a failure is told with what helps', async () => {
-  provider.script = [() => ({ says: 'No JSON' }), () => ({ status: 429, headers: { 'Retry-After': '30' } })];
-  const unreadable = await ask('generate', REQUEST);
-  assert.deepEqual(
-    [unreadable.status, await unreadable.json()],
-    [400, { error: 'Invalid AI response or provider connection failed.' }],
-  );
+  const elsewhere = { status: 307, headers: { Location: `${provider.url}/elsewhere` } };
+  provider.script = [
+    () => ({ says: 'No JSON' }),
+    () => elsewhere,
+    () => ({ status: 429, headers: { 'Retry-After': '30' } }),
+  ];
+  for (const _fault of ['unreadable', 'sent on']) {
+    const answer = await ask('generate', REQUEST);
+    const error = 'Invalid AI response or provider connection failed.';
+    assert.deepEqual([answer.status, await answer.json()], [400, { error }]);
+  }
   const busy = await ask('generate', REQUEST);
   const { code, action, retryAfter } = (await busy.json()) as Record<string, unknown>;
   assert.deepEqual([busy.status, code, action, retryAfter], [429, 'rate_limited', 'retry', 30]);

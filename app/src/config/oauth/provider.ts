@@ -1,3 +1,4 @@
+import { fetchDirectly } from '../../utils/fetchDirectly.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 
 export type ProviderName = 'google' | 'apple' | 'facebook';
@@ -36,7 +37,7 @@ export function exchangeCode(
 }
 
 export async function fetchRecord(address: string, init: RequestInit): Promise<Record<string, unknown>> {
-  const response = await fetch(address, { ...init, redirect: 'error', signal: AbortSignal.timeout(PATIENCE_MS) });
+  const response = await fetchDirectly(address, { ...init, signal: AbortSignal.timeout(PATIENCE_MS) });
   const record: unknown = await response.json();
   if (response.ok && isRecord(record)) return record;
   const reason = isRecord(record) ? textOf(record.error) : undefined;

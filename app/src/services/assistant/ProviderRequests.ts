@@ -1,4 +1,5 @@
 import type { Provider } from '../../../shared/assistant.ts';
+import { fetchDirectly } from '../../utils/fetchDirectly.ts';
 import { recordOf } from '../../utils/looseValues.ts';
 import { type AiAnswer, type AiChatRequest, answerIn } from './chat.ts';
 import { within } from './deadline.ts';
@@ -41,11 +42,10 @@ export class ProviderRequests {
       throw problem(`Paste your ${cloud} API key and click Connect and test.`, 'missing_key', 'key');
     }
     return within(ANSWER_MS, signal, async (end) => {
-      const response = await this.around.fetch(endpoint(provider.endpoint), {
+      const response = await this.send(endpoint(provider.endpoint), {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', ...authorization(key) },
         body: JSON.stringify(payload),
-        redirect: 'error',
         signal: end,
       });
       if (response.ok) return answerIn(await readJson(response));
@@ -67,7 +67,7 @@ export class ProviderRequests {
     const cloud = cloudName(url);
     if (cloud && !key) throw problem(`Paste your ${cloud} API key first.`, 'missing_key', 'key');
     const answer = await within(LIST_MS, undefined, async (signal) => {
-      const response = await this.around.fetch(url, { headers: authorization(key), redirect: 'error', signal });
+      const response = await this.send(url, { headers: authorization(key), signal });
       if (!response.ok) throw await providerProblem(response, this.around.now());
       return readJson(response);
     });
@@ -77,6 +77,10 @@ export class ProviderRequests {
     if (models.length) return { models };
     const advice = 'Load a model in your local AI server or enter a model identifier under Advanced.';
     throw problem(`No text models found. ${advice}`, 'model_unavailable', 'model');
+  }
+
+  private send(address: string, init: RequestInit): Promise<Response> {
+    return fetchDirectly(address, init, this.around.fetch);
   }
 
   private checkCooldown(userId: number): void {
