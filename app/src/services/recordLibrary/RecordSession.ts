@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { TLSSocket } from 'node:tls';
 import type { WebSocket } from 'ws';
 import { parseJson, recordOf } from '../../utils/looseValues.ts';
@@ -15,7 +16,7 @@ const CLIENT_VERSION = '32.1.5';
 const LARGEST_MESSAGE = 16 * 1024 * 1024;
 /** Who said something a moment ago needn't be asked whether he is there. */
 const FRESH_MS = 3000;
-const PONG_MS = 2000;
+const PONG_MS = 1500;
 const NO_LOGIN = 'Record library login timed out or connection closed';
 
 interface Login {
@@ -81,16 +82,18 @@ export class RecordSession implements RecordLine {
   }
 
   /** Whether the library still answers: the line to it can have gone without a word. */
-  async isThere(): Promise<boolean> {
+  async isThere(freshMs = FRESH_MS): Promise<boolean> {
     const { socket } = this;
     if (!socket || !this.isOpen) return false;
-    if (performance.now() - this.heardAt < FRESH_MS) return true;
-    const answered = new Promise<boolean>((resolve) => {
-      socket.once('pong', () => resolve(true));
-      socket.once('close', () => resolve(false));
-    });
+    if (performance.now() - this.heardAt < freshMs) return true;
     socket.ping();
-    return within(PONG_MS, 'Record library is silent', answered, () => {}).catch(() => false);
+    try {
+      await once(socket, 'pong', { signal: AbortSignal.timeout(PONG_MS) });
+      return true;
+    } catch {
+      this.heardAt = Number.NEGATIVE_INFINITY;
+      return false;
+    }
   }
 
   /**

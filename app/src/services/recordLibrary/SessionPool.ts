@@ -12,6 +12,8 @@ export interface RecordSessionHandle
   extends Pick<RecordSession, 'settings' | 'agent' | 'token' | 'userId' | 'read' | 'write' | 'update'> {
   /** For files that are read for as long as somebody plays them: as many at once as there are readers. */
   files: PinnedAgent;
+  /** Asks it, whatever was heard before. */
+  isThere(): Promise<boolean>;
   close(): void;
 }
 
@@ -87,6 +89,7 @@ export class SessionPool {
       read: (...asked) => session.read(...asked),
       write: (...asked) => session.write(...asked),
       update: (...asked) => session.update(...asked),
+      isThere: () => session.isThere(0),
       close: () => {
         if (isClosed) return;
         isClosed = true;

@@ -64,6 +64,16 @@ test('a file is read to its end, whatever becomes of the session that opened it'
   assert.equal(first + rest, LONG);
 });
 
+test('a file is opened also when the library restarts at that moment', async () => {
+  await service.test(connection());
+  const { records } = library;
+  mock.method(records, 'read').mock.mockImplementationOnce((name: string) => {
+    library.dropSockets();
+    return records.read(name);
+  });
+  assert.equal(await lengthOf(service.stream(connection(), path)), LONG);
+});
+
 test('another certificate gets neither password nor token, on the first connection and on every later one', async () => {
   const known = connection();
   const stream = await service.stream(known, path);
@@ -90,14 +100,11 @@ test('of two addresses a certificate passes that this computer trusts for it', a
   assert.ok(!library.received.some((told) => told.includes('login') && told !== 'login'));
 });
 
-test('the second address takes over from one that went silent, and a locked one is used without asking the first', async (test) => {
+test('the second address takes over from one that went silent, and a locked one is used without asking the first', async () => {
   const [main, second] = library.addresses;
   const onAir = await service.stream(withSecond(), path);
   assert.equal(service.routeStatus(withSecond()).active, 'internal');
   main.isSilent = true;
-  // a moment later, or nobody would doubt the session
-  const now = performance.now.bind(performance);
-  test.mock.method(performance, 'now', () => now() + 5000);
   assert.equal(await lengthOf(service.stream(withSecond(), path)), LONG);
   assert.equal(service.routeStatus(withSecond()).active, 'vpn');
   onAir.body.destroy();
