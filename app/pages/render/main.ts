@@ -38,7 +38,7 @@ let film: GraphicFilm | undefined;
 const clips = new Clips(plane('media'), address, {
   onEnded: tellEnded,
   onTrouble: tellTrouble,
-  onStay: () => tellAir(),
+  onNews: () => tellAir(),
 });
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.

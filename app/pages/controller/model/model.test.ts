@@ -199,11 +199,17 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     ],
     ['a page that only watches has no clip', { loadedAt: 9000 }, { air: withClip }, {}],
     ['a clip did not start', { isPainted: true, loadedAt: 100 }, { air: withClip }, { gone: ['c'] }],
+    [
+      'a clip began four seconds after its command',
+      { isPainted: true, graphics: [{ command: clip, since: 5000 }] },
+      { air: withClip },
+      { delayed: [{ command: clip, since: 5000 }] },
+    ],
     ['it went on air just now', {}, { air: afterCommand(new Map(), command('a'), 1, 19_500) }, { unsettled: true }],
   ];
   for (const [name, report, knowledge, verdict] of cases) {
     const told: AirReport = { itemId: 'air', output: 1, now: 20_000, loadedAt: 0, graphics: [], ...report };
-    const expected = { found: [], overdue: [], resend: [], gone: [], unsettled: false, ...verdict };
+    const expected = { found: [], overdue: [], delayed: [], resend: [], gone: [], unsettled: false, ...verdict };
     assert.deepEqual(judge(told, { ...known, ...knowledge }, 20_000), expected, name);
   }
 });

@@ -21,6 +21,8 @@ export interface Verdict {
   overdue: AirReport['graphics'];
   /** Missing there for certain: the page was started or connected after the command. */
   resend: string[];
+  /** Clips that began later than they were told to: their time counts from there on. */
+  delayed: AirReport['graphics'];
   /** Nobody shows it any more. */
   gone: string[];
   /** Something is still under way: ask again in a moment. */
@@ -29,6 +31,9 @@ export interface Verdict {
 
 /** A command needs this long at most to reach every page and come back in a report. */
 export const SETTLED_MS = 1500;
+
+/** No clip begins at the very moment of its command. */
+const LATE_MS = 500;
 
 /** The report with all its times on the reader's clock. A page that has been open since an older version tells no time. */
 export function onOwnClock(report: AirReport, now: number): AirReport {
@@ -66,11 +71,13 @@ export function judge(
   const clips = isPainted ? settled.filter(isClip) : [];
   const cutOff = clips.filter(([, item]) => loadedAt > item.since && (endOf(item) ?? now + 1) > now);
   const over = clips.filter((item) => !cutOff.includes(item));
+  const known = isPainted ? graphics.filter((graphic) => graphic.command.ndiVideo && !unknown.includes(graphic)) : [];
   // Every page has had the time to come back and tell.
   const late = connectedAt < now - 3 * SETTLED_MS;
   return {
     found: certain.filter((graphic) => !isOverdue(graphic)),
     overdue: certain.filter(isOverdue),
+    delayed: known.filter(({ command, since }) => since > air.get(command.itemId)!.since + LATE_MS),
     resend: [...missed, ...cutOff].map(([key]) => key),
     gone: [...(late ? unsure : []), ...over].map(([key]) => key),
     unsettled: unknown.length > certain.length || lacking.length > settled.length || (!late && unsure.length > 0),

@@ -42,10 +42,10 @@ const isOver = (onAir: OnAir) =>
   onAir.command.ndiVideo !== undefined && steady() > (endOf(onAir) ?? onAir.since) - SETTLED_MS;
 
 /** The desktop's engine shows a clip only when picture and sound are ready: its time counts from there. */
-export function onClipStarted(itemId: string): void {
+export function onClipStarted(itemId: string, since = steady()): void {
   const { air } = desk.get();
   const onAir = air.get(itemId);
-  if (onAir) changeAir(new Map(air).set(itemId, { ...onAir, since: steady() }));
+  if (onAir) changeAir(new Map(air).set(itemId, { ...onAir, since }));
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {

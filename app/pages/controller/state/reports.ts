@@ -3,7 +3,7 @@ import { steady } from '../../shared/steady.ts';
 import { afterCommand, again, goingOut } from '../model/air.ts';
 import { judge, onOwnClock, SETTLED_MS } from '../model/report.ts';
 import { titleIn } from '../model/scene.ts';
-import { changeAir, heard } from './air.ts';
+import { changeAir, heard, onClipStarted } from './air.ts';
 import { desk } from './desk.ts';
 import { askForAir } from './events.ts';
 import { tell, tellOut } from './relay.ts';
@@ -27,11 +27,12 @@ export function onReport(told: AirReport): void {
   const report = onOwnClock(told, steady());
   const { output, graphics } = report;
   const { air, played } = desk.get();
-  const { found, overdue, resend, gone, unsettled } = judge(report, { air, played, ...knowledge }, steady());
+  const { found, overdue, delayed, resend, gone, unsettled } = judge(report, { air, played, ...knowledge }, steady());
   for (const { command } of graphics) trustScreen(command);
   for (const { command, since } of found) {
     changeAir(afterCommand(desk.get().air, { ...command, animation: 'animate-in' }, output, since));
   }
+  for (const { command, since } of delayed) onClipStarted(command.itemId, since);
   for (const { command } of overdue) tellOut(command, [output]);
   for (const key of resend) {
     const item = air.get(key)!;

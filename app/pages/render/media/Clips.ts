@@ -12,14 +12,16 @@ import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
 
 const FADE_MS = 1000;
+/** Controllers needn't hear of less. */
+const LATE_MS = 1000;
 
 interface Listeners {
   /** It went off the output without being told. */
   onEnded(itemId: string): void;
   /** In words that follow the clip's name. */
   onTrouble(itemId: string, trouble: string, isLate?: boolean): void;
-  /** What was to make room for a clip stays after all. */
-  onStay(): void;
+  /** What controllers can't know: a clip began late, or what was to make room for it stays after all. */
+  onNews(): void;
 }
 
 /**
@@ -59,8 +61,10 @@ export class Clips {
   /** Shows a prepared clip; false when there is none that could start. */
   async start(itemId: string): Promise<boolean> {
     const layer = this.layers.get(itemId);
-    if (!(await layer?.start())) return false;
-    layer!.since = steady();
+    if (!layer || !(await layer.start())) return false;
+    const isLate = steady() > layer.since + LATE_MS;
+    layer.since = steady();
+    if (isLate) this.listeners.onNews();
     return true;
   }
 
@@ -89,7 +93,7 @@ export class Clips {
     if (!isSeen && isBad) this.listeners.onTrouble(itemId, 'did not start: its file can’t be played');
     else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', true);
     for (const other of staying) countAnew(other);
-    if (staying.length) this.listeners.onStay();
+    if (staying.length) this.listeners.onNews();
   }
 
   private remove(itemId: string): void {
