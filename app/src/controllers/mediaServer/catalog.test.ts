@@ -153,6 +153,7 @@ test('every file is found by any word of its name, in any script', async () => {
     '東京 ガイド.mp4'.normalize('NFD'),
     '<b>Bold</b> & "quoted".png',
     '100%_final.wav',
+    'Lap #3 (crop).mov',
     "O'Brien; DROP TABLE (1) [x].mp3",
   ];
   const source = addSource(account, 'local_folder', '/clips');
@@ -175,7 +176,7 @@ test('every file is found by any word of its name, in any script', async () => {
   const found = async (q: string) => namesOf(await list(account, { q })).length;
   assert.deepEqual(
     await Promise.all(['caf_ op%ng', 'ng%caf', '%', "' OR 1=1", '.*', 'mp4 киев', 'киев café'].map(found)),
-    [1, 0, 8, 0, 0, 1, 0],
+    [1, 0, 9, 0, 0, 1, 0],
   );
   const [song] = (await list(account, { q: 'brien' })).items;
   await change(account, song!, { tags: ['Ähre', 'two words', 'say "hi"'] });

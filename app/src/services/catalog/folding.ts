@@ -22,7 +22,7 @@ export interface SearchWords {
   fitFolder(name: string): boolean;
 }
 
-/** `#live` is a whole tag. In other words `_` stands for any sign and `%` for any number of them. */
+/** `#live` is a whole tag, or stands in a name. In other words `_` stands for any sign and `%` for any number of them. */
 export function searchWords(search: string): SearchWords {
   const text = fold(search.trim());
   const all = text.split(/\s+/).filter((word) => word && word !== '#');
@@ -38,9 +38,10 @@ export function searchWords(search: string): SearchWords {
 
 type Test = (lines: string) => boolean;
 
+/** A name may have such a word as well: "Lap #3". */
 function tagTest(tag: string): Test {
   const written = JSON.stringify(tag);
-  return (lines) => lines.includes(written, lines.lastIndexOf('\n'));
+  return (lines) => lines.includes(written, lines.lastIndexOf('\n')) || lines.includes(`#${tag}`);
 }
 
 function wordTest(word: string): Test {
