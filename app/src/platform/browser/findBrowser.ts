@@ -1,5 +1,6 @@
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
+import { isFile } from '../../utils/files.ts';
 
 const NAMES = [
   'chromium',
@@ -18,9 +19,9 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ];
 
-/** The browser that TORVA_BROWSER names, else the first one of the Chromium family that is installed. */
+/** The browser that TORVA_BROWSER names; where that is none, the first one of the Chromium family that is installed. */
 export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | undefined {
-  return env.TORVA_BROWSER || candidates(env).find(isExecutable);
+  return [env.TORVA_BROWSER ?? '', ...candidates(env)].find(isExecutable);
 }
 
 function candidates(env: NodeJS.ProcessEnv): string[] {
@@ -40,7 +41,7 @@ function candidates(env: NodeJS.ProcessEnv): string[] {
 function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
-    return true;
+    return isFile(file); // folders can be executable too
   } catch {
     return false;
   }

@@ -1,5 +1,6 @@
 import { type Attached, Browser } from '../browser/Browser.ts';
 import { PageContent } from '../browser/PageContent.ts';
+import { behindProxy, type MayConnect, openGuestProxy } from '../guest/GuestProxy.ts';
 import { openPainter } from '../painter/openPainter.ts';
 import { PAINTER_SWITCHES } from '../painter/PainterBrowser.ts';
 import { filmPainter } from './filmPainter.ts';
@@ -18,6 +19,8 @@ export interface FilmPageOptions {
   /** Runs in every document before its own scripts. */
   inside: string;
   switches: string[];
+  /** Where its pages may get anything from; without it from everywhere. */
+  mayConnect?: MayConnect | undefined;
 }
 
 /** A page in a browser of its own, and pictures of it whenever somebody asks. */
@@ -27,11 +30,11 @@ export class FilmPage {
   private readonly content: PageContent;
 
   static async open(options: FilmPageOptions): Promise<FilmPage> {
-    const browser = await Browser.launch({
-      desktop: options.name,
-      headless: true,
-      switches: [...PAINTER_SWITCHES, '--mute-audio', ...options.switches],
-    });
+    const proxy = options.mayConnect && (await openGuestProxy(options.mayConnect));
+    const way = proxy ? behindProxy(proxy.port) : [];
+    const switches = [...PAINTER_SWITCHES, '--mute-audio', ...way, ...options.switches];
+    const browser = await Browser.launch({ desktop: options.name, headless: true, switches });
+    browser.once('exit', () => proxy?.close());
     try {
       await browser.session.send('Browser.grantPermissions', { permissions: [] });
       await browser.session.send('Browser.setDownloadBehavior', { behavior: 'deny' });

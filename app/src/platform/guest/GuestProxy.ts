@@ -24,6 +24,13 @@ export async function openGuestProxy(mayConnect: MayConnect): Promise<{ port: nu
   };
 }
 
+/** With these a browser has no other way out. */
+export const behindProxy = (port: number): string[] => [
+  `--proxy-server=127.0.0.1:${port}`,
+  '--proxy-bypass-list=<-loopback>', // this computer too is behind the proxy
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
+
 async function allowedAddress(mayConnect: MayConnect, hostname: string, port: number): Promise<string | null> {
   const host = hostname.replace(/^\[|\]$/g, '');
   const address = isIP(host) ? host : (await lookup(host)).address;

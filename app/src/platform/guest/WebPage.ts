@@ -4,7 +4,7 @@ import { type Attached, Browser, refuse } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
-import { openGuestProxy } from './GuestProxy.ts';
+import { behindProxy, openGuestProxy } from './GuestProxy.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
@@ -92,10 +92,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     const proxy = await openGuestProxy(mayConnect);
     this.closeProxy = proxy.close;
     const switches = [
-      `--proxy-server=127.0.0.1:${proxy.port}`,
-      '--proxy-bypass-list=<-loopback>', // this computer too is behind the proxy
+      ...behindProxy(proxy.port),
       '--disable-features=BackForwardCache', // a page from there would never tell that it has loaded
-      '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
     ];
     const browser = await Browser.launch({ desktop: name, headless: true, switches });
     await browser.session.send('Browser.grantPermissions', { permissions: [] });

@@ -1,5 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { FilmPage, type FilmPageOptions } from '../../platform/film/FilmPage.ts';
+import { isOwnAddress } from '../../utils/ownAddress.ts';
+import { isLocalAddress } from '../dataSources/publicNetwork.ts';
 import type { ExportSettings } from './exportSettings.ts';
 
 const LOAD_MS = 60_000;
@@ -28,10 +30,13 @@ export class FilmedGraphic {
     settings: ExportSettings,
     page: Pick<FilmPageOptions, 'by' | 'scale' | 'switches'>,
   ): Promise<FilmedGraphic> {
-    const { port, width, height } = settings;
+    const { port, isHosted, width, height } = settings;
     const origin = `http://localhost:${port}`;
     const name = `export-${port}`;
-    const opened = await FilmPage.open({ name, origin, width, height, inside: INSIDE_GRAPHICS, ...page });
+    const mayConnect = isHosted
+      ? (address: string, to: number) => (to === port && isOwnAddress(address)) || !isLocalAddress(address)
+      : undefined;
+    const opened = await FilmPage.open({ name, origin, width, height, inside: INSIDE_GRAPHICS, mayConnect, ...page });
     return new FilmedGraphic(settings, opened, `${origin}/1/${encodeURIComponent(settings.renderToken)}?headless=1`);
   }
 

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
 import { cancelled } from './cancelled.ts';
 import type { ExportOptions } from './exportTypes.ts';
@@ -31,7 +32,7 @@ export class RecorderService {
       const begin = async () => {
         signal?.removeEventListener('abort', leave);
         if (signal?.aborted) return;
-        const order = { ...film, port: this.port(), exportsFolder: this.folder };
+        const order = { ...film, port: this.port(), exportsFolder: this.folder, isHosted: !isDesktopRuntime() };
         resolve(await runExport(order, { signal, onProgress }));
       };
       this.queue.run('', begin).catch(reject);

@@ -8,6 +8,7 @@ const DEFAULT_PLACEMENT = { x: 70, y: 70, origin: 'bottom-left' };
 /** An order with everything in it. */
 export interface ExportSettings {
   port: number;
+  isHosted: boolean;
   renderToken: string;
   /** What puts the graphic on the render page. */
   payload: GraphicCommand;
@@ -23,12 +24,23 @@ export interface ExportSettings {
 }
 
 export function settingsOf(order: ExportOrder): ExportSettings {
-  const { port, renderToken, template, duration = 5000, fps = 25, width = 1920, height = 1080, baseName } = order;
+  const {
+    port,
+    isHosted,
+    renderToken,
+    template,
+    duration = 5000,
+    fps = 25,
+    width = 1920,
+    height = 1080,
+    baseName,
+  } = order;
   if (!renderToken) throw new ServiceError('renderToken is required');
   if (!template) throw new ServiceError('template is required');
   const scale = Number(order.captureScale ?? 2);
   return {
     port,
+    isHosted,
     renderToken,
     payload: payloadOf(order),
     isEarth: isFilmedWhole(template),

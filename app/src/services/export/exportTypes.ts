@@ -43,6 +43,8 @@ export interface ExportOrder extends Omit<ExportOptions, 'signal' | 'onProgress'
   /** Where this server answers on this computer. */
   port: number;
   exportsFolder: string;
+  /** Uploaded graphics are programs of strangers there, and see nothing of the network around the server. */
+  isHosted: boolean;
 }
 
 export type OrderMessage = { type: 'export'; order: ExportOrder } | { type: 'cancel' };
