@@ -1,20 +1,14 @@
-import { fork } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { samples } from '../tests/graphics/samples.ts';
-import { postJson } from '../tests/support/accounts.ts';
-import { freePort, startDesktop, type WholeDesktop } from '../tests/support/wholeDesktop.ts';
+import type { WholeDesktop } from '../tests/support/wholeDesktop.ts';
 import { percentile, type Row } from './report.ts';
 import { measureGraphics } from './support/onAir.ts';
+import { openWatchedDesktop, type WatchedDesktop } from './support/watchedDesktop.ts';
 
 export const name = 'Two outputs of 1920x1080, painted with their transparency';
 
 const FPS = 25;
 const SECONDS = 8;
 const WARM_UP_MS = 5000;
-const OUTPUTS = ['Torva Render 1', 'Torva Render 2'];
 const GRAPHICS = ['RU3', 'Ticker'];
 
 /** The whole desktop with a running ticker, or the painting of the graphics that are named. */
@@ -37,26 +31,13 @@ interface BusyLoop {
 }
 
 async function measureDesktop(): Promise<Row[]> {
-  const home = mkdtempSync(join(tmpdir(), 'torva-bench-'));
-  const registry = { TORVA_NDI_LOOPBACK_DIR: join(home, 'ndi') };
-  const meter = `--import=${join(import.meta.dirname, 'support/loopMeter.mjs')}`;
-  const desktop = startDesktop(home, { ...registry, PORT: await freePort(), NODE_OPTIONS: meter });
-  await desktop.says(/Native output streams started/);
-  const [, port] = await desktop.says(/Server: http:\/\/localhost:(\d+)/);
-  const viewer = fork(join(import.meta.dirname, 'support/viewer.ts'), OUTPUTS, {
-    env: { ...process.env, ...registry },
-  });
-  const seen = new Map<string, number[]>(OUTPUTS.map((output) => [output, []]));
-  viewer.on('message', (output: string) => seen.get(output)!.push(performance.now()));
+  const watched = await openWatchedDesktop();
   await pause(WARM_UP_MS);
-  const empty = await watch(desktop, seen);
-  for (const graphic of GRAPHICS) await play(`http://127.0.0.1:${port}`, graphic);
+  const empty = await watch(watched);
+  await watched.play(GRAPHICS);
   await pause(WARM_UP_MS);
-  const onAir = await watch(desktop, seen);
-
-  viewer.kill();
-  await desktop.stop();
-  rmSync(home, { recursive: true, force: true });
+  const onAir = await watch(watched);
+  await watched.close();
   return rows(onAir, empty);
 }
 
@@ -95,21 +76,13 @@ function rows({ gaps, loop }: Watched, empty: Watched): Row[] {
   ];
 }
 
-async function play(url: string, graphic: string): Promise<void> {
-  const { page: template, data } = samples[graphic]!;
-  const command = { ...data, itemId: graphic, template, animation: 'animate-in', renderTarget: 'both' };
-  const answer = await postJson(`${url}/api/update`, command);
-  if (!answer.ok) throw new Error(`${graphic} did not come on air: ${await answer.text()}`);
-}
-
-async function watch(desktop: WholeDesktop, seen: Map<string, number[]>): Promise<Watched> {
-  for (const output of OUTPUTS) seen.set(output, []);
+async function watch({ desktop, watch: watchOutputs }: WatchedDesktop): Promise<Watched> {
   const before = await howBusy(desktop);
-  await pause(SECONDS * 1000);
+  const gaps = await watchOutputs(() => pause(SECONDS * 1000));
   const after = await howBusy(desktop);
-  const pictures = OUTPUTS.length * FPS * SECONDS;
+  const pictures = gaps.length * FPS * SECONDS;
   return {
-    gaps: [...seen.values()].map((times) => times.slice(1).map((time, i) => time - times[i]!)),
+    gaps,
     loop: {
       busy: (after.busy - before.busy) / pictures,
       collecting: (after.collecting - before.collecting) / pictures,

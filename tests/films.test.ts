@@ -26,7 +26,7 @@ before(async () => {
   folder = mkdtempSync(join(tmpdir(), 'films-'));
   temporary = mkdtempSync(join(tmpdir(), 'films-'));
   process.env.TMPDIR = temporary;
-  recorder = new RecorderService({ paths: { exports: folder } } as never, () => Number(new URL(server.url).port));
+  recorder = new RecorderService({ paths: { exports: folder } }, () => Number(new URL(server.url).port));
 });
 after(async () => {
   await server?.stop();

@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { DisconnectedError } from '../../platform/browser/DevTools.ts';
 import { FilmPage, type FilmPageOptions } from '../../platform/film/FilmPage.ts';
 import { isOwnAddress } from '../../utils/ownAddress.ts';
 import { isLocalAddress } from '../dataSources/publicNetwork.ts';
@@ -52,7 +53,10 @@ export class FilmedGraphic {
     await within(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
     await this.whenPageIsReady();
     const stable = this.run(`${this.command()}; return __torvaWaitForItemStable(${this.itemId})`);
-    await within(READY_MS, stable, '[Recorder] Template iframe never became ready');
+    await within(READY_MS, stable, '[Recorder] Template iframe never became ready').catch((error: Error) => {
+      if (error.cause) error.message = `The graphic could not be shown: ${error.message}`;
+      throw error;
+    });
   }
 
   /** From now on time passes only when it is told to. */
@@ -71,6 +75,11 @@ export class FilmedGraphic {
     await this.run(`${this.command('animate-out')}; return __torvaFilm.settle()`);
   }
 
+  /** What has left is taken off the picture, whatever it still shows. */
+  async clear(): Promise<void> {
+    await this.run(`document.getElementById('graphics').style.visibility = 'hidden'`);
+  }
+
   async advance(ms: number): Promise<void> {
     await this.run(`return __torvaFilm.advance(${ms})`);
   }
@@ -86,7 +95,7 @@ export class FilmedGraphic {
   /** Runs in the render page; `graphic` is what the template's page offers. */
   run(code: string): Promise<unknown> {
     const graphic = `document.querySelector('#graphics > iframe')?.contentWindow.ografComponent`;
-    const answered = this.page.run(`(async () => { const graphic = ${graphic}; ${code} })()`);
+    const answered = this.page.run(`(async () => { const graphic = ${graphic}; ${code} })()`).catch(withoutStack);
     return within(ANSWER_MS, answered, 'The graphic does not answer any more');
   }
 
@@ -108,6 +117,12 @@ export class FilmedGraphic {
   private command(animation?: 'animate-in' | 'animate-out'): string {
     return `__torvaHandleUpdate(${JSON.stringify({ ...this.settings.payload, animation })})`;
   }
+}
+
+/** An error of a page has its stack in its message. */
+function withoutStack(error: Error): never {
+  if (error instanceof DisconnectedError) throw error;
+  throw new Error(error.message.split(/\n\s+at /)[0]!.replace(/^(Error: )+/, ''), { cause: error });
 }
 
 async function within<Result>(ms: number, work: Promise<Result>, problem: string): Promise<Result> {

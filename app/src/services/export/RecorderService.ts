@@ -12,7 +12,7 @@ export class RecorderService {
   private readonly folder: string;
 
   constructor(
-    config: Pick<Config, 'paths'>,
+    config: { paths: Pick<Config['paths'], 'exports'> },
     /** Where this server answers on this computer. */
     private readonly port: () => number,
   ) {

@@ -1,8 +1,8 @@
+import { readdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../utils/errors.ts';
 import { runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { cancelled } from './cancelled.ts';
-import { FRAMES } from './filmFile.ts';
 import { markProRes4444AsAppleCompatible } from './proRes/markProRes4444AsAppleCompatible.ts';
 
 export interface Film {
@@ -37,7 +37,7 @@ export async function encodeProRes(film: Film, signal: AbortSignal): Promise<voi
 
 /** An H.264 film, for what fills the whole picture. */
 export function encodeH264(film: Film, signal: AbortSignal): Promise<void> {
-  const codec = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '16', '-r', String(film.fps)];
+  const codec = ['-c:v', 'libx264', '-preset', 'medium', '-crf', '16'];
   return encode(
     film,
     [`${scaled(film)}:out_color_matrix=bt709`, 'format=yuv420p', TOLD],
@@ -47,8 +47,22 @@ export function encodeH264(film: Film, signal: AbortSignal): Promise<void> {
 }
 
 async function encode(film: Film, filters: string[], codec: string[], signal: AbortSignal): Promise<void> {
-  const input = ['-y', '-framerate', String(film.fps), '-i', join(film.frames, FRAMES)];
-  const args = ['-hide_banner', '-loglevel', 'error', ...input, '-vf', filters.join(), ...codec, film.output];
+  const { fps, output } = film;
+  const input = ['-y', '-f', 'concat', '-i', await listPictures(film.frames)];
+  const timed = [...filters, `fps=${LIST_FPS}`, `settb=1/${fps}`, 'setpts=N'].join();
+  const args = [
+    '-hide_banner',
+    '-loglevel',
+    'error',
+    '-xerror',
+    ...input,
+    '-vf',
+    timed,
+    ...codec,
+    '-r',
+    String(fps),
+    output,
+  ];
   console.log('[Recorder] ffmpeg', args.join(' '));
   if (signal.aborted) throw cancelled();
   const run = runFfmpeg(args, { purpose: 'an export' });
@@ -57,4 +71,20 @@ async function encode(film: Film, filters: string[], codec: string[], signal: Ab
   if (signal.aborted) throw cancelled();
   if (failure) throw failure;
   if (code !== 0) throw new Error(`FFmpeg encoding failed: ${words.trim() || 'it was ended'}`);
+}
+
+/** Lists of pictures keep the times of this rate, whatever the film's is. */
+const LIST_FPS = 25;
+
+/** A picture that stands for many moments is one file of many names: ffmpeg reads and scales it once. */
+async function listPictures(folder: string): Promise<string> {
+  const names = (await readdir(folder)).filter((name) => name.startsWith('frame_')).sort();
+  const files = await Promise.all(names.map((name) => stat(join(folder, name))));
+  const changes = names.flatMap((_, i) => (i === 0 || files[i]!.ino !== files[i - 1]!.ino ? i : []));
+  const last = names.length - 1;
+  if (last > changes.at(-1)!) changes.push(last); // the list ends with the beginning of its last picture
+  const lines = changes.map((at, i) => `file ${names[at]}\nduration ${((changes[i + 1] ?? at + 1) - at) / LIST_FPS}`);
+  const list = join(folder, 'pictures.txt');
+  await writeFile(list, `ffconcat version 1.0\n${lines.join('\n')}\n`);
+  return list;
 }

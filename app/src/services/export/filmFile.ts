@@ -38,4 +38,3 @@ export async function openHalfFilm(path: string): Promise<void> {
 }
 
 export const framePath = (folder: string, index: number) => join(folder, `frame_${String(index).padStart(6, '0')}.png`);
-export const FRAMES = 'frame_%06d.png';

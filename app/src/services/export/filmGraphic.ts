@@ -90,5 +90,6 @@ async function film(
   await take(70);
   await stage(countOf(lengthOf(wayOut)) - 1, 70, 85);
   if (wayOut.moves) await stage(1, 85, 85);
+  await graphic.clear();
   await stage(second, 85, 90);
 }

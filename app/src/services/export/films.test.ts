@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, link, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -22,7 +22,8 @@ before(async () => {
   const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="256" height="144">
     <circle cx="64" cy="72" r="50" fill="#fff"/><rect x="160" y="20" width="80" height="100" fill="#c81e28"/></svg>`;
   const png = await sharp(Buffer.from(picture)).png().toBuffer();
-  for (let i = 0; i < 3; i += 1) await writeFile(framePath(frames, i), png);
+  await writeFile(framePath(frames, 0), png);
+  for (const i of [1, 2]) await link(framePath(frames, 0), framePath(frames, i));
   film = { frames, output: join(folder, 'film.mov'), fps: 25, width: 128, height: 72 };
   await encodeProRes(film, never);
 });
@@ -112,9 +113,13 @@ test('what fills the picture becomes H.264, and a cancel or broken pictures end 
     name: 'AbortError',
     message: 'Export cancelled',
   });
+  const broken = join(folder, 'broken');
+  await mkdir(broken);
+  await copyFile(framePath(film.frames, 0), framePath(broken, 0));
+  await writeFile(framePath(broken, 1), 'no picture');
   await assert.rejects(
-    encodeProRes({ ...film, frames: folder }, never),
-    /^Error: FFmpeg encoding failed: .*frame_%06d/s,
+    encodeProRes({ ...film, frames: broken }, never),
+    /^Error: FFmpeg encoding failed: .*Invalid PNG/s,
   );
 });
 
