@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import { postJson } from './support/accounts.ts';
+import { startRecordLibrary } from './support/devices/recordLibrary.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -146,5 +147,28 @@ test('the pool is shared and stands in the list of all media, where files have s
   await page.dispatchEvent('.media', 'drop', { dataTransfer: dropped });
   await page.getByText('Only video, sound and pictures can be uploaded, not notes.pdf').waitFor();
   await key('gulls.wav').waitFor();
+  await page.close();
+});
+
+test('the row of a clip from elsewhere tells whether its copy is on this computer', async (t) => {
+  const library = await startRecordLibrary();
+  t.after(() => library.close());
+  const clip = join(server.folder, 'harbour.mp4');
+  writeFileSync(clip, 'harbour');
+  library.records.addAsset({ path: clip, duration: 4 });
+  const { url, fingerprint } = library.addresses[0];
+  await postJson(`${server.url}/api/tricaster-connections`, {
+    ...{ name: 'Archive', url, sourceType: 'record_library', certificateFingerprint: fingerprint },
+    auth: `${library.username}:${library.password}`,
+  });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: /^harbour/ }).click();
+  const row = page.locator('.run .row', { hasText: 'harbour' });
+  await row.getByTitle('Not on this computer').waitFor();
+  await row.click();
+  await page.getByTitle('Fetch a copy to this computer').click();
+  await row.getByTitle('Its copy is on this computer').waitFor();
   await page.close();
 });

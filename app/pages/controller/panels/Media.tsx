@@ -7,7 +7,7 @@ import { desk } from '../state/desk.ts';
 import { socket } from '../state/events.ts';
 import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
-import { uploadFiles } from '../state/uploads.ts';
+import { uploadFiles, uploads } from '../state/uploads.ts';
 import { useInSight } from '../state/useInSight.ts';
 import { Tiles } from './MediaTiles.tsx';
 import { BringIn } from './media/BringIn.tsx';
@@ -20,6 +20,7 @@ import { useShelf } from './media/useShelf.ts';
 export function MediaPanel() {
   const away = media.use((state) => state.away);
   const sources = connections.use((state) => state.list).filter(hasFiles);
+  const isUploading = uploads.use(({ list }) => list.length > 0);
   const [view, setView] = useState(EVERYTHING);
   const [search, setSearch] = useState(NO_SEARCH);
   /** What is to be brought in: files that were dropped here, or nothing yet. */
@@ -47,7 +48,7 @@ export function MediaPanel() {
     if (chosen.length === 1) uploadFiles(chosen[0]!.id, folder ?? '', files);
     else setBringing(files);
   };
-  const isNothing = !shelf.files.length && !shelf.folders.length;
+  const isNothing = !shelf.files.length && !shelf.folders.length && (text !== '' || !isUploading);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the upload key does the same
     <div
