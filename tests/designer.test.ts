@@ -149,6 +149,45 @@ test('a refused save marks the layers at fault, and work that is not saved is as
   await page.context().close();
 });
 
+test('what another window has saved is not written over unasked', async () => {
+  const page = await openDesigner();
+  await drawText(page, 780, 'First');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Shared by two');
+  await page.keyboard.press('Enter');
+  await page.getByText(/^Saved \d/).waitFor();
+  const other = await openDesigner(new URL(page.url()).search);
+  const state = { here: page.getByText(/^Saved [\d:]+$/), there: other.getByText(/^Saved [\d:]+$/) };
+  const drawnAndSaved = async (window: Page) => {
+    await drawText(window, 400, 'More');
+    await window.keyboard.press('Control+s');
+  };
+  await other.getByText('In the library').waitFor();
+  await drawnAndSaved(other);
+  await state.there.waitFor();
+  await drawnAndSaved(page);
+  await page.getByText('Another window has saved this graphic since.').waitFor();
+  await page.getByRole('button', { name: 'Replace it' }).click();
+  await state.here.waitFor();
+  await drawnAndSaved(page);
+  await state.here.waitFor();
+  await Promise.all([page, other].map((window) => window.context().close()));
+});
+
+test('whoever has no mouse draws, finds a template and leaves it again', async () => {
+  const page = await openDesigner();
+  await page.getByText('An empty graphic').waitFor();
+  await page.keyboard.press('e');
+  await page.keyboard.press('Enter');
+  await page.locator('.lanes').getByText('Ellipse 1').waitFor();
+  await page.getByRole('button', { name: 'Rectangle' }).press('Enter');
+  await page.locator('.lanes').getByText('Rectangle 1').waitFor();
+  await page.getByRole('button', { name: 'Template' }).press('Enter');
+  await page.getByLabel('Find a template').press('Escape');
+  await page.getByLabel('Find a template').waitFor({ state: 'detached' });
+  await page.context().close();
+});
+
 test('a photo is stored no larger than the picture, and light', async () => {
   const page = await openDesigner();
   const photo = await sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#c03020' } })

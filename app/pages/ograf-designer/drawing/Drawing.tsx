@@ -12,7 +12,7 @@ import { TemplateShelf } from './shelf/TemplateShelf.tsx';
 import { Stage } from './stage/Stage.tsx';
 import { board, open, redo, select, undo } from './state/board.ts';
 import { listenToKeys } from './state/keyboard.ts';
-import { forget, library, openGraphic, save } from './state/library.ts';
+import { forget, library, openGraphic, replace, save } from './state/library.ts';
 import { Tools } from './Tools.tsx';
 import { Timeline } from './timeline/Timeline.tsx';
 import './drawing.css';
@@ -100,6 +100,16 @@ function Saved() {
           <button type="button" className="link" onClick={() => select(other)}>
             Show the other
           </button>
+        )}
+        {refusal.isReplaceable && (
+          <>
+            <button type="button" className="link" onClick={replace}>
+              Replace it
+            </button>
+            <button type="button" className="link" onClick={saveAs}>
+              Save as…
+            </button>
+          </>
         )}
       </span>
     );

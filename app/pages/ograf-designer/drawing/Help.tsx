@@ -5,6 +5,7 @@ const KEYS = [
   [[',', '.'], 'Last, next keyframe'],
   [['K'], 'Keyframe here'],
   [['V', 'T', 'R', 'E'], 'Select, text, rectangle, ellipse'],
+  [['Enter'], 'Draw it in the middle'],
   [['Alt'], 'Drag: leave a copy'],
   [['Shift'], 'Drag: keep straight, keep shape'],
   [['Del'], 'Delete'],

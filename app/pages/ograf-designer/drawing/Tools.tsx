@@ -1,6 +1,7 @@
 import { useRef } from 'react';
 import { hasRoom } from '../../../shared/designer/arrange.ts';
 import { TOOLS } from './icons.ts';
+import { isDrawn, placeInMiddle } from './stage/place.ts';
 import { board, type Tool } from './state/board.ts';
 import { FULL } from './state/edits.ts';
 import { addPhotos } from './state/photos.ts';
@@ -9,8 +10,9 @@ import { addPhotos } from './state/photos.ts';
 export function Tools() {
   const { tool, document } = board.use((state) => state);
   const photos = useRef<HTMLInputElement>(null);
-  const choose = (next: Tool) => {
+  const choose = (next: Tool, isByKey: boolean) => {
     if (next === 'image') photos.current!.click();
+    else if (isByKey && isDrawn(next)) placeInMiddle(next);
     else board.set({ tool: next === tool ? 'select' : next, tab: 'layer' });
   };
   const isFull = !hasRoom(document);
@@ -23,7 +25,7 @@ export function Tools() {
           aria-pressed={name === tool}
           disabled={isFull && name !== 'select'}
           title={isFull && name !== 'select' ? FULL : undefined}
-          onClick={() => choose(name)}
+          onClick={({ detail }) => choose(name, detail === 0)}
         >
           <Icon />
           {words}

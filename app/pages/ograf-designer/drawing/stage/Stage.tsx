@@ -3,7 +3,6 @@ import { createPicture } from '../../../../graphics/designer/inDesigner.ts';
 import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
 import type { Box } from '../../../../shared/designer/plates.ts';
 import { board, select } from '../state/board.ts';
-import { draw } from '../state/edits.ts';
 import { addPhotos } from '../state/photos.ts';
 import { useScene } from '../state/scene.ts';
 import { layerAt } from './boxes.ts';
@@ -11,10 +10,9 @@ import { Empty } from './Empty.tsx';
 import { showFootage } from './footageInPicture.ts';
 import { follow, moveSelected } from './hands.ts';
 import { Marks } from './Marks.tsx';
+import { place } from './place.ts';
 import { TriedGraphic } from './TriedGraphic.tsx';
 import { boxOnScreen, type Point, useView, type View } from './view.ts';
-
-const SAFE_EDGE = 96;
 
 /** The picture, and room around it for what is still outside. Here one draws and moves layers by hand. */
 export function Stage() {
@@ -135,19 +133,4 @@ function between(from: Point, by: Point, isEven: boolean): Box {
     width: Math.max(1, Math.round(Math.abs(x))),
     height: Math.max(1, Math.round(Math.abs(y))),
   };
-}
-
-const USUAL_SIZES = { rect: [420, 110], ellipse: [220, 220] } as const;
-
-/** A text is as high as it was drawn, and a click is enough for any of them. */
-function place(type: LayerType, from: Point, box: Box | null): void {
-  const at = { x: Math.round(from.x), y: Math.round(from.y) };
-  if (type === 'text') {
-    const fontSize = box ? Math.min(400, Math.max(12, Math.round(box.height / 1.3))) : 54;
-    const width = Math.max(box?.width ?? 0, CANVAS.width - SAFE_EDGE - (box?.x ?? at.x), 200);
-    draw(type, { ...at, ...box, width, height: box?.height ?? 72, fontSize });
-  } else if (type === 'rect' || type === 'ellipse') {
-    const [width, height] = USUAL_SIZES[type];
-    draw(type, { ...at, width, height, ...box, ...(type === 'rect' && { roundness: 0 }) });
-  }
 }

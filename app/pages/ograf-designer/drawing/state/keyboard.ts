@@ -1,9 +1,10 @@
 import { withChanged } from '../../../../shared/designer/arrange.ts';
 import { totalOf } from '../../../../shared/designer/document.ts';
 import { isSameTime, withoutKeys } from '../../../../shared/designer/tracks.ts';
+import { isDrawn, placeInMiddle } from '../stage/place.ts';
 import { board, change, goTo, placeOfPart, redo, type Stretch, select, selectedLayers, undo } from './board.ts';
 import { copySelected, deleteSelected, groupSelected, toggleSelectedKeys } from './edits.ts';
-import { save } from './library.ts';
+import { library, save } from './library.ts';
 import { togglePlaying } from './playing.ts';
 
 const PICTURE_MS = 40;
@@ -37,6 +38,18 @@ function removeKey(stretch: Stretch): void {
   board.set({ stretch: null });
 }
 
+function drawInMiddle(): void {
+  const { tool } = board.get();
+  if (isDrawn(tool)) placeInMiddle(tool);
+}
+
+/** The sheet that is open, else the tool, else the selection. */
+function leave(): void {
+  if (library.get().isAsking) library.set({ isAsking: false });
+  else if (board.get().tool !== 'select') board.set({ tool: 'select' });
+  else select();
+}
+
 const KEYS: Record<string, (event: KeyboardEvent) => void> = {
   ' ': togglePlaying,
   '1': goToPart('start'),
@@ -55,7 +68,8 @@ const KEYS: Record<string, (event: KeyboardEvent) => void> = {
   e: () => board.set({ tool: 'ellipse' }),
   delete: remove,
   backspace: remove,
-  escape: () => (board.get().tool === 'select' ? select() : board.set({ tool: 'select' })),
+  enter: drawInMiddle,
+  escape: leave,
 };
 
 const WITH_CTRL: Record<string, (event: KeyboardEvent) => void> = {
@@ -71,7 +85,10 @@ const TYPING = 'textarea, input:not([type="color"])';
 
 /** Whether a key is meant for the field, the list or the button that has the focus. */
 function isTaken(at: Element, key: string, isCommand: boolean): boolean {
-  if (!at.matches(TYPING)) return !isCommand && (at.matches('select') || (at.matches('button') && key === ' '));
+  if (key === 'escape' && at.closest('.sheet')) return false;
+  if (key === 'enter' && !isDrawn(board.get().tool)) return true;
+  if (!at.matches(TYPING))
+    return !isCommand && (at.matches('select') || (at.matches('button') && [' ', 'enter'].includes(key)));
   // What is typed into a value of the drawing is a step of the drawing.
   const isStep = ['z', 'y'].includes(key) && board.get().tab === 'layer' && at.closest('.values') !== null;
   return !isCommand || !(key === 's' || isStep);

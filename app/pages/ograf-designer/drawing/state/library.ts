@@ -18,9 +18,17 @@ interface Refusal {
   layers: readonly string[];
 }
 
+interface Stored {
+  address: string;
+  /** Another one after each save. */
+  stamp: string;
+}
+
 interface Library {
   /** The folder in which the graphic lies; none before the first save. */
   slug: string | null;
+  /** The drawing in that folder, as this window left or found it. */
+  known: Stored | null;
   savedAt: Date | null;
   isBusy: boolean;
   /** Whether the first save asks for a name. */
@@ -30,7 +38,10 @@ interface Library {
   missing: string;
 }
 
-const NEW: Library = { slug: null, savedAt: null, isBusy: false, isAsking: false, refusal: null, missing: '' };
+const NEW: Library = {
+  ...{ slug: null, known: null, savedAt: null },
+  ...{ isBusy: false, isAsking: false, refusal: null, missing: '' },
+};
 const PATIENCE_MS = 120_000;
 
 export const library = createStore<Library>(NEW);
@@ -42,6 +53,14 @@ interface Listed {
 
 const listed = () => get<Listed[]>('/api/templates');
 const folderOf = (manifestUrl: string) => decodeURIComponent(manifestUrl.split('/').at(-2) ?? '');
+
+const stampAt = async (address: string) => (await fetch(address, { method: 'HEAD' })).headers.get('ETag') ?? '';
+
+async function storedBeside(manifestUrl: string): Promise<Stored | null> {
+  const address = manifestUrl.replace(/[^/]*$/, 'designer.json');
+  const stamp = await stampAt(address).catch(() => '');
+  return stamp ? { address, stamp } : null;
+}
 
 /** Tells whether the same work still lies on the bench: what arrives late must not get into another one. */
 function stillHere(): () => boolean {
@@ -57,11 +76,12 @@ export async function openGraphic(filename: string): Promise<void> {
     const graphic = (await listed()).find((each) => each.filename === filename);
     const manifest = graphic?.templateDescriptor?.manifestUrl;
     if (!manifest) throw new Error('This graphic is not in the library any more.');
+    const known = await storedBeside(manifest);
     const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
     const document = await request<unknown>(address, { timeout: PATIENCE_MS });
     if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, asText(recordOf(document).name)));
-    library.set({ slug: folderOf(manifest), isBusy: false });
+    library.set({ slug: folderOf(manifest), known, isBusy: false });
   } catch (error) {
     if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
   }
@@ -73,8 +93,27 @@ export const forget = () => library.set(NEW);
 export function save(): void {
   const { slug, isBusy } = library.get();
   if (isBusy || !board.get().document.layers.length) return;
-  if (slug) void store({}, slug, true);
+  if (slug) void saveAgain(slug);
   else library.set({ isAsking: true, refusal: null });
+}
+
+/** Over whatever lies there now. */
+export const replace = () => store({}, library.get().slug!, true);
+
+async function saveAgain(slug: string): Promise<void> {
+  const isWanted = stillHere();
+  library.set({ isBusy: true, refusal: null });
+  const isOlder = await isSavedElsewhere();
+  if (!isWanted()) return;
+  if (!isOlder) return store({}, slug, true);
+  const words = 'Another window has saved this graphic since.';
+  tellRefusal({ words, isName: false, isReplaceable: true, layers: [] });
+}
+
+async function isSavedElsewhere(): Promise<boolean> {
+  const { known } = library.get();
+  const stamp = known && (await stampAt(known.address).catch(() => ''));
+  return Boolean(stamp) && stamp !== known!.stamp;
 }
 
 type Words = Pick<DesignerDocument, 'name' | 'description'>;
@@ -92,12 +131,13 @@ async function store(title: Partial<DesignerDocument>, slug: string, overwrite: 
   library.set({ isBusy: true, refusal: null });
   try {
     const { slug: folder, descriptor } = await send(document, slug, overwrite);
+    const known = await storedBeside(descriptor.manifestUrl);
     if (!isWanted()) return;
     const isDrawnOn = board.get().document !== drawn;
     entitle(title);
     board.set({ saved: isDrawnOn ? document : board.get().document });
     bench.set({ isChanged: isDrawnOn, leave: null });
-    library.set({ slug: folder, savedAt: new Date(), isAsking: false, isBusy: false });
+    library.set({ slug: folder, known, savedAt: new Date(), isAsking: false, isBusy: false });
     const all = await listed().catch(() => []);
     const own = all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === descriptor.manifestUrl);
     if (isWanted()) settle(own?.filename);

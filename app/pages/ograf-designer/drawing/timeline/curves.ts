@@ -18,9 +18,17 @@ export function pathOf({ xOf, timeAt }: TimeScale, from: number, to: number, yOf
 
 /** How much of a layer is there at a time: 1 where it looks as in the hold, less the further it is from that. */
 export function presenceOf(layer: DesignerLayer, durations: DesignerDurations): (time: number) => number {
-  const parts = [...tracksOf(layer, durations)].flatMap(([name, keys]) => partOf(name, keys, durations.start));
+  const tracks = tracksOf(layer, durations);
+  const parts = [...tracks].flatMap(([name, keys]) => partOf(name, keys, durations.start));
   if (!parts.length) return () => 1;
-  return (time) => parts.reduce((sum, part) => sum + part(time), 0) / parts.length;
+  const visibility = visibilityOf(tracks.get('opacity'), durations.start);
+  return (time) => Math.min(visibility(time), parts.reduce((sum, part) => sum + part(time), 0) / parts.length);
+}
+
+/** Whatever else is as in the hold, nothing is there of what can't be seen. */
+function visibilityOf(keys: readonly Key[] = [], heldAt: number): (time: number) => number {
+  const held = keys.length ? Number(valueAt('opacity', keys, heldAt)) : 0;
+  return held > 0 ? (time) => Number(valueAt('opacity', keys, time)) / held : () => 1;
 }
 
 function partOf(name: StateProperty, keys: readonly Key[], heldAt: number): ((time: number) => number)[] {
