@@ -184,6 +184,11 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.evaluate(`speak({ name: 'Desk microphone', muted: false })`);
   await output.getByText('ON AIR').waitFor();
   await output.getByRole('button', { name: 'Desk microphone' }).waitFor();
+  const asked = page.waitForEvent('dialog');
+  await page.mouse.click(1, 1); // the browser asks only who has used the page
+  await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
+  await (await asked).dismiss();
+  await page.getByText('Closing this window ends the outputs').waitFor();
   await page.evaluate(`speak({ name: 'Desk microphone', muted: true })`);
   await output.getByText('Clear').waitFor();
   const stream = (state: string, message = '') =>

@@ -80,3 +80,22 @@ test('a track without a sound makes room for the next, and so does one that was 
   await row('Lamp', /ON AIR/).waitFor();
   await page.close();
 });
+
+test('a player that is left while it plays asks first, and one that is loaded again goes on', {
+  timeout: 60_000,
+}, async () => {
+  const { page, hear, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  const asked = page.waitForEvent('dialog');
+  await page.getByText('Music player').click(); // the browser asks only who has used the page
+  await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
+  await (await asked).dismiss();
+  await page.getByText('Without this window the music ends').waitFor();
+
+  page.on('dialog', () => assert.fail('nothing is lost'));
+  await page.keyboard.press('F5');
+  await page.reload();
+  await page.close();
+});

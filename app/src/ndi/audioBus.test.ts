@@ -132,7 +132,12 @@ test('no level, mute or source that comes or goes makes a click', () => {
 });
 
 test('the test pattern is one pip a second from its start, whatever the master says, then the programme returns', () => {
-  const { core, output, block } = renderWithMicrophone();
+  const { core, output, block, push } = renderWithMicrophone();
+  push(packet(0.5));
+  block();
+  commandTestPattern(core.outputs, { outputId: 1, enabled: true });
+  const [before, ...silence] = [block(), block()].map((values) => [...values.subarray(0, 481)]);
+  assert.ok(before![0]! > 0.49 && before![480] === 0 && silence[0]![0] === 0, 'the programme goes within 5 ms');
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
   commandTestPattern(core.outputs, { outputId: 1, enabled: true, startAtMs: Date.now() + 300 });
   const sound = new Float32Array(8 * BLOCK_SAMPLES);

@@ -9,6 +9,7 @@ import {
   interleavedFloat32ToPlanar,
   mixInterleavedFloat32,
   rampFromLastSamples,
+  rememberLastSamples,
   SAMPLE_RATE,
   samplesOf,
   shareOf,
@@ -99,13 +100,18 @@ export function nextBlock(core: EngineCore, output: NdiOutput): Buffer {
   const lastMaster = output.heardMaster ?? master;
   output.heardMaster = master;
   const pattern = output.testPattern;
-  if (pattern?.enabled) return measured(output, testTone(output, pattern, BLOCK_SAMPLES));
+  if (pattern?.enabled) {
+    const end = rampFromLastSamples(output.lastSamples.splice(0), CHANNELS, BLOCK_SAMPLES);
+    const tone = testTone(output, pattern, BLOCK_SAMPLES);
+    return measured(output, mixInterleavedFloat32([tone, end], CHANNELS, BLOCK_SAMPLES, 1));
+  }
   const programme = mixOutputAudio(core, output) ?? Buffer.alloc(BLOCK_BYTES);
   if (pattern && (pattern.fadeOutEndSample ?? 0n) > output.ndiAudioCursorSamples) {
     return measured(output, fadeOutTestTone(output, pattern, programme, BLOCK_SAMPLES, master));
   }
   output.testPattern = undefined;
   glide(samplesOf(programme), lastMaster, master);
+  rememberLastSamples(output, programme, CHANNELS, BLOCK_SAMPLES);
   return measured(output, programme);
 }
 

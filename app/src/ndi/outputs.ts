@@ -88,6 +88,8 @@ export interface NdiOutput {
   heardShare?: number;
   /** The last samples of sounds that were taken away: the next block leads them down to silence. */
   readonly brokenOff: number[][];
+  /** Of the programme: a test tone that takes its place leads it down to silence. */
+  lastSamples: number[];
   audioPeak: number;
   audioUnderruns: number;
   audioDroppedFrames: number;
@@ -176,6 +178,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     audioMasterGain: 1,
     audioMasterMuted: false,
     brokenOff: [],
+    lastSamples: [],
     audioPeak: 0,
     audioUnderruns: 0,
     audioDroppedFrames: 0,
@@ -212,6 +215,7 @@ export function resetTimeline(output: NdiOutput): void {
   output.ndiAudioCursorSamples = 0n;
   output.audioSampleRemainder = 0;
   output.brokenOff.length = 0;
+  output.lastSamples = [];
   output.nextAudioBlockAt = undefined;
 }
 
