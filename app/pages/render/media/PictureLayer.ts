@@ -15,6 +15,8 @@ export class PictureLayer implements Layer {
     readonly command: NdiVideoCommand,
   ) {
     this.element.className = 'waiting';
+    // Pictures have no transparency, and what is transparent is black in them: there the clip below shows through.
+    if (command.preserveAlpha) this.element.style.mixBlendMode = 'screen';
   }
 
   async start(): Promise<boolean> {
