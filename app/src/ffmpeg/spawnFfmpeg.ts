@@ -32,10 +32,13 @@ export interface FfmpegRun {
   readonly pid: number | undefined;
   /** What it makes. It waits while nobody reads on. */
   readonly output: Readable;
-  /** Settles when the process is gone, whatever way; never fails. */
+  /** Settles when the process is gone, whatever way, or can't be ended; never fails. */
   readonly ended: Promise<FfmpegEnd>;
   stop(): void;
 }
+
+/** Who waits for a dead disk isn't even killed before that answers: nobody waits for him. */
+const LONGEST_END_MS = 2000;
 
 /** ffmpeg as a child of this process. What it makes goes to the connection, if there is one. */
 export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun {
@@ -48,8 +51,15 @@ export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun 
     words = (words + more).slice(0, mostWords);
   });
   let stopped = false;
+  let abandon = () => {};
+  const isThere = () => child.exitCode === null && child.signalCode === null;
   const ended = new Promise<FfmpegEnd>((resolve) => {
     const end = (how: Pick<FfmpegEnd, 'code' | 'signal' | 'failure'>) => resolve({ ...how, stopped, words });
+    abandon = () => {
+      if (!isThere()) return;
+      end({ code: null, signal: 'SIGKILL' });
+      child.stdout?.destroy();
+    };
     child.once('error', (failure) => {
       if (child.pid === undefined) end({ code: null, signal: null, failure });
     });
@@ -60,9 +70,10 @@ export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun 
     });
   });
   const stop = () => {
-    if (child.exitCode !== null || child.signalCode !== null) return;
+    if (!isThere() || stopped) return;
     stopped = true;
     child.kill('SIGKILL');
+    setTimeout(abandon, LONGEST_END_MS).unref();
   };
   return { pid: child.pid, output: connection ?? child.stdout!, ended, stop };
 }

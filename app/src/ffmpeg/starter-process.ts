@@ -42,7 +42,7 @@ function begin({ id, ...order }: FfmpegOrder & { id: number }, connection: Socke
   connection.resume().once('end', run.stop).once('close', run.stop);
   void run.ended.then((end) => {
     running.delete(run);
-    connection.destroy();
+    connection.destroySoon(); // its end is told even while ffmpeg itself can't be ended
     parent.post({ type: 'ended', id, end });
   });
 }

@@ -112,7 +112,7 @@ export class MediaCatalogService {
     const { poolPath: root } = await this.poolHost.getStatus(userId, teamId);
     if (!(await insidePool({ root }, file.path).catch(() => null))) return null;
     const [path, found] = await askFiles(root, () => Promise.all([realpath(file.path), stat(file.path)]));
-    return found.isFile() ? this.thumbnails.pathOf({ ...found, path, mediaType: file.mediaType }) : null;
+    return found.isFile() ? this.thumbnails.pathOf({ ...found, root, path, mediaType: file.mediaType }) : null;
   }
 
   close(): Promise<void> {

@@ -15,6 +15,8 @@ const AT_ONCE = { concurrency: 3 };
 
 /** A file as it was found on its disk. */
 interface PicturedFile {
+  /** The folder that it belongs to: one that hangs holds up the pictures of no other. */
+  root: string;
   path: string;
   mediaType: string;
   size: number;
@@ -29,13 +31,13 @@ export class CatalogThumbnails {
   constructor(private readonly folder: string) {}
 
   /** The path of a file's picture. A file that was changed gets another one. */
-  async pathOf({ path, mediaType, size, mtimeMs }: PicturedFile): Promise<string> {
+  async pathOf({ root, path, mediaType, size, mtimeMs }: PicturedFile): Promise<string> {
     const identity = [mediaType, path, size, mtimeMs].join('\0');
     const thumbnail = join(this.folder, `${createHash('sha256').update(identity).digest('hex')}.jpg`);
     const running = this.running.get(thumbnail);
     if (running || isFile(thumbnail)) return running ?? thumbnail;
     const draw = () => generateThumbnail(path, mediaType, thumbnail);
-    const made = runQueuedTask(this.queues, '', draw, AT_ONCE).finally(() => this.running.delete(thumbnail));
+    const made = runQueuedTask(this.queues, root, draw, AT_ONCE).finally(() => this.running.delete(thumbnail));
     this.running.set(thumbnail, made);
     return made;
   }
