@@ -49,19 +49,25 @@ export class FilmClock {
     this.held = { now, dateAhead };
   }
 
-  /** Everything that is due within the next milliseconds, each at its own time, and then the next picture. */
-  async advance(ms: number, settle: () => Promise<void>): Promise<void> {
+  /**
+   * Everything that is due within the next milliseconds, each at its own time, and then the next picture. False when
+   * there was nothing.
+   */
+  async advance(ms: number, settle: () => Promise<void>): Promise<boolean> {
     const until = this.now + ms;
+    let hasWorked = this.frames.size > 0;
     for (let next = this.nextTimer(until); next; next = this.nextTimer(until)) {
       this.held!.now = Math.max(this.now, next.due);
       this.attempt(next.work);
       await settle();
+      hasWorked = true;
     }
     this.held!.now = until;
     const due = [...this.frames.values()];
     this.frames.clear();
     for (const draw of due) this.attempt(() => draw(until));
     await settle();
+    return hasWorked;
   }
 
   private get now(): number {

@@ -74,12 +74,15 @@ export class GraphicFilm {
     await this.whenArrived();
   }
 
-  async advance(ms: number): Promise<void> {
+  /** False when nothing had to be done. */
+  async advance(ms: number): Promise<boolean> {
     const moves = this.moves();
+    let hasMoved = moves.length > 0;
     for (const move of moves) move.currentTime = Number(move.currentTime) + ms * move.playbackRate;
-    if (moves.length > 0) await drawn(); // then everybody knows what has ended
-    for (const { clock } of this.windows()) await clock.advance(ms, turn);
+    if (hasMoved) await drawn(); // then everybody knows what has ended
+    for (const { clock } of this.windows()) hasMoved = (await clock.advance(ms, turn)) || hasMoved;
     await this.whenArrived();
+    return hasMoved;
   }
 
   /** Goes along a way that has just begun until something moves. */

@@ -77,9 +77,12 @@ export class FilmPage {
     await this.page.session.send('Animation.setPlaybackRate', { playbackRate: isMoving ? 1 : 0 });
   }
 
-  /** A PNG of what is seen now; nothing when that is what the last one shows. */
-  async takePicture(): Promise<Buffer | undefined> {
-    const picture = await (this.options.by === 'painter' ? this.paint() : this.shoot());
+  /**
+   * A PNG of what is seen now; nothing when that is what the last one shows. Of a still page only what was painted
+   * already is looked at.
+   */
+  async takePicture(isStill = false): Promise<Buffer | undefined> {
+    const picture = await (this.options.by === 'painter' ? this.paint(isStill) : this.shoot());
     return picture ? Buffer.from(picture, 'base64') : undefined;
   }
 
@@ -88,8 +91,8 @@ export class FilmPage {
     await this.page.browser.close();
   }
 
-  private async paint(): Promise<string | undefined> {
-    const order = { expression: 'painter.take()', awaitPromise: true, returnByValue: true };
+  private async paint(isStill: boolean): Promise<string | undefined> {
+    const order = { expression: `painter.take(${isStill})`, awaitPromise: true, returnByValue: true };
     const { result, exceptionDetails } = await this.page.session.send('Runtime.evaluate', order);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value ?? undefined;

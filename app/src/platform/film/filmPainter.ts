@@ -42,9 +42,11 @@ globalThis.painter = {
     return 'captureElementImage' in canvas;
   },
   /** A PNG in Base64; null while the last one still shows everything. */
-  async take() {
-    await drawn();
-    await drawn(); // the first one came before the browser painted
+  async take(isStill) {
+    if (!isStill) {
+      await drawn();
+      await drawn(); // the first one came before the browser painted
+    }
     if (!isNew) return null;
     const picture = await new Promise((resolve, reject) => {
       taking = { resolve, reject };

@@ -27,6 +27,9 @@ export interface Way {
 
 /** One graphic on a render page of its own, which does what it is told and waits in between. */
 export class FilmedGraphic {
+  /** Nothing was told or moved since the last picture. */
+  private isStill = false;
+
   static async open(
     settings: ExportSettings,
     page: Pick<FilmPageOptions, 'by' | 'scale' | 'switches'>,
@@ -66,22 +69,25 @@ export class FilmedGraphic {
   }
 
   async play(): Promise<void> {
+    this.isStill = false;
     await this.run(`${this.command('animate-in')}; return __torvaFilm.settle()`);
     const trouble = await this.run('return __torvaFilm.trouble');
     if (trouble) throw new Error(`The graphic ${trouble}`);
   }
 
   async stop(): Promise<void> {
+    this.isStill = false;
     await this.run(`${this.command('animate-out')}; return __torvaFilm.settle()`);
   }
 
   /** What has left is taken off the picture, whatever it still shows. */
   async clear(): Promise<void> {
+    this.isStill = false;
     await this.run(`document.getElementById('graphics').style.visibility = 'hidden'`);
   }
 
   async advance(ms: number): Promise<void> {
-    await this.run(`return __torvaFilm.advance(${ms})`);
+    if (await this.run(`return __torvaFilm.advance(${ms})`)) this.isStill = false;
   }
 
   async measure(): Promise<Way> {
@@ -89,7 +95,9 @@ export class FilmedGraphic {
   }
 
   takePicture(): Promise<Buffer | undefined> {
-    return within(ANSWER_MS, this.page.takePicture(), 'The graphic does not show a picture any more');
+    const taken = this.page.takePicture(this.isStill);
+    this.isStill = true;
+    return within(ANSWER_MS, taken, 'The graphic does not show a picture any more');
   }
 
   /** Runs in the render page; `graphic` is what the template's page offers. */
