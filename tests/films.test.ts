@@ -88,13 +88,13 @@ function disturb(phase: ExportProgress['phase'], disturbance: (cancel: AbortCont
   return recorder.record({ ...small, template: SCRIPTED, signal: cancel.signal, onProgress });
 }
 
-/** Ends the first process of which this is true. */
-function kill(isMeant: (command: string, parent: number) => boolean): void {
+/** Ends the first process of which this is true, or does something else to it. */
+function kill(isMeant: (command: string, parent: number) => boolean, signal: NodeJS.Signals = 'SIGKILL'): void {
   for (const pid of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
     try {
       const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
       const parent = Number(readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')[1]);
-      if (isMeant(command, parent)) return void process.kill(Number(pid), 'SIGKILL');
+      if (isMeant(command, parent)) return void process.kill(Number(pid), signal);
     } catch {} // it has just ended
   }
 }
@@ -109,6 +109,7 @@ test('an export that is cancelled, broken off or impossible says so and leaves n
     [disturb('preparing', cancel), /^AbortError: Export cancelled$/],
     [disturb('rendering', cancel), /^AbortError: Export cancelled$/],
     [disturb('encoding', cancel), /^AbortError: Export cancelled$/],
+    [disturb('rendering', (by) => [kill(isExporter, 'SIGSTOP'), cancel(by)]), /^AbortError: Export cancelled$/],
     [
       recorder.record({ ...small, template: SCRIPTED, signal: AbortSignal.timeout(1) }),
       /^AbortError: Export cancelled$/,

@@ -5,6 +5,10 @@ import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './e
 
 const SCRIPT = new URL('./export-process.ts', import.meta.url);
 
+/** A share that hangs holds up whoever writes there, also when he should end: the others in the queue go on. */
+const LONGEST_START_MS = 60_000;
+const LONGEST_END_MS = 10_000;
+
 /** One export in a process of its own: whoever drives the browser and reads films is too busy to clock the outputs. */
 export async function runExport(
   order: ExportOrder,
@@ -14,15 +18,29 @@ export async function runExport(
   for (const pipe of [exporter.stdout!, exporter.stderr!])
     pipe.on('data', (words) => console.log(String(words).trim()));
   const tell = (message: OrderMessage) => exporter.connected && exporter.send(message, () => {});
-  const cancel = () => tell({ type: 'cancel' });
-  signal?.addEventListener('abort', cancel, { once: true });
+  let patience: NodeJS.Timeout | undefined;
+  let cancel = () => {};
   try {
     return await new Promise<string>((resolve, reject) => {
+      const waitFor = (ms: number, reason: Error) => {
+        clearTimeout(patience);
+        patience = setTimeout(() => {
+          exporter.kill('SIGKILL');
+          reject(reason);
+        }, ms);
+      };
+      cancel = () => {
+        tell({ type: 'cancel' });
+        waitFor(LONGEST_END_MS, cancelled());
+      };
+      signal?.addEventListener('abort', cancel, { once: true });
+      waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
       let end = () => {
         const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
         removeLeftovers().finally(() => reject(reason));
       };
       exporter.on('message', (report: ExportReport) => {
+        if (!signal?.aborted) clearTimeout(patience);
         if (report.type === 'progress') onProgress?.(report.progress);
         else if (report.type === 'written') end = () => resolve(report.file);
         else end = () => reject(failureOf(report));
@@ -32,6 +50,7 @@ export async function runExport(
       tell({ type: 'export', order });
     });
   } finally {
+    clearTimeout(patience);
     signal?.removeEventListener('abort', cancel);
   }
 }
