@@ -230,10 +230,11 @@ test('controller and outputs come back by themselves after the server was away',
 });
 
 test('a timeline goes on while its controller is loaded again', async () => {
-  const common = { duration: 1, template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
+  const common = { template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
+  // The second one stays until a busy machine has loaded the controller.
   const playlist = [
-    { ...common, id: 1, f0: 'First guest', startOffset: 0 },
-    { ...common, id: 2, f0: 'Second guest', startOffset: 4 },
+    { ...common, id: 1, f0: 'First guest', startOffset: 0, duration: 1 },
+    { ...common, id: 2, f0: 'Second guest', startOffset: 4, duration: 60 },
   ];
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   const page = await browser.newPage();
@@ -244,6 +245,7 @@ test('a timeline goes on while its controller is loaded again', async () => {
   await tally.getByText('ON AIR').waitFor();
   await page.reload();
   await tally.locator('li:not(.soon)').getByText('Second guest').waitFor();
+  await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });
 

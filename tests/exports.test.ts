@@ -8,7 +8,7 @@ import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { plugInComputer } from './support/otherComputer.ts';
+import { NO_COMPUTERS, plugInComputer } from './support/otherComputer.ts';
 import { signInOnDesktop, startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -137,7 +137,7 @@ test('one film is made at a time, each can be cancelled, and a window that is op
 
 test('another computer gets its film from the exports folder, whatever it says', async (t) => {
   const computer = plugInComputer();
-  if (!computer) return t.skip('only an administrator on Linux can have one');
+  if (!computer) return t.skip(NO_COMPUTERS);
   t.after(() => computer.unplug());
   const desk = await startTestServer({ desktop: true, env: { HOST: computer.address } });
   t.after(() => desk.stop());

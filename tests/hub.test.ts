@@ -160,6 +160,22 @@ test("a controller that comes later learns where its account's show stands, and 
   for (const page of pages) page.disconnect();
 });
 
+test('what a busy controller tells before it has heard of a change is not how the show stands', async () => {
+  const controller = await connectPage(server.url, { token: ann.token });
+  const keep = async (air: string) => {
+    controller.emit('show:keep', { air });
+    return (await controller.emitWithAck('show:recall'))?.show.air;
+  };
+  assert.equal(await keep('News at ten'), 'News at ten');
+  const changes = new Promise<() => void>((done) => controller.once('show:changes', done));
+  await postJson(`${server.url}/api/update`, { itemId: 1, f0: 'News at six' }, ann.headers);
+  const heard = await changes;
+  assert.equal(await keep('News at ten'), undefined);
+  heard();
+  assert.equal(await keep('News at six'), 'News at six');
+  controller.disconnect();
+});
+
 test('whatever a stranger sends, the show goes on', async () => {
   const hostile = { toString: 1, valueOf: 1 };
   const payloads = [null, 'x', [hostile], { itemId: hostile, layout: hostile, rowId: hostile, speed: hostile }];

@@ -62,6 +62,9 @@ function take(show: Show, age: number): void {
   });
 }
 
+/** The server tells it before each change: what was kept until then is old. */
+socket.on('show:changes', (heard: () => void) => heard());
+
 const ANSWER_MS = 1000;
 /** In so short a time nobody else has changed the show, unless the server knows of it. */
 const BRIEF_MS = 30_000;
