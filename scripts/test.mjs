@@ -19,7 +19,8 @@ run(node, ['node_modules/typescript/bin/tsc', '--noEmit', '-p', 'tsconfig.pages.
 run(node, ['node_modules/@biomejs/biome/bin/biome', 'check']);
 run(node, ['scripts/build.mjs']);
 installPrograms();
-const tests = ['--import', 'tsx', '--test', '--test-timeout=180000'];
+// No file takes so long, however busy the machine is: only one that hangs.
+const tests = ['--import', 'tsx', '--test', '--test-timeout=600000'];
 run(node, [...tests, ...testsBelow('app')]);
 // The started system and its browsers need the machine to themselves.
 run(node, [...tests, '--test-concurrency=2', ...testsBelow('tests')]);

@@ -89,7 +89,7 @@ async function cornerOf(jpeg: Buffer): Promise<number[] | null> {
 
 const shows = (colour: string) => (rgb: number[] | null) => rgb?.join('') === colour;
 
-test('a live page goes to its output, to another one, and off', { timeout: 60_000 }, async () => {
+test('a live page goes to its output, to another one, and off', async () => {
   const row = { rowKey: 'row A', target: '1', live: true, url: `${originOf(site)}/red` };
   assert.equal(await ask('openActionBrowser', row), true);
   await picture(1, (rgb, priority) => shows('100')(rgb) && priority === -1);
@@ -112,7 +112,7 @@ test('a live page goes to its output, to another one, and off', { timeout: 60_00
   assert.deepEqual([await liveRow(), await controller.run('rows.at(-1)')], [null, null]);
 });
 
-test('the operator sees a preview with its controls, and closing its window ends it', { timeout: 60_000 }, async () => {
+test('the operator sees a preview with its controls, and closing its window ends it', async () => {
   await ask('openActionBrowser', { rowKey: 'row C', target: '2', url: `${originOf(site)}/red` });
   const window = platform.windows().find((open) => open !== controller)!;
   await new Promise<void>((loaded) => window.once('loaded', loaded));
@@ -136,7 +136,7 @@ test('the operator sees a preview with its controls, and closing its window ends
   assert.equal(await ask('setActionBrowserTarget', 'row C', 'nowhere'), null, 'nobody holds the row any more');
 });
 
-test('a page that failed comes on the air once it has loaded', { timeout: 60_000 }, async () => {
+test('a page that failed comes on the air once it has loaded', async () => {
   const url = `${originOf(site)}/blue`;
   const row = { rowKey: 'row D', target: '1', live: true, url };
   const { port } = site.address() as AddressInfo;
@@ -151,7 +151,7 @@ test('a page that failed comes on the air once it has loaded', { timeout: 60_000
   await ask('stopActionBrowser', 'row D');
 });
 
-test('links for other programs and downloads leave the toolbar at rest', { timeout: 60_000 }, async () => {
+test('links for other programs and downloads leave the toolbar at rest', async () => {
   await ask('openActionBrowser', { rowKey: 'row E', target: '1', url: `${originOf(site)}/links` });
   const window = platform.windows().find((open) => open !== controller)!;
   await new Promise<void>((loaded) => window.once('loaded', loaded));
@@ -174,9 +174,7 @@ test('links for other programs and downloads leave the toolbar at rest', { timeo
   window.destroy();
 });
 
-test('a guest never reaches the local server, and nobody but the controller opens one', {
-  timeout: 60_000,
-}, async () => {
+test('a guest never reaches the local server, and nobody but the controller opens one', async () => {
   reachedLocal = 0;
   const port = portOf(local);
   for (const host of ['127.0.0.2', 'localhost', '[::ffff:127.0.0.1]', '0.0.0.0']) {

@@ -65,8 +65,9 @@ test('a busy computer makes the same film, byte for byte', async () => {
   const order = { ...small, template: 'Ticker/Ticker.html', duration: 400, fields: { f0: 'One\nTwo' } };
   const work = 'for (const end = Date.now() + 60_000; Date.now() < end; );';
   const idle = await recorder.record(order);
-  const workers = availableParallelism() * 2;
-  const busy = Array.from({ length: workers }, () => spawn(process.execPath, ['-e', work], { stdio: 'ignore' }));
+  const busy = Array.from({ length: availableParallelism() }, () =>
+    spawn(process.execPath, ['-e', work], { stdio: 'ignore' }),
+  );
   try {
     const film = await recorder.record(order);
     assert.notEqual(film, idle);

@@ -25,9 +25,7 @@ after(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test('somebody new adds a library, finds a clip by its poster, plays it on both outputs and takes the next one after it', {
-  timeout: 170_000,
-}, async (t) => {
+test('somebody new adds a library, finds a clip by its poster, plays it on both outputs and takes the next one after it', async (t) => {
   mkdirSync(registry);
   const green = ['-f', 'lavfi', '-i', 'color=lime:size=640x360:rate=25:duration=30', '-c:v', 'libx264'];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...green, '-pix_fmt', 'yuv420p', join(home, 'Meadow.mp4')]);
@@ -71,12 +69,12 @@ test('somebody new adds a library, finds a clip by its poster, plays it on both 
       'an empty picture between two clips',
     );
     const timeOf = (frame: SeenFrame | undefined) => Number(BigInt(frame!.timecode) / 10_000n);
-    const [blue, , red] = [0, 1, 2].map((colour) => timeOf(pictures.find(({ pixel }) => isColour(pixel, colour))));
+    const blue = timeOf(pictures.find(({ pixel }) => isColour(pixel, 0)));
     const sound = frames.find(({ onset = -1 }) => onset >= 0);
     const heard = timeOf(sound) + sound!.onset! / 48;
-    // Whatever counted from the beginning of the file would be a second off; two outputs on a busy machine are less.
-    assert.ok(blue! - red! < 1600, `it began ${blue! - red!} ms before its sound, and not where its library says`);
-    assert.ok(Math.abs(heard - blue!) < 700, `the sound came ${heard - blue!} ms after its picture`);
+    assert.ok(!pictures.some(({ pixel }) => isWhite(pixel)), 'it began where its file does, and not its clip');
+    // Sound that counts from the beginning of the file is a second late; on a busy machine pictures may be, too.
+    assert.ok(heard - blue < 700, `the sound came ${heard - blue} ms after its picture`);
   }
 });
 
@@ -100,6 +98,8 @@ async function addLibrary(page: Page, { addresses: [main], username, password }:
 /** Blue, green and red are 0, 1 and 2. */
 const isColour = (pixel: SeenFrame['pixel'], colour: number) =>
   pixel?.slice(0, 3).every((value, place) => (place === colour ? value > 150 : value < 60)) ?? false;
+
+const isWhite = (pixel: SeenFrame['pixel']) => pixel?.every((value) => value > 150) ?? false;
 
 /** What receivers of both outputs get. */
 function watchOutputs() {

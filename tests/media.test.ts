@@ -18,9 +18,7 @@ after(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test('an MP4 from a folder is seen and heard on the output it is played on, and gone when it is over', {
-  timeout: 120_000,
-}, async () => {
+test('an MP4 from a folder is seen and heard on the output it is played on, and gone when it is over', async () => {
   mkdirSync(folder);
   mkdirSync(registry);
   makeClip(join(folder, 'Été 青.mp4'));

@@ -35,7 +35,6 @@ async function openMixer(controller: Page): Promise<void> {
 }
 
 test('a microphone is added, opened and mixed without a click, and is back by itself when the mixer dies', {
-  timeout: 150_000,
   skip: process.platform === 'win32',
 }, async () => {
   const { browser, controller } = await start();
@@ -77,7 +76,6 @@ test('a microphone is added, opened and mixed without a click, and is back by it
 });
 
 test('a test tone is offered only where its picture covers nothing', {
-  timeout: 90_000,
   skip: process.platform === 'win32',
 }, async (t) => {
   const { browser, controller } = await start();
@@ -95,7 +93,6 @@ test('a test tone is offered only where its picture covers nothing', {
 });
 
 test('frame rates and buffers hold after a restart', {
-  timeout: 150_000,
   skip: process.platform === 'win32',
 }, async () => {
   const { browser, controller } = await start();

@@ -73,9 +73,7 @@ async function until<Found>(look: () => Found | undefined | false): Promise<Foun
 
 const neighbourOf = (desk: Desk) => until(() => desk.devices.find(({ network }) => network));
 
-test('a desktop speaks to private networks only, and finds one that it comes into later', {
-  timeout: 60_000,
-}, async (t) => {
+test('a desktop speaks to private networks only, and finds one that it comes into later', async (t) => {
   if (!computers) return t.skip(NO_COMPUTERS);
   const [first, second] = computers;
   first.setAddress('192.0.2.1');

@@ -53,7 +53,6 @@ function makeTrack(name: string, seconds: number): void {
 }
 
 test('somebody new plays three tracks with crossfades; nothing clicks or drops, also when the player dies', {
-  timeout: 150_000,
   skip: process.platform === 'win32',
 }, async () => {
   await controller.getByRole('tab', { name: 'Music' }).click();
@@ -94,7 +93,6 @@ test('somebody new plays three tracks with crossfades; nothing clicks or drops, 
 });
 
 test('whoever clears the outputs takes the music out, and the list waits', {
-  timeout: 60_000,
   skip: process.platform === 'win32',
 }, async () => {
   const player = await pageAt(browser, '/music-player.html');
@@ -109,7 +107,6 @@ test('whoever clears the outputs takes the music out, and the list waits', {
 });
 
 test('the player of another computer is added by its address, asked, and controlled from here', {
-  timeout: 90_000,
   skip: process.platform === 'win32',
 }, async (t) => {
   const far = await startTestServer({ desktop: true });

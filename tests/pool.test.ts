@@ -52,9 +52,7 @@ async function bring(source: string, name: string, headers = {}): Promise<MediaU
   return (await answer.json()) as MediaUploadAnswer;
 }
 
-test('a desktop plays a clip from another one’s pool, also once that is gone, and brings and publishes its own there', {
-  timeout: 170_000,
-}, async (t) => {
+test('a desktop plays a clip from another one’s pool, also once that is gone, and brings and publishes its own there', async (t) => {
   const [studioHome, clips, registry] = ['studio', 'Clips', 'ndi'].map((name) => join(home, name)) as [
     string,
     string,

@@ -20,9 +20,7 @@ after(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test('a clip of a record library plays to its end while the library is browsed, hangs and drops its sessions', {
-  timeout: 120_000,
-}, async () => {
+test('a clip of a record library plays to its end while the library is browsed, hangs and drops its sessions', async () => {
   mkdirSync(registry);
   makeClip(join(home, 'Clip.mp4'));
   library = await startRecordLibrary();

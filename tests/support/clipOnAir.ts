@@ -4,14 +4,16 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SeenFrame } from './ndiReceiver.ts';
 
-/** Red and silent for two seconds, then blue with a tone for two: picture and sound change at the same moment. */
+/** Two silent seconds, white and soon red, then two blue ones with a tone: picture and sound change at the same moment. */
 export function makeClip(path: string): void {
-  const colour = (name: string) => ['-f', 'lavfi', '-i', `color=${name}:size=640x360:rate=25:duration=2`];
+  const colour = (name: string, seconds: number) =>
+    `-f lavfi -i color=${name}:size=640x360:rate=25:duration=${seconds}`.split(' ');
   const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000:duration=2'];
-  const joined = '[0:v][1:v]concat=n=2:v=1[picture];[2:a]adelay=2000[sound]';
+  const joined = '[0:v][1:v][2:v]concat=n=3:v=1[picture];[3:a]adelay=2000[sound]';
   const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   const made = ['-filter_complex', joined, '-map', '[picture]', '-map', '[sound]', ...codecs, path];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...colour('red'), ...colour('blue'), ...tone, ...made]);
+  const colours = [...colour('white', 0.8), ...colour('red', 1.2), ...colour('blue', 2)];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...colours, ...tone, ...made]);
 }
 
 /**

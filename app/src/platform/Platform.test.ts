@@ -44,7 +44,7 @@ after(async () => {
 const openWindow = (options = {}): DesktopWindow =>
   platform.openWindow({ width: 800, height: 600, title: 'Test', bridge, ...options });
 
-test('a page asks through its bridge; the sender is who the browser says', { timeout: 60_000 }, async () => {
+test('a page asks through its bridge; the sender is who the browser says', async () => {
   const senders: Sender[] = [];
   platform.handle('echo', (from, ...values) => {
     senders.push(from);
@@ -73,7 +73,7 @@ test('a page asks through its bridge; the sender is who the browser says', { tim
   window.destroy();
 });
 
-test('a page goes and opens windows only where it may', { timeout: 60_000 }, async () => {
+test('a page goes and opens windows only where it may', async () => {
   const asked: string[] = [];
   let onOpened: (window: DesktopWindow) => void;
   const opened = new Promise<DesktopWindow>((resolve) => {
@@ -103,7 +103,7 @@ test('a page goes and opens windows only where it may', { timeout: 60_000 }, asy
   window.destroy();
 });
 
-test('nothing leads back out of a page, and one that must not be left runs on', { timeout: 60_000 }, async () => {
+test('nothing leads back out of a page, and one that must not be left runs on', async () => {
   const window = openWindow();
   await window.load(`${origin}/sign-in`);
   await window.load(`${origin}/controller`);
@@ -119,9 +119,7 @@ test('nothing leads back out of a page, and one that must not be left runs on', 
   await closed;
 });
 
-test('a page that dies can be loaded again, with its bridge and without what was forgotten', {
-  timeout: 60_000,
-}, async () => {
+test('a page that dies can be loaded again, with its bridge and without what was forgotten', async () => {
   const window = openWindow();
   await window.load(`${origin}/controller`);
   await window.run(`localStorage.setItem('secret', '1'); document.cookie = 'token=1; max-age=600'; 1`);
@@ -135,7 +133,7 @@ test('a page that dies can be loaded again, with its bridge and without what was
   window.destroy();
 });
 
-test('windows come back with their pages when the browser is killed', { timeout: 60_000 }, async () => {
+test('windows come back with their pages when the browser is killed', async () => {
   const window = openWindow();
   await window.load(`${origin}/controller`);
   const { pid } = (await platform.app.processMetrics()).find(({ type }) => type === 'browser')!;

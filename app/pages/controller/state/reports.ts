@@ -47,7 +47,8 @@ export function onReport(told: AirReport): void {
     if (command.ndiVideo) changeAir(left);
     else desk.set({ air: left });
   }
-  if (!unsettled) return;
+  // Another page of that output may lack what this one has shown.
+  if (!unsettled && found.length === 0) return;
   clearTimeout(asking);
   asking = setTimeout(askForAir, SETTLED_MS);
 }

@@ -30,7 +30,7 @@ after(() => {
   }
 });
 
-test('a guest is shown and used from outside, and reaches nothing that it may not', { timeout: 60_000 }, async (t) => {
+test('a guest is shown and used from outside, and reaches nothing that it may not', async (t) => {
   const refused: string[] = [];
   const page = new WebPage(`test-${process.pid}`, {
     width: 640,

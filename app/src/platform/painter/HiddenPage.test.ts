@@ -103,7 +103,7 @@ async function nextPaint(page: HiddenPage, good: (bitmap: Bitmap) => boolean): P
   }
 }
 
-test('every kind of content is painted where it belongs, with its transparency', { timeout: 60_000 }, async () => {
+test('every kind of content is painted where it belongs, with its transparency', async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   const line = once(page, 'console');
   const missing = once(page, 'picture-missing');
@@ -132,7 +132,7 @@ test('all that works in a container without room in its shared memory', { skip: 
   assert.equal(status, 0, stdout.toString());
 });
 
-test('every row of a picture is in its place, whatever its size', { timeout: 60_000 }, async () => {
+test('every row of a picture is in its place, whatever its size', async () => {
   for (const [width, height] of [
     [16, 16],
     [1001, 701],
@@ -151,7 +151,7 @@ test('every row of a picture is in its place, whatever its size', { timeout: 60_
   }
 });
 
-test('whatever moves, moves in the picture too', { timeout: 60_000 }, async () => {
+test('whatever moves, moves in the picture too', async () => {
   const ends = {
     'translate: 40px 0': 'translate: 0',
     'opacity: 0': 'opacity: 1',
@@ -176,7 +176,7 @@ test('whatever moves, moves in the picture too', { timeout: 60_000 }, async () =
   page.destroy();
 });
 
-test('a change that comes between two paints of a slow page is painted all the same', { timeout: 60_000 }, async () => {
+test('a change that comes between two paints of a slow page is painted all the same', async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 2 });
   await page.load(`${origin}/inner`);
   const paint = (colour: string) => page.run(`document.body.style.background = '${colour}'; 1`);
@@ -190,7 +190,7 @@ test('a change that comes between two paints of a slow page is painted all the s
   page.destroy();
 });
 
-test('a page that cannot load, and one whose process dies, say so', { timeout: 60_000 }, async () => {
+test('a page that cannot load, and one whose process dies, say so', async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   const failed = once(page, 'load-failed');
   await assert.rejects(page.load('http://127.0.0.1:1/'), { code: 'ERR_UNSAFE_PORT' });
@@ -204,7 +204,7 @@ test('a page that cannot load, and one whose process dies, say so', { timeout: 6
   page.destroy();
 });
 
-test('a page that stops painting without a word is told as gone', { timeout: 60_000 }, async ({ mock }) => {
+test('a page that stops painting without a word is told as gone', async ({ mock }) => {
   mock.timers.enable({ apis: ['setInterval'] });
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   await page.load(`${origin}/inner`);
@@ -221,7 +221,7 @@ test('a page that stops painting without a word is told as gone', { timeout: 60_
   page.destroy();
 });
 
-test('a page whose process dies while it is made fails, and the next one works', { timeout: 60_000 }, async () => {
+test('a page whose process dies while it is made fails, and the next one works', async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   let isMaking = true;
   const made = page.load(`${origin}/inner`).finally(() => {

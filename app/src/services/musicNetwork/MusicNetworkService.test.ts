@@ -217,9 +217,7 @@ test('only desktops of private networks are listed, while they are heard of', as
   for (const [address, error] of entered) await assert.rejects(network.addAddress(address), error);
 });
 
-test('a desktop that was added by its address stays, however long the yes there takes', {
-  timeout: 30_000,
-}, async (t) => {
+test('a desktop that was added by its address stays, however long the yes there takes', async (t) => {
   t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
   const [gallery, studio] = await Promise.all([startNode(t), startNode(t)]);
   for (const { network, port } of [gallery, studio]) network.start(port);
