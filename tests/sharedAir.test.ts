@@ -225,7 +225,7 @@ test('while only the event channel is away, the keys work and the tally is right
   await context.routeWebSocket('**/socket.io/**', (socket) => socket.close());
   const controller = await context.newPage();
   await controller.goto(`${server.url}/controller`);
-  await controller.getByText('News').first().waitFor();
+  await controller.getByText(`${GUESTS} rows on one timeline`).waitFor();
   await controller.keyboard.press('1');
   await controller.keyboard.press('F1');
   await says(controller, 'ON AIR');
