@@ -18,7 +18,7 @@ import { inferMediaType, stableClipId } from '../mediaPaths.ts';
 import type { MediaListing, MediaSource } from './MediaSource.ts';
 
 /** So many clips are described before other things have their turn. */
-const SLICE = 500;
+const SLICE = 100;
 const ATTEMPTS = 5;
 const PAUSE_MS = 1000;
 
