@@ -28,6 +28,7 @@ const folder = mkdtempSync(join(tmpdir(), 'torva-copies-'));
 const source = { id: 1, user_id: 1, team_id: null, url: 'http://pool', auth: 'secret' } as TricasterConnection;
 const files = new Map<string, Served>();
 const asked: string[] = [];
+let isAway: false | 'silent' | 'unplugged' = false;
 
 const server = createServer((request, response) => {
   const { text, etag, holdsAt = Number.POSITIVE_INFINITY, ...file } = files.get(request.url!.slice(1))!;
@@ -49,6 +50,8 @@ const server = createServer((request, response) => {
 const openSource: OpenSource = async (_connection, mediaPath, { method = 'GET', range, signal }) => {
   const { port } = server.address() as AddressInfo;
   const headers = { ...(range && { range }) };
+  if (isAway === 'silent') await new Promise(() => {});
+  if (isAway) throw new Error('unreachable');
   const request = get({ port, method, path: `/${mediaPath}`, headers, agent: false, ...(signal && { signal }) });
   const [answer] = (await once(request, 'response')) as [IncomingMessage];
   const { etag, 'x-length': length, 'x-checksum': torvaChecksum } = answer.headers as Record<string, string>;
@@ -209,6 +212,17 @@ test('a copy is lent only while it is what its source has, and in VPN mode witho
   serve('locked.mov', 'text');
   await cache.prepare({ ...source, auth: '{"password":"p"}' }, 'locked.mov');
   assert.ok(await cache.acquireLocal(locked, 'locked.mov'), 'the held address of a source changes nothing');
+});
+
+test('a copy plays while its source is out of reach', async () => {
+  for (const [name, way] of Object.entries({ 'a.mov': 'unplugged', 'b.mov': 'silent' } as const)) {
+    const library = { ...source, id: name.charCodeAt(0) };
+    serve(name, 'text');
+    await cache.prepare(library, name);
+    isAway = way;
+    assert.equal((await cache.acquire(library, name))?.size, 4, way);
+    isAway = false;
+  }
 });
 
 test('the oldest copies make room, but none that a rundown needs or that is played', async () => {

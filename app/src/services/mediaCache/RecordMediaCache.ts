@@ -4,7 +4,7 @@ import type { TricasterConnection } from '../switchers/TricasterConnectionServic
 import { type CachedMediaHandle, CopyStore } from './CopyStore.ts';
 import { checkSettings, readSettings, writeSettings } from './cacheSettings.ts';
 import { Downloads, type PrepareOptions } from './Downloads.ts';
-import { acquireCurrent } from './lending.ts';
+import { lendingFrom } from './lending.ts';
 import { type PlaylistItem, RundownCopying } from './RundownCopying.ts';
 import type { OpenSource } from './transfer.ts';
 
@@ -16,6 +16,8 @@ export class RecordMediaCache {
   private readonly store: CopyStore;
   private readonly downloads: Downloads;
   private readonly rundowns: RundownCopying;
+  /** A copy that its source confirms as current; in VPN mode, and while that is out of reach, any whole one. */
+  readonly acquire: ReturnType<typeof lendingFrom>;
 
   constructor(
     private readonly service: { stream: OpenSource },
@@ -24,6 +26,7 @@ export class RecordMediaCache {
     this.root = root;
     this.store = new CopyStore(root);
     this.downloads = new Downloads(this.store, service.stream);
+    this.acquire = lendingFrom(this.store, service.stream);
     this.rundowns = new RundownCopying(this.store, this.downloads);
   }
 
@@ -46,11 +49,6 @@ export class RecordMediaCache {
     const entries = await this.store.entries();
     const usedBytes = entries.reduce((sum, { size }) => sum + size, 0);
     return { usedBytes, fileCount: entries.length, pendingCount: this.downloads.pendingCount };
-  }
-
-  /** A copy that its source confirms as current; in VPN mode any whole one. */
-  acquire(connection: TricasterConnection, mediaPath: string): Promise<CachedMediaHandle | null> {
-    return acquireCurrent(this.store, this.service.stream, { connection, mediaPath });
   }
 
   /** A whole copy, without asking its source. */

@@ -144,6 +144,7 @@ export class RecordRoutes {
   private async verifyRoute(endpoint: RecordConnection): Promise<RecordSearchResult> {
     const session = await this.sessions.open(endpoint);
     try {
+      if (!(await session.isThere())) throw connectionError('Record library does not answer');
       const found = await search(session, FILES_TO_TRY);
       for (const id of found.hits) {
         const file = fileIn(await session.read(`${id}:media.source`));
