@@ -140,6 +140,14 @@ test('whatever was written into a document, its graphic plays', async () => {
   assert.deepEqual(await onStage(page, played), [1, 100, odd]);
 });
 
+test('nothing is seen of a nested graphic that is gone', async () => {
+  const gone = { type: 'template', templateSrc: '/templates/Gone/gone.html' };
+  const page = await stage.open({ layers: [gone, ...GUEST.layers] });
+  const words = `await graphic.playAction({ skipAnimation: true });
+    return scene.querySelector('iframe').contentDocument.body.textContent`;
+  assert.equal(await onStage(page, words), '');
+});
+
 test('a plate is measured again when its font has arrived', async () => {
   const [name, plate, disc] = GUEST.layers;
   const look = { fontFamily: 'Noto Sans', fontFile: 'noto-sans.css', fontSize: 80 };

@@ -32,7 +32,7 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
     const [, folder = '', name = ''] = /^\/(templates|css|fonts)\/(.*)/.exec(path) ?? [];
     const file = folder ? join({ ...ROOTS, templates }[folder]!, name) : join(import.meta.dirname, path);
-    if (!existsSync(file)) return response.writeHead(404).end();
+    if (!existsSync(file)) return response.writeHead(404).end('Not found');
     response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
     createReadStream(file).pipe(response);
   });

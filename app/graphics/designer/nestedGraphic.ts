@@ -19,7 +19,17 @@ export function openNested(
   return opened.then(() => show(frame, layer, fieldsNow)).catch(() => undefined);
 }
 
+/** What a server says in place of a page isn't meant for viewers. */
+function isMissing({ contentWindow }: HTMLIFrameElement): boolean {
+  const [visit] = contentWindow!.performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  return visit !== undefined && visit.responseStatus >= 400;
+}
+
 async function show(frame: HTMLIFrameElement, layer: DesignerLayer, fieldsNow: () => GraphicData): Promise<void> {
+  if (isMissing(frame)) {
+    frame.src = 'about:blank';
+    return;
+  }
   const page = frame.contentWindow as GraphicPage;
   if (layer.templateManifestUrl && page.initializeOgraf) {
     await page.initializeOgraf({ data: fieldsNow(), renderType: 'realtime', renderCharacteristics });
