@@ -67,6 +67,29 @@ test('a second address joins the first, one is locked for a broadcast, and a cha
   await press('Close');
 });
 
+test('an asset whose file is gone isn’t offered, and one of which the library can’t say that is', async () => {
+  const missing = join(server.folder, 'Missing.mp4');
+  const [gone, unsure] = ['Gone', 'Unsure'].map((title) =>
+    library.records.addAsset({ path: missing, title, fileId: `${title}.mp4`, duration: 4 }),
+  );
+  library.instead.set('Unsure.mp4', (_request, response) => void response.writeHead(503).end());
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/media?*verifyRecordFiles=1', async (route) => {
+    await released;
+    await route.continue();
+  });
+  await page.getByRole('tab', { name: 'Media' }).click();
+  const tile = (name: string) => page.getByRole('button', { name, exact: true });
+  await tile('Gone').waitFor();
+  release();
+  await tile('Gone').waitFor({ state: 'detached' });
+  await tile('Unsure').waitFor();
+  for (const asset of [gone, unsure]) library.records.change(`${asset}:general.tags`, { value: ['nxt-deleted'] });
+});
+
 test('tags of others are never overwritten, a change is found at once, and a clip that others use is hidden after a second question', async () => {
   await page.getByRole('tab', { name: 'Media' }).click();
   const tile = page.getByRole('button', { name: 'Boats', exact: true });

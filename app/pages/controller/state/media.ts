@@ -3,9 +3,11 @@ import { request, wordsOf } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
+import { isAsset } from '../model/clip.ts';
 import { learnKeys, readAgain } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
 import { attempt } from './desk.ts';
+import { asChecked, checkFiles } from './fileChecks.ts';
 import { openLibrary, syncLibrary } from './library.ts';
 import { mirror } from './mirror.ts';
 import { readPool, scanPool } from './pool.ts';
@@ -80,18 +82,27 @@ async function loadOnceMore(id: number): Promise<void> {
 
 async function readFiles(id: number): Promise<void> {
   try {
-    const listing = await slowly(() =>
-      request<MediaListingAnswer>(`${addressOf(id)}/media?source=filebrowser`, { timeout: LISTING_MS }),
-    );
-    const { [id]: _, ...away } = media.get().away;
-    const { files, folders } = media.get();
-    media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
-    told.set(id, { listing, at: steady() });
-    await syncLibrary(listing);
-    await mirrorSource(id);
+    const path = `${addressOf(id)}/media?source=filebrowser`;
+    const listing = await slowly(() => request<MediaListingAnswer>(path, { timeout: LISTING_MS }));
+    await take(id, asChecked(listing));
+    if (isAsset(listing.connection)) void lookForFiles(id, listing);
   } catch (error) {
     media.set({ away: { ...media.get().away, [id]: wordsOf(error) } });
   }
+}
+
+/** What was listed meanwhile stays. */
+async function lookForFiles(id: number, listing: MediaListingAnswer): Promise<void> {
+  if (await checkFiles(listing)) await take(id, asChecked(told.get(id)!.listing));
+}
+
+async function take(id: number, listing: MediaListingAnswer): Promise<void> {
+  const { [id]: _, ...away } = media.get().away;
+  const { files, folders } = media.get();
+  media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
+  told.set(id, { listing, at: steady() });
+  await syncLibrary(listing);
+  await mirrorSource(id);
 }
 
 /** What people have hidden since is not shown in the catalog either. */

@@ -30,7 +30,8 @@ function snapshotOf(source: Connection, { clips, folders, unverifiedPaths }: Med
     return { connectionId, items: [], folders: [], completeScan: true, completeFolderScan: true };
   }
   const { known } = library.get();
-  const shown = clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden');
+  const unverified = new Set(unverifiedPaths);
+  const shown = clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden' && !unverified.has(clip.path));
   const completeScan = clips.length < (sourceType === 'media_server' ? MOST.sharedFiles : MOST.files);
   return {
     connectionId,

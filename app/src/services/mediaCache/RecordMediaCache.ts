@@ -19,10 +19,7 @@ export class RecordMediaCache {
   /** A copy that its source confirms as current; in VPN mode, and while that is out of reach, any whole one. */
   readonly acquire: ReturnType<typeof lendingFrom>;
 
-  constructor(
-    private readonly service: { stream: OpenSource },
-    { root = cacheFolder('record-media') } = {},
-  ) {
+  constructor(service: { stream: OpenSource }, { root = cacheFolder('record-media') } = {}) {
     this.root = root;
     this.store = new CopyStore(root);
     this.downloads = new Downloads(this.store, service.stream);
