@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -59,6 +59,22 @@ test('whatever moves a graphic, its film shows each moment as it is on the outpu
   const [halfGone, ...gone] = pictures.slice(21);
   assert.ok(halfGone![0]! > 1500 && halfGone![0]! < 1700, 'it has its way out, though it answered at once');
   assert.deepEqual(gone, Array(11).fill(empty));
+});
+
+test('a picture of another server is in the film too', async () => {
+  const graphic = join(server.folder, '.torva/UserTemplates/team_1/foreign');
+  cpSync(join(import.meta.dirname, 'graphics/scripted'), graphic, { recursive: true });
+  writeFileSync(join(graphic, 'red.svg'), '<svg xmlns="http://www.w3.org/2000/svg" style="background: red"/>');
+  const picture = `${server.url}/UserTemplates/team_1/foreign/red.svg`; // the exporter calls this server localhost
+  const module = `export default class extends HTMLElement {
+    async load() { this.innerHTML = '<img src="${picture}" style="width: 1920px; height: 1080px">' }
+    async playAction() {} async stopAction() {} async updateAction() {} async dispose() {}
+  }`;
+  writeFileSync(join(graphic, 'graphic.mjs'), module);
+  const template = SCRIPTED.replace('scripted', 'foreign');
+  const pictures = await barsOf(await recorder.record({ ...small, template, fps: 2, duration: 0 }));
+  const [empty, full] = [0, WIDTH * 40].map((width) => Array(5).fill(width));
+  assert.deepEqual(pictures, [empty, empty, full, full, full, full, full, full, empty, empty]);
 });
 
 test('a busy computer makes the same film, byte for byte', async () => {

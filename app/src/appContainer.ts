@@ -15,7 +15,6 @@ import type { OgrafCreateService } from './services/authoring/OgrafCreateService
 import type { ConfigService } from './services/ConfigService.ts';
 import type { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
-import type { RecorderService } from './services/export/RecorderService.ts';
 import type { FriendService } from './services/FriendService.ts';
 import type { MessageService } from './services/MessageService.ts';
 import type { PassportAuthService } from './services/PassportAuthService.ts';
@@ -72,8 +71,6 @@ export interface Services {
   templateScopes: TemplateScopes;
   fileUploadService: FileUploadService;
   lookSettings: LookSettings;
-  /** Makes films of graphics. */
-  recorderService: RecorderService;
   authMiddleware: AuthMiddleware;
   domainMiddleware: DomainMiddleware;
   teamMiddleware: TeamMiddleware;

@@ -16,7 +16,6 @@ import { OgrafCreateService } from './services/authoring/OgrafCreateService.ts';
 import { ConfigService } from './services/ConfigService.ts';
 import { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
-import { RecorderService } from './services/export/RecorderService.ts';
 import { FriendService } from './services/FriendService.ts';
 import { MessageService } from './services/MessageService.ts';
 import { PassportAuthService } from './services/PassportAuthService.ts';
@@ -86,7 +85,6 @@ export function registerServices(container: AppContainer): void {
       new MediaCatalogService(c.resolve('database').getDb(), c.resolve('mediaServerHostService'), config.paths.data),
   );
   registerTemplateServices(container);
-  container.register('recorderService', (c) => new RecorderService(config, () => portOf(c.resolve('httpServer'))));
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));
   container.register('teamMiddleware', (c) => new TeamMiddleware(c.resolve('teamService')));

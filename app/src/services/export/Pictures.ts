@@ -28,7 +28,7 @@ export class Pictures {
   async add(picture: Buffer | undefined): Promise<void> {
     const path = framePath(this.folder, this.count);
     try {
-      if (picture) await writeFile(path, picture);
+      if (picture) await writeFile(path, await withAlpha(picture));
       else if (!(await isLinked(this.last, path))) await copyFile(this.last, path);
       else return void this.count++;
     } catch (error) {
@@ -38,6 +38,19 @@ export class Pictures {
     this.last = path;
     this.count++;
   }
+}
+
+const COLOUR_KIND_AT = 25;
+const WITH_ALPHA = 6;
+
+/**
+ * The browser leaves out the alpha channel of a screenshot that is nowhere transparent. ffmpeg begins anew where the kind
+ * of picture changes, and loses some.
+ */
+async function withAlpha(picture: Buffer): Promise<Buffer> {
+  if (picture[COLOUR_KIND_AT] === WITH_ALPHA) return picture;
+  const { default: sharp } = await import('sharp');
+  return sharp(picture).toColourspace('srgb').ensureAlpha().png({ compressionLevel: 1 }).toBuffer();
 }
 
 /** Some file systems know no links, and others only so many of one file. */

@@ -1,8 +1,10 @@
 import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
 import { cancelled } from './cancelled.ts';
+import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions } from './exportTypes.ts';
 import { runExport } from './runExport.ts';
 
@@ -18,6 +20,7 @@ export class RecorderService {
   ) {
     this.folder = config.paths.exports;
     mkdirSync(this.folder, { recursive: true });
+    removeLeftovers().catch((error) => console.warn('[Recorder] Pictures of a former export stay:', messageOf(error)));
   }
 
   /**

@@ -70,6 +70,7 @@ async function encode(film: Film, filters: string[], codec: string[], signal: Ab
   const { code, words, failure } = await run.ended;
   if (signal.aborted) throw cancelled();
   if (failure) throw failure;
+  if (code !== 0 && /No space left/.test(words)) throw new Error('The disk is full: the film finds no room');
   if (code !== 0) throw new Error(`FFmpeg encoding failed: ${words.trim() || 'it was ended'}`);
 }
 
