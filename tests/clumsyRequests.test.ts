@@ -88,6 +88,27 @@ test('strangers may send little, whoever has an account as much as the system ne
   }
 });
 
+test('an upload whose form is broken is refused in words', async () => {
+  const post = async (path: string, body: string, type = 'multipart/form-data; boundary=x') => {
+    const headers = { ...ann.headers, 'Content-Type': type };
+    const answer = await fetch(`${server.url}/api/${path}`, { method: 'POST', headers, body });
+    return [answer.status, ((await answer.json()) as { error: string }).error];
+  };
+  const part = (name: string) => `--x\r\nContent-Disposition: form-data; name="${name}"\r\n\r\n1\r\n`;
+  const half = (name: string) => part(`${name}"; filename="half`);
+  const broken = (why: string) => [400, `The upload can't be read: ${why}`];
+  const uploads = { 'fonts/upload': 'font', 'logos/upload': 'logo', 'templates/upload': 'template' };
+  for (const [path, field] of Object.entries(uploads)) {
+    const unbounded = await post(path, `${part('a')}--x--\r\n`, 'multipart/form-data');
+    assert.deepEqual(unbounded, broken('Multipart: Boundary not found'), path);
+    for (const cut of [half(field), part('a')]) {
+      assert.deepEqual(await post(path, cut), broken('Unexpected end of form'), path);
+    }
+  }
+  const many = `${part('a').repeat(20)}--x--\r\n`;
+  assert.deepEqual(await post('fonts/upload', many), broken('Too many fields'));
+});
+
 /** What a machine says of itself when it stumbles over a value. */
 const STUMBLES = /sqlite|constraint|is not a function|cannot read|primitive|argument must|parameter|ENAMETOOLONG/i;
 

@@ -45,9 +45,9 @@ export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun 
   const { args, purpose, yields, mostWords } = order;
   const child = spawn(ffmpegExecutable!, args, { stdio: ['ignore', connection ?? 'pipe', 'pipe'], windowsHide: true });
   if (yields) lowerFfmpegPriority(child, purpose);
-  const said = child.stderr!;
+  const said = child.stderr; // there is none when no more files can be opened
   let words = '';
-  said.setEncoding('utf8').on('data', (more: string) => {
+  said?.setEncoding('utf8').on('data', (more: string) => {
     words = (words + more).slice(0, mostWords);
   });
   let stopped = false;
@@ -65,7 +65,7 @@ export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun 
     });
     child.once('exit', (code, signal) => {
       // its last words may still be on their way, but what it made can lie unread for as long as somebody likes
-      if (said.readableEnded) end({ code, signal });
+      if (!said || said.readableEnded) end({ code, signal });
       else said.once('close', () => end({ code, signal }));
     });
   });

@@ -25,17 +25,28 @@ createServer({ allowHalfOpen: true }, takeOrder).listen(path, () => parent.post(
 
 function takeOrder(connection: Socket): void {
   let text = '';
+  const leave = () => connection.destroy();
   connection.on('error', () => {}).setEncoding('utf8');
+  connection.once('end', leave);
   connection.on('data', function read(piece) {
     text += piece;
     if (!text.endsWith('\n')) return;
-    connection.off('data', read);
+    connection.off('data', read).off('end', leave);
     begin(JSON.parse(text), connection);
   });
 }
 
 function begin({ id, ...order }: FfmpegOrder & { id: number }, connection: Socket): void {
-  const run = spawnFfmpeg(order, connection);
+  let run: FfmpegRun;
+  try {
+    run = spawnFfmpeg(order, connection);
+  } catch (error) {
+    // words that no program can be given: the other runs are none the worse for it
+    connection.destroy();
+    const failure = error as Error;
+    parent.post({ type: 'ended', id, end: { code: null, signal: null, stopped: false, words: '', failure } });
+    return;
+  }
   running.add(run);
   parent.post({ type: 'started', id, pid: run.pid });
   // whoever ordered it says no more than that he wants no more

@@ -1,21 +1,24 @@
 import assert from 'node:assert/strict';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { buffer } from 'node:stream/consumers';
 import { test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { runFfmpeg } from '../utils/runFfmpeg.ts';
+import { type FfmpegRun, runFfmpeg } from '../utils/runFfmpeg.ts';
 
 const tone = (seconds: number, name = 'sine') => [
   ...['-hide_banner', '-nostdin', '-f', 'lavfi', '-i', `${name}=duration=${seconds}`, '-f', 's16le', 'pipe:1'],
 ];
 
-function isAlive(pid: number): boolean {
+/** False when it is gone already. */
+function signal(pid: number, name: 'SIGKILL' | 0): boolean {
   try {
-    return process.kill(pid, 0);
+    return process.kill(pid, name);
   } catch {
     return false;
   }
 }
+
+const isAlive = (pid: number) => signal(pid, 0);
 
 test('all that ffmpeg makes and says arrives, however slowly it is read', async () => {
   const run = runFfmpeg(tone(60), { purpose: 'a test' });
@@ -51,13 +54,14 @@ test('it ends when it is stopped, when its time is over, and when its reader lea
   }
 });
 
+const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]);
+
 const isStarted = { skip: process.platform !== 'linux' && 'only Linux needs it' };
 
 test('when the process that starts it is gone, that is told, and the next run has another one', isStarted, async () => {
   const lost = runFfmpeg(tone(1e6), { purpose: 'a test' });
   const closed = new Promise((resolve) => lost.output.once('close', resolve));
   await new Promise((resolve) => lost.output.once('data', resolve));
-  const parentOf = (pid: number) => Number(/^PPid:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]);
   process.kill(parentOf(lost.pid!), 'SIGKILL');
   assert.match(String((await lost.ended).failure), /has ended/);
   await closed;
@@ -65,4 +69,43 @@ test('when the process that starts it is gone, that is told, and the next run ha
   const next = runFfmpeg(tone(1), { purpose: 'a test' });
   next.output.resume();
   assert.equal((await next.ended).code, 0);
+});
+
+test('many runs that end in every way all tell their end, and leave nothing open', isStarted, async () => {
+  const endless = () => runFfmpeg(tone(1e6, 'anullsrc'), { purpose: 'a test' });
+  const steady = endless();
+  await new Promise((resolve) => steady.output.once('data', resolve));
+  const starter = parentOf(steady.pid!);
+  const openFiles = () => readdirSync(`/proc/${starter}/fd`).length;
+  const before = openFiles();
+  const leave = ({ stop, output }: FfmpegRun) => {
+    stop();
+    output.destroy();
+  };
+  const ways: ((run: FfmpegRun) => unknown)[] = [
+    leave,
+    (run) => Promise.resolve().then(() => Promise.resolve().then(() => leave(run))), // while it is being ordered
+    (run) => setImmediate(leave, run),
+    (run) => run.output.once('data', run.stop),
+    (run) => run.output.once('data', () => run.output.destroy()),
+    (run) => run.output.on('data', () => run.pid && signal(run.pid, 'SIGKILL')),
+  ];
+  const runAll = () =>
+    Array.from({ length: 20 }, () => ways).flatMap((each) =>
+      each.map((end) => {
+        const run = endless();
+        end(run);
+        return run.ended;
+      }),
+    );
+  const refused = runFfmpeg(['-i', 'a\0b'], { purpose: 'a test' });
+  assert.match(String((await refused.ended).failure), /null bytes/);
+  await Promise.all(runAll());
+  while (openFiles() > before) await setTimeout(20);
+  assert.ok(isAlive(steady.pid!), 'the others are none of its business');
+
+  const ends = runAll();
+  process.kill(starter, 'SIGKILL');
+  await Promise.all(ends);
+  assert.match(String((await steady.ended).failure), /has ended/);
 });

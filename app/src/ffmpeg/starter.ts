@@ -32,7 +32,8 @@ class Starter {
         else if (report.type === 'ended') this.over(report.id, report.end);
       });
     });
-    for (const end of ['exit', 'error']) this.process.once(end, () => this.gone());
+    // its exit alone might come when nothing keeps this process waiting any more
+    for (const end of ['disconnect', 'exit', 'error']) this.process.once(end, () => this.gone());
   }
 
   /** While something runs, this process waits for its end. */

@@ -5,12 +5,26 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
+import { codeOf, messageOf, refusal } from '../utils/errors.ts';
 import { FairQueue } from '../utils/FairQueue.ts';
 import { removeAbandoned } from '../utils/files.ts';
 import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
 const STAGING_FOLDER = join(tmpdir(), 'torva-media-uploads');
+
+/** Callers know these by the status 500. */
+const LIMITS_OF_FILES = ['LIMIT_FILE_SIZE', 'LIMIT_FILE_COUNT', 'LIMIT_UNEXPECTED_FILE'];
+
+/** A form that can't be read is its sender's fault; a disk that takes no more isn't. */
+function readingForm(read: RequestHandler): RequestHandler {
+  return (request, response, next) =>
+    read(request, response, (error?: unknown) => {
+      const isOurs = error instanceof Error && 'syscall' in error;
+      if (!error || isOurs || LIMITS_OF_FILES.includes(codeOf(error) ?? '')) next(error);
+      else next(refusal(`The upload can't be read: ${messageOf(error)}`));
+    });
+}
 
 /** One small file, kept in memory, and the few words that go with it. */
 const smallFile = (fileSize: number) =>
@@ -22,7 +36,7 @@ const guests = new FairQueue({ atOnce: 1, ofOne: 5, ofAll: 50 });
 
 /** Takes a font, a logo or a template package. Guests bring theirs one after the other: together they could fill the memory. */
 export function upload(field: string): RequestHandler {
-  const [fromAccount, fromGuest] = [ofAccounts.single(field), ofGuests.single(field)];
+  const [fromAccount, fromGuest] = [readingForm(ofAccounts.single(field)), readingForm(ofGuests.single(field))];
   return (...passing) => {
     if (passing[0].user) fromAccount(...passing);
     else readInLine(guests, passing, () => fromGuest(...passing));
@@ -32,8 +46,7 @@ export function upload(field: string): RequestHandler {
 mkdirSync(STAGING_FOLDER, { recursive: true });
 void removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/);
 
-/** Media files, staged on disk; the routes that take them remove them. */
-export const mediaUpload = multer({
+const mediaFiles = multer({
   storage: multer.diskStorage({
     destination: STAGING_FOLDER,
     filename: (_request, _file, name) => name(null, `${Date.now()}-${randomBytes(8).toString('hex')}`),
@@ -41,6 +54,9 @@ export const mediaUpload = multer({
   limits: { fileSize: Number(process.env.TORVA_MEDIA_UPLOAD_LIMIT_BYTES) || 5 * 1024 * MIB, files: 20 },
   defParamCharset: 'utf8',
 });
+
+/** Media files, staged on disk; the routes that take them remove them. */
+export const mediaUpload = readingForm(mediaFiles.array('files'));
 
 export type StagedFile = Express.Multer.File;
 

@@ -30,7 +30,7 @@ export function registerMediaServerRoutes(server: ServerContext): void {
   const { listPoolMedia, deletePoolMedia, createPoolFolder } = poolFileRoutes(mediaServer);
   const { streamPoolMedia } = poolStreamRoutes(mediaServer);
   app.use(`${ROOT}/pool`, mediaServer.requirePoolToken);
-  app.post(`${ROOT}/pool/upload`, mediaUpload.array('files'), uploadPoolMedia);
+  app.post(`${ROOT}/pool/upload`, mediaUpload, uploadPoolMedia);
   app.post(`${ROOT}/pool/folders`, createPoolFolder);
   app.delete(`${ROOT}/pool/media`, deletePoolMedia);
   app.get(`${ROOT}/pool/list`, listPoolMedia);

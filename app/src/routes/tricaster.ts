@@ -70,7 +70,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.patch(`${ROOT}/:id/media-library`, library.updateMediaMetadata);
   app.delete(`${ROOT}/:id/media-library`, library.deleteMedia);
   app.post(`${ROOT}/:id/media-library/collections`, library.createMediaCollection);
-  app.post(`${ROOT}/:id/media-library/upload`, mediaUpload.array('files'), uploadMedia);
+  app.post(`${ROOT}/:id/media-library/upload`, mediaUpload, uploadMedia);
   app.post(`${ROOT}/:id/media-library/transfer`, transferRecordMedia);
   app.post(`${ROOT}/:id/record-library/transfer`, transferRecordMedia);
   app.get(`${ROOT}/:id/record-cache`, copies.recordMediaStatus);

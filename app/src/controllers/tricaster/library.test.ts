@@ -107,6 +107,17 @@ test('a cancelled upload leaves nothing behind', async (t) => {
   assert.ok(!readdirSync(folder).includes('half.mp4'));
 });
 
+test('an upload whose form breaks off is refused, and leaves nothing behind', async () => {
+  const body = '--x\r\nContent-Disposition: form-data; name="files"; filename="cut.mp4"\r\n\r\nhalf';
+  const headers = { ...operator.headers, 'Content-Type': 'multipart/form-data; boundary=x' };
+  const answer = await fetch(`${source}/media-library/upload`, { method: 'POST', headers, body });
+  assert.deepEqual(
+    [answer.status, await answer.json()],
+    [400, { error: "The upload can't be read: Unexpected end of form" }],
+  );
+  assert.deepEqual([staged(), readdirSync(folder).includes('cut.mp4')], [[], false]);
+});
+
 test('a file moves with all that is known of it, and is deleted for good', async () => {
   const [clip] = (await upload([{ name: 'clip.mp4', text: 'clip' }], { folder: 'Live' })).items;
   await upload([{ name: 'clip.mp4', text: 'other' }], { folder: 'Archive' });

@@ -22,12 +22,16 @@ function output() {
     if (id) shown.push(id);
     return id !== undefined && id !== 'broken';
   };
-  Object.assign(render1, { window: page, active: true, ndiTimelineSamples: 1_000_000n });
+  Object.assign(render1, { window: page, active: true });
   const command = (itemId: string, more: object = {}) => {
     const played = { action: 'play', connectionId: 1, path: `${itemId}.mp4`, ...more };
     handleNdiVideoCommand(core, { renderTarget: 1, itemId, command: played });
   };
-  const block = () => Math.max(...hear());
+  const block = () => {
+    const loudest = Math.max(...hear());
+    render1.ndiTimelineSamples = render1.ndiAudioCursorSamples; // the picture keeps pace, however long a decoder takes
+    return loudest;
+  };
   const until = async (holds: () => boolean) => {
     while (!holds()) {
       block();
