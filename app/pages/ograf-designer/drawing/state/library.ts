@@ -43,6 +43,7 @@ const NEW: Library = {
   ...{ isBusy: false, isAsking: false, refusal: null, missing: '' },
 };
 const PATIENCE_MS = 120_000;
+const TOO_LARGE = 'Together its photos are too large for one graphic. Take some of them out.';
 
 export const library = createStore<Library>(NEW);
 
@@ -170,9 +171,10 @@ interface Saved {
 
 async function refusalOf(error: unknown, document: DesignerDocument, slug: string): Promise<Refusal> {
   const isTaken = error instanceof ApiError && error.status === 409;
+  const isTooLarge = error instanceof ApiError && error.status === 413;
   return {
     // The server knows the graphic by its folder.
-    words: wordsOf(error).replace(`"${slug}"`, `"${document.name.trim()}"`),
+    words: isTooLarge ? TOO_LARGE : wordsOf(error).replace(`"${slug}"`, `"${document.name.trim()}"`),
     isName: isTaken || (error instanceof ApiError && error.status === 400),
     isReplaceable: isTaken && (await isDrawnHere(slug)),
     layers: error instanceof UnusableDesign ? atFault(error, document) : [],
