@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { setTimeout } from 'node:timers/promises';
 import type { RecordRoute, RecordRouteStatus } from '../../../shared/recordLibrary.ts';
 import { codeOf, messageOf, refusal } from '../../utils/errors.ts';
 import { checkFileSize, fileIn, type RecordSearchResult, search } from './assets.ts';
@@ -10,6 +11,8 @@ import { parseSettings, type RecordConnection, type RecordLibrarySettings } from
 const ROUTES: RecordRoute[] = ['internal', 'vpn'];
 const ROUTE_CHECK_INTERVAL_MS = 15_000;
 const FILES_TO_TRY = 6;
+/** Nobody on air waits longer for one address alone. */
+const SLOW_MS = 1500;
 
 /** What is known of the two addresses of one library. */
 interface RecordRouteState {
@@ -43,7 +46,10 @@ export class RecordRoutes {
     if (!(onAir && state.verified)) await this.selectRoute(connection, settings, state, force);
     const route = state.active;
     try {
-      return await this.openActive(connection, settings, state);
+      const isUrgent = onAir && !state.locked;
+      return await (isUrgent
+        ? this.openSoon(connection, settings, state)
+        : this.openActive(connection, settings, state));
     } catch (error) {
       this.invalidate(state, route);
       if (state.locked) throw error;
@@ -53,14 +59,38 @@ export class RecordRoutes {
     return this.openActive(connection, settings, state);
   }
 
-  private async openActive(
+  /** Where the address in use takes long to let anybody in, the other one is tried as well: the quicker one serves. */
+  private async openSoon(
     connection: RecordConnection,
     settings: RecordLibrarySettings,
     state: RecordRouteState,
   ): Promise<RecordSessionHandle> {
+    const opening = this.openActive(connection, settings, state);
+    const opened = opening.then(
+      () => true,
+      () => true,
+    );
+    if (await Promise.race([opened, setTimeout(SLOW_MS, false, { ref: false })])) return opening;
+    const other = state.active === 'internal' ? 'vpn' : 'internal';
+    const second = this.openActive(connection, settings, state, other);
+    const quicker = await Promise.any([opening, second]);
+    for (const each of [opening, second]) each.then((one) => one !== quicker && one.close()).catch(() => {});
+    const active = routeOf(settings, quicker.settings.url);
+    if (active !== state.active) {
+      Object.assign(state, { active, verified: true, checkedAt: performance.now(), failed: null });
+    }
+    return quicker;
+  }
+
+  private async openActive(
+    connection: RecordConnection,
+    settings: RecordLibrarySettings,
+    state: RecordRouteState,
+    route = state.active!,
+  ): Promise<RecordSessionHandle> {
     state.users += 1;
     try {
-      const endpoint = routeEndpoint(connection, settings, state.active!);
+      const endpoint = routeEndpoint(connection, settings, route);
       const session = await this.sessions.open(endpoint, { patient: state.locked !== null });
       let isClosed = false;
       const close = () => {
@@ -193,10 +223,9 @@ export class RecordRoutes {
   }
 
   /** That address has failed somebody: the next one who opens looks for one that answers. */
-  invalidateRouteCheck(connection: RecordConnection, { origin }: URL): void {
+  invalidateRouteCheck(connection: RecordConnection, address: URL): void {
     const settings = parseSettings(connection);
-    const route = origin === settings.url.origin ? 'internal' : 'vpn';
-    if (settings.vpnUrl) this.invalidate(this.routeState(connection, settings), route);
+    if (settings.vpnUrl) this.invalidate(this.routeState(connection, settings), routeOf(settings, address));
   }
 
   /** Several can fail at the same address, the last of them when another one is in use already. */
@@ -208,6 +237,9 @@ export class RecordRoutes {
     state.failed = route;
   }
 }
+
+const routeOf = ({ url }: RecordLibrarySettings, { origin }: URL): RecordRoute =>
+  origin === url.origin ? 'internal' : 'vpn';
 
 /** An address that works stays while anybody uses it. What is read through one that has failed goes on by itself. */
 const isKept = ({ locked, users, verified }: RecordRouteState): boolean => locked !== null || (verified && users > 0);

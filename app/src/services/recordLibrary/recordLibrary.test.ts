@@ -10,6 +10,7 @@ import { NOT_APPROVED } from './failures.ts';
 import { mediaAssetId, mediaPathOf, webdavPath } from './mediaPaths.ts';
 import { RecordMediaLibraryService } from './RecordMediaLibraryService.ts';
 import { RecordReads } from './RecordReads.ts';
+import { CONNECT_TIMEOUT_MS } from './requests.ts';
 import type { RecordConnection } from './settings.ts';
 
 const LONG = 40_000_000;
@@ -120,6 +121,16 @@ test('the second address takes over from one that went silent, and a locked one 
   assert.equal(main.connections, asked);
   assert.ok(second.connections > 0);
   assert.throws(() => new RecordMediaLibraryService().setRouteLock(withSecond(), true, () => {}), { statusCode: 409 });
+});
+
+test('the second address takes over also from one that went silent while no session was open', async () => {
+  await service.test(withSecond());
+  library.dropSockets();
+  library.addresses[0].isSilent = true;
+  const begun = performance.now();
+  assert.equal(await lengthOf(service.stream(withSecond(), path)), LONG);
+  assert.ok(performance.now() - begun < CONNECT_TIMEOUT_MS, 'it waited until the first had failed');
+  assert.equal(service.routeStatus(withSecond()).active, 'vpn');
 });
 
 test('a change is refused when somebody else was quicker', async () => {
