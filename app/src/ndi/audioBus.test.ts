@@ -139,6 +139,7 @@ test('the test pattern is one pip a second from its start, whatever the master s
   const [before, ...silence] = [block(), block()].map((values) => [...values.subarray(0, 481)]);
   assert.ok(before![0]! > 0.49 && before![480] === 0 && silence[0]![0] === 0, 'the programme goes within 5 ms');
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
+  output.nextAudioBlockAt = clockNow();
   commandTestPattern(core.outputs, { outputId: 1, enabled: true, startAtMs: Date.now() + 300 });
   const sound = new Float32Array(8 * BLOCK_SAMPLES);
   for (let count = 0; count < 8; count += 1) {

@@ -111,7 +111,9 @@ let isReading = false;
 async function readEverything(): Promise<void> {
   if (isReading) return;
   isReading = true;
-  await Promise.all([loadTemplates(), loadLook(), loadRundown()]);
+  await Promise.all([loadTemplates(), loadLook()]);
+  // Whoever sees a row may play it at once: with its colours and logos.
+  await loadRundown();
   isReading = false;
   const { rows, selected, air } = desk.get();
   const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
