@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
+import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -17,6 +18,8 @@ const { findHostedService } = await import('../app/src/desktop/hosted/hostedServ
 const { registerHostedRelays } = await import('../app/src/desktop/hosted/registerHostedRelays.ts');
 const { registerSignIn } = await import('../app/src/desktop/signIn.ts');
 const { readDesktopSession } = await import('../app/src/desktop/desktopSession.ts');
+const { drawTlsIdentity } = await import('../app/src/desktop/ownService/certificate.ts');
+const { freePort } = await import('./support/wholeDesktop.ts');
 
 const platform = syntheticPlatform();
 const answers = new Map<string, Parameters<DesktopPlatform['handle']>[1]>();
@@ -34,7 +37,17 @@ const ask = (channel: string, value?: unknown, url = channel === 'desktop:sign-i
 
 let service: HostedService;
 
+/** At the usual port other desktops of this computer would take the place of a service that dies. */
+async function choosePort(): Promise<void> {
+  const folder = join(home, '.torva/hosted');
+  const secrets = { jwtSecret: randomUUID(), sessionSecret: randomUUID() };
+  const settings = { port: Number(await freePort()), ...secrets, ...drawTlsIdentity(undefined, new Date()) };
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'service.json'), JSON.stringify(settings));
+}
+
 before(async () => {
+  await choosePort();
   service = findHostedService({ ...platform, app: new EventEmitter() as DesktopApp });
   const shell = {
     platform: { handle: (channel: string, answer: never) => void answers.set(channel, answer), keyStore },
