@@ -10,7 +10,7 @@ import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { NO_COMPUTERS, plugInComputer } from './support/otherComputer.ts';
 import { signInOnDesktop, startDesk } from './support/startDesk.ts';
-import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import type { TestServer } from './support/startTestServer.ts';
 
 // Graphics of the rundown become films, as an operator and an outside system ask for them.
 const run = promisify(execFile);
@@ -136,17 +136,16 @@ test('one film is made at a time, each can be cancelled, and a window that is op
 });
 
 test('another computer gets its film from the exports folder, whatever it says', async (t) => {
-  const computer = plugInComputer();
+  const computer = await plugInComputer();
   if (!computer) return t.skip(NO_COMPUTERS);
-  t.after(() => computer.unplug());
-  const desk = await startTestServer({ desktop: true, env: { HOST: computer.address } });
-  t.after(() => desk.stop());
+  t.after(computer.unplug);
+  const { desk } = computer;
   const render_token = 'a'.repeat(32);
   signInOnDesktop(desk, { id: 41, email: 'operator@example.com', render_token });
   const elsewhere = join(desk.folder, 'elsewhere');
   const film = { template: 'RU3/RU3.html', fields: { f0: 'A guest' }, duration: 0, fps: 1 };
   const ask = async (baseName: string, headers: Record<string, string>) => {
-    const { status, text } = await computer.ask(`${desk.url.replace('127.0.0.1', computer.address)}/api/record`, {
+    const { status, text } = await computer.ask(`${computer.url}/api/record`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
       body: JSON.stringify({ ...film, outputDir: elsewhere, baseName }),

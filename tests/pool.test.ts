@@ -160,18 +160,17 @@ test('of an upload that a power cut ends no half file is listed', async () => {
 });
 
 test('another computer reaches the pool with its key, and sets nothing here with an account', async (t) => {
-  const computer = plugInComputer();
+  const computer = await plugInComputer(env);
   if (!computer) return t.skip(NO_COMPUTERS);
-  t.after(() => computer.unplug());
-  const desk = await startTestServer({ desktop: true, env: { ...env, HOST: computer.address } });
-  t.after(() => desk.stop());
+  t.after(computer.unplug);
+  const { desk } = computer;
   const { headers } = await registerAccount(desk.url, 'desk@example.com');
   const setUp = async (what: string) =>
     (await postJson(`${desk.url}/api/media-server/${what}`, {}, headers)).json() as Promise<MediaServerAnswer>;
   const old = (await setUp('start')).token;
   await setUp('rotate-token');
   const { token: key } = await setUp('start');
-  const root = `${desk.url.replace('127.0.0.1', computer.address)}/api/media-server`;
+  const root = `${computer.url}/api/media-server`;
 
   assert.equal((await computer.ask(`${root}/status`)).status, 401);
   assert.equal((await computer.ask(`${root}/status`, { headers })).status, 403);

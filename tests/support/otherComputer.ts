@@ -3,19 +3,22 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { promisify } from 'node:util';
 import { portOf } from '../../app/src/listening.ts';
+import { startTestServer, type TestServer } from './startTestServer.ts';
 
 interface Answer {
   status: number;
   text: string;
 }
 
-/** A computer of its own as far as the network can tell, with a cable to this one. */
+/** A desktop on a computer of its own, and another computer that asks it things. */
 export interface OtherComputer {
-  /** Where it finds this one. */
-  address: string;
-  /** What it is answered to a `fetch`. */
+  /** From here its server is reached as from its own computer. */
+  desk: TestServer;
+  /** Where the other computer finds it. */
+  url: string;
+  /** What the other one is answered to a `fetch`. */
   ask(url: string, init?: { method?: string; headers?: Record<string, string>; body?: string }): Promise<Answer>;
-  unplug(): void;
+  unplug(): Promise<void>;
 }
 
 const ASKING = `
@@ -39,24 +42,28 @@ function canHaveComputers(): boolean {
   return has && reaches;
 }
 
-export function plugInComputer(): OtherComputer | null {
-  if (!canHaveComputers()) return null;
-  const name = `torva${process.pid}`;
-  const [address, other] = [1, 2].map((last) => `10.213.${process.pid % 250}.${last}`) as [string, string];
-  ip(`netns add ${name}`);
-  ip(`link add ${name} type veth peer name eth0 netns ${name}`);
-  ip(`addr add ${address}/30 dev ${name}`);
-  ip(`link set ${name} up`);
-  ip(`-n ${name} addr add ${other}/30 dev eth0`);
-  ip(`-n ${name} link set eth0 up`);
+/** A new address on this computer itself would break off what all its browsers are loading. */
+export async function plugInComputer(env: NodeJS.ProcessEnv = {}): Promise<OtherComputer | null> {
+  const computers = joinComputers();
+  if (!computers) return null;
+  const [own, other] = computers;
+  const HOST = '10.213.8.1';
+  own.setAddress(HOST);
+  other.setAddress('10.213.8.2');
+  const server = await startTestServer({ desktop: true, env: { ...env, HOST }, runner: own.runner });
+  const port = Number(new URL(server.url).port);
   return {
-    address,
+    desk: { ...server, url: await own.lead(port) },
+    url: `http://${HOST}:${port}`,
     async ask(url, init = {}) {
-      const command = ['netns', 'exec', name, process.execPath, '-e', ASKING, JSON.stringify([url, init])];
+      const command = [...other.runner.slice(1), process.execPath, '-e', ASKING, JSON.stringify([url, init])];
       const { stdout } = await promisify(execFile)('ip', command);
       return JSON.parse(stdout) as Answer;
     },
-    unplug: () => ip(`netns delete ${name}`),
+    async unplug() {
+      await server.stop();
+      for (const computer of computers) computer.unplug();
+    },
   };
 }
 
