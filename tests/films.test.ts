@@ -77,6 +77,26 @@ test('a picture of another server is in the film too', async () => {
   assert.deepEqual(pictures, [empty, empty, full, full, full, full, full, full, empty, empty]);
 });
 
+test('a clip in a graphic plays by the time of the film', async () => {
+  const graphic = join(server.folder, '.torva/UserTemplates/team_1/clip');
+  cpSync(join(import.meta.dirname, 'graphics/scripted'), graphic, { recursive: true });
+  const module = `export default class extends HTMLElement {
+    async load() {
+      this.innerHTML = '<video muted src="/UserTemplates/team_1/clip/bar.webm" style="width: 1920px; height: 1080px; object-fit: fill">';
+    }
+    async playAction() { this.firstChild.play() }
+    async stopAction() {} async updateAction() {} async dispose() {}
+  }`;
+  writeFileSync(join(graphic, 'graphic.mjs'), module);
+  // a bar that grows by a twelfth of the picture in a second
+  const bar = `color=red:s=${WIDTH}x16:r=10:d=4,format=yuva420p,geq=lum=80:cb=90:cr=240:a='255*lt(X,T*40)'`;
+  const codec = ['-c:v', 'libvpx', '-auto-alt-ref', '0', '-b:v', '2M', '-deadline', 'realtime', '-g', '5'];
+  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', bar, ...codec, join(graphic, 'bar.webm')]);
+  const pictures = await barsOf(await recorder.record({ ...small, template: SCRIPTED.replace('scripted', 'clip') }));
+  const lengths = pictures.slice(5, 15).map(([length]) => length! / 1.6);
+  for (const [i, length] of lengths.entries()) assert.ok(Math.abs(length - i * 200) <= 110, `${lengths}`);
+});
+
 test('a busy computer makes the same film, byte for byte', async () => {
   const order = { ...small, template: 'Ticker/Ticker.html', duration: 400, fields: { f0: 'One\nTwo' } };
   const work = 'for (const end = Date.now() + 60_000; Date.now() < end; );';

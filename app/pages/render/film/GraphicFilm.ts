@@ -1,3 +1,4 @@
+import { FilmClips } from './FilmClips.ts';
 import { FilmClock, type GraphicWindow } from './FilmClock.ts';
 
 /** How often and how long the exporter looks for the first move of a way in or out. */
@@ -31,6 +32,7 @@ export class GraphicFilm {
   /** Why the graphic can't be seen. */
   trouble?: string;
   private readonly filmed = new Map<Window, Filmed>();
+  private readonly clips = new FilmClips();
   private seen = new WeakSet<Animation>();
   private ends: number[] = [];
   private isHeld = false;
@@ -52,6 +54,7 @@ export class GraphicFilm {
         filmed.fetching -= 1;
       });
     };
+    this.clips.take(window);
     if (this.isHeld) filmed.clock.hold();
     this.filmed.set(window, filmed);
   }
@@ -60,6 +63,7 @@ export class GraphicFilm {
   async hold(): Promise<void> {
     await this.whenArrived();
     this.isHeld = true;
+    this.clips.hold();
     for (const { clock } of this.windows()) clock.hold();
     for (const move of this.moves()) {
       if (move.effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY) move.currentTime = 0;
@@ -77,7 +81,8 @@ export class GraphicFilm {
   /** False when nothing had to be done. */
   async advance(ms: number): Promise<boolean> {
     const moves = this.moves();
-    let hasMoved = moves.length > 0;
+    const clips = await this.clips.advance(ms, this.windows().flatMap(all('video')));
+    let hasMoved = moves.length + clips > 0;
     for (const move of moves) move.currentTime = Number(move.currentTime) + ms * move.playbackRate;
     if (hasMoved) await drawn(); // then everybody knows what has ended
     for (const { clock } of this.windows()) hasMoved = (await clock.advance(ms, turn)) || hasMoved;
@@ -121,9 +126,21 @@ export class GraphicFilm {
   }
 }
 
-function isWaiting({ window: { document }, trees, fetching }: Filmed): boolean {
-  const pictures = [document, ...trees].flatMap((tree) => [...tree.querySelectorAll('img')]);
-  return fetching > 0 || document.fonts.status === 'loading' || pictures.some(({ complete }) => !complete);
+const all =
+  <Tag extends 'img' | 'video'>(tag: Tag) =>
+  ({ window: { document }, trees }: Filmed) =>
+    [document, ...trees].flatMap((tree) => [...tree.querySelectorAll(tag)]);
+
+function isWaiting(filmed: Filmed): boolean {
+  const { window, fetching } = filmed;
+  const isComing = ({ networkState, readyState, NETWORK_LOADING, HAVE_CURRENT_DATA }: HTMLVideoElement) =>
+    networkState === NETWORK_LOADING && readyState < HAVE_CURRENT_DATA;
+  return (
+    fetching > 0 ||
+    window.document.fonts.status === 'loading' ||
+    all('img')(filmed).some(({ complete }) => !complete) ||
+    all('video')(filmed).some(isComing)
+  );
 }
 
 const drawn = () => new Promise(requestAnimationFrame);
