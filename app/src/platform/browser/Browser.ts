@@ -42,6 +42,7 @@ wait $!
 end=$?
 trap '' TERM
 kill -TERM 0 # its processes would write for a moment longer
+kill -CONT 0 # and one that stands still would never end
 rm -rf "$0" || { sleep 1; rm -rf "$0"; }
 [ $end -gt 128 ] && kill -$((end - 128)) $$
 exit $end`;

@@ -7,13 +7,16 @@ import { ServiceError, toldOf } from '../../utils/errors.ts';
 const LONGEST_CHARACTERS = 120;
 /** File systems take 255, and an extension and a number follow. */
 const LONGEST_BYTES = 236;
+/** Windows takes these for devices, whatever extension follows: the film would be gone. */
+const DEVICE = /^(con|prn|aux|nul|(com|lpt)[0-9¹²³])[ .]*(\.|$)/i;
 
 /** What a film may be called in any file system. */
 export function filmName(baseName = ''): string {
   const plain = baseName
     .replace(/[<>:"/\\|?*]|[^ -\u{10ffff}]/gu, '_')
     .replace(/[. ]+$/, '')
-    .trim();
+    .trim()
+    .replace(DEVICE, '_$&');
   const characters = [...plain].slice(0, LONGEST_CHARACTERS);
   while (Buffer.byteLength(characters.join('')) > LONGEST_BYTES) characters.pop();
   return characters.join('') || 'torva';

@@ -128,6 +128,9 @@ test('a film is called what the operator wrote, as far as a file can be', () => 
     'Show: Intro/Final.': 'Show_ Intro_Final',
     ' .. ': 'torva',
     '../../etc/passwd': '.._.._etc_passwd',
+    'Con.': '_Con',
+    'lpt1.final': '_lpt1.final',
+    Concert: 'Concert',
     ['a'.repeat(200)]: 'a'.repeat(120),
     ['語'.repeat(120)]: '語'.repeat(78),
   };
