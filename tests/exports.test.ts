@@ -162,7 +162,7 @@ test('another computer gets its film from the exports folder, whatever it says',
   assert.deepEqual(await ask('x', {}), [401, { error: 'Authentication required' }]);
   assert.deepEqual(await ask('x', { 'X-Render-Token': 'b' }), [401, { error: 'Invalid render token' }]);
   const [status, { file, outputFile }] = await ask('../../elsewhere/film', { 'X-Render-Token': render_token });
-  assert.deepEqual([status, file], [200, '/exports/.._.._elsewhere_film.mov']);
-  assert.equal(outputFile, join(exportsOf(desk), '.._.._elsewhere_film.mov'));
+  assert.deepEqual([status, file], [200, '/exports/_._.._elsewhere_film.mov']);
+  assert.equal(outputFile, join(exportsOf(desk), '_._.._elsewhere_film.mov'));
   assert.deepEqual(readdirSync(elsewhere), ['film.mov']);
 });

@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, get } from 'node:http';
 import { availableParallelism, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
+import { portOf } from '../app/src/listening.ts';
 import type { ExportProgress } from '../app/src/services/export/exportTypes.ts';
 import { RecorderService } from '../app/src/services/export/RecorderService.ts';
 import { memoryFolder } from '../app/src/utils/memoryFolder.ts';
@@ -136,11 +139,42 @@ function kill(isMeant: (command: string, parent: number) => boolean, signal: Nod
   }
 }
 
+test('what the network loses of the page is fetched again', async (t) => {
+  const lost: string[] = [];
+  const road = createServer(({ url }, response) => {
+    if (lost.length === 0 && url!.endsWith('.js')) {
+      lost.push(url!);
+      return void response.writeHead(503).end();
+    }
+    get(new URL(url!, server.url), (answer) => {
+      response.writeHead(answer.statusCode!, answer.headers);
+      answer.pipe(response);
+    });
+  }).listen(0);
+  t.after(() => road.close());
+  await once(road, 'listening');
+  await new RecorderService({ paths: { exports: folder } }, () => portOf(road)).record({
+    ...small,
+    template: SCRIPTED,
+  });
+  assert.equal(lost.length, 1);
+});
+
+function isOfBrowser(command: string): boolean {
+  return command.includes(`--user-data-dir=${join(memoryFolder(), `torva-export-${new URL(server.url).port}-`)}`);
+}
+
+test('a film is the same when the browser loses its graphics process on the way', async () => {
+  const isGraphics = (command: string) => isOfBrowser(command) && command.includes('--type=gpu-process');
+  const whole = await recorder.record({ ...small, template: SCRIPTED });
+  const disturbed = await disturb('rendering', () => kill(isGraphics));
+  assert.ok(readFileSync(disturbed).equals(readFileSync(whole)));
+});
+
 test('an export that is cancelled, broken off or impossible says so and leaves nothing', async () => {
   const before = readdirSync(folder);
   const cancel = (by: AbortController) => by.abort();
-  const profile = `--user-data-dir=${join(memoryFolder(), `torva-export-${new URL(server.url).port}-`)}`;
-  const isBrowser = (command: string) => command.includes(profile) && !/^sh\0|--type=/.test(command);
+  const isBrowser = (command: string) => isOfBrowser(command) && !/^sh\0|--type=/.test(command);
   const isExporter = (command: string, parent: number) => parent === process.pid && command.includes('export-process');
   const ends: [Promise<string>, RegExp][] = [
     [disturb('preparing', cancel), /^AbortError: Export cancelled$/],

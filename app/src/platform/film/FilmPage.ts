@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { type Attached, Browser } from '../browser/Browser.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import { behindProxy, type MayConnect, openGuestProxy } from '../guest/GuestProxy.ts';
@@ -22,6 +23,8 @@ export interface FilmPageOptions {
   /** Where its pages may get anything from; without it from everywhere. */
   mayConnect?: MayConnect | undefined;
 }
+
+const PAINT_AGAIN_MS = 300;
 
 /** A page in a browser of its own, and pictures of it whenever somebody asks. */
 export class FilmPage {
@@ -91,11 +94,14 @@ export class FilmPage {
     await this.page.browser.close();
   }
 
-  private async paint(isStill: boolean): Promise<string | undefined> {
+  /** A graphics process that ended takes the picture along, and is there again a moment later. */
+  private async paint(isStill: boolean, triesLeft = 5): Promise<string | undefined> {
     const order = { expression: `painter.take(${isStill})`, awaitPromise: true, returnByValue: true };
     const { result, exceptionDetails } = await this.page.session.send('Runtime.evaluate', order);
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value ?? undefined;
+    if (!exceptionDetails) return result.value ?? undefined;
+    if (triesLeft === 0) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    await pause(PAINT_AGAIN_MS);
+    return this.paint(isStill, triesLeft - 1);
   }
 
   private async shoot(): Promise<string> {

@@ -25,7 +25,11 @@ function paint() {
   if (!taking) return;
   scaledCanvases.forEach(fit);
   const image = canvas.captureElementImage(stage);
-  worker.onmessage = ({ data }) => data.failure ? taking.reject(new Error(data.failure)) : taking.resolve(data.picture);
+  worker.onmessage = ({ data }) => {
+    if (!data.failure) return taking.resolve(data.picture);
+    isNew = true;
+    taking.reject(new Error(data.failure));
+  };
   worker.postMessage({ image }, [image]);
   isNew = false;
 }

@@ -9,6 +9,8 @@ const LOAD_MS = 60_000;
 const READY_MS = 30_000;
 const ANSWER_MS = 60_000;
 
+const LACKS_SCRIPTS = `document.readyState === 'complete' && !window.__torvaHandleUpdate`;
+
 /** Has the film take every window inside the render page, before anything there looks at the time. */
 const INSIDE_GRAPHICS = `(() => {
   try {
@@ -53,7 +55,7 @@ export class FilmedGraphic {
   /** Loads the render page anew, and the graphic into it, which is not seen yet. */
   async load(): Promise<void> {
     await this.page.setMoving(true);
-    await within(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
+    await this.loadPage();
     await this.whenPageIsReady();
     const stable = this.run(`${this.command()}; return __torvaWaitForItemStable(${this.itemId})`);
     await within(READY_MS, stable, '[Recorder] Template iframe never became ready').catch((error: Error) => {
@@ -107,6 +109,10 @@ export class FilmedGraphic {
     return within(ANSWER_MS, answered, 'The graphic does not answer any more');
   }
 
+  private loadPage(): Promise<void> {
+    return within(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
+  }
+
   private async whenPageIsReady(): Promise<void> {
     const until = performance.now() + READY_MS;
     while (!(await this.page.run('window.__torvaReady !== undefined'))) {
@@ -115,6 +121,8 @@ export class FilmedGraphic {
         return;
       }
       await pause(50);
+      // One script that did not arrive, and the page does nothing: it would never be ready.
+      if (await this.page.run(LACKS_SCRIPTS)) await this.loadPage();
     }
   }
 

@@ -16,7 +16,8 @@ export function filmName(baseName = ''): string {
     .replace(/[<>:"/\\|?*]|[^ -\u{10ffff}]/gu, '_')
     .replace(/[. ]+$/, '')
     .trim()
-    .replace(DEVICE, '_$&');
+    .replace(DEVICE, '_$&')
+    .replace(/^\./, '_'); // hidden, as far as people and browsers go
   const characters = [...plain].slice(0, LONGEST_CHARACTERS);
   while (Buffer.byteLength(characters.join('')) > LONGEST_BYTES) characters.pop();
   return characters.join('') || 'torva';

@@ -1,3 +1,4 @@
+import { longestHold } from '../../../shared/exports.ts';
 import { CannotPaintError } from '../../platform/film/FilmPage.ts';
 import type { ExportSettings } from './exportSettings.ts';
 import { FilmedGraphic, type Way } from './FilmedGraphic.ts';
@@ -16,6 +17,9 @@ interface Ways {
 }
 
 const lengthOf = ({ length }: Way) => (length > 0 ? length + ANIMATION_SETTLE_MS : SCRIPTED_WAY_MS);
+
+/** A bar that counts an hour down is on its way in for an hour: no film takes more of a way than of a hold. */
+const bounded = (way: Way, fps: number): Way => ({ ...way, length: Math.min(way.length, longestHold(fps) * 1000) });
 
 /** Takes a graphic's pictures from an empty second before it comes in to an empty second after it has left. */
 export async function filmGraphic(
@@ -45,16 +49,16 @@ export async function filmGraphic(
 }
 
 /** Only a graphic that has been played tells how long it takes to come and to leave. */
-async function rehearse(graphic: FilmedGraphic, { duration }: ExportSettings): Promise<Ways> {
+async function rehearse(graphic: FilmedGraphic, { duration, fps }: ExportSettings): Promise<Ways> {
   await graphic.load();
   await graphic.hold();
   await graphic.play();
-  const wayIn = await graphic.measure();
+  const wayIn = bounded(await graphic.measure(), fps);
   for (let time = 0; time < lengthOf(wayIn) + duration; time += REHEARSAL_STEP_MS) {
     await graphic.advance(REHEARSAL_STEP_MS);
   }
   await graphic.stop();
-  return { wayIn, wayOut: await graphic.measure() };
+  return { wayIn, wayOut: bounded(await graphic.measure(), fps) };
 }
 
 async function film(

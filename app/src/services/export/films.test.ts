@@ -127,7 +127,7 @@ test('a film is called what the operator wrote, as far as a file can be', () => 
   const names = {
     'Show: Intro/Final.': 'Show_ Intro_Final',
     ' .. ': 'torva',
-    '../../etc/passwd': '.._.._etc_passwd',
+    '../../etc/passwd': '_._.._etc_passwd',
     'Con.': '_Con',
     'lpt1.final': '_lpt1.final',
     Concert: 'Concert',
