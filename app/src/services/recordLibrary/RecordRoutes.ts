@@ -65,13 +65,14 @@ export class RecordRoutes {
     settings: RecordLibrarySettings,
     state: RecordRouteState,
   ): Promise<RecordSessionHandle> {
+    // somebody else may have changed it before this one loses patience
+    const other = state.active === 'internal' ? 'vpn' : 'internal';
     const opening = this.openActive(connection, settings, state);
     const opened = opening.then(
       () => true,
       () => true,
     );
     if (await Promise.race([opened, setTimeout(SLOW_MS, false, { ref: false })])) return opening;
-    const other = state.active === 'internal' ? 'vpn' : 'internal';
     const second = this.openActive(connection, settings, state, other);
     const quicker = await Promise.any([opening, second]);
     for (const each of [opening, second]) each.then((one) => one !== quicker && one.close()).catch(() => {});

@@ -4,6 +4,7 @@ import { createReadStream, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
 import { drawTlsIdentity } from '../../desktop/ownService/certificate.ts';
 import { NOT_APPROVED } from './failures.ts';
@@ -128,7 +129,9 @@ test('the second address takes over also from one that went silent while no sess
   library.dropSockets();
   library.addresses[0].isSilent = true;
   const begun = performance.now();
-  assert.equal(await lengthOf(service.stream(withSecond(), path)), LONG);
+  const picture = lengthOf(service.stream(withSecond(), path));
+  await setTimeout(100); // its sound is asked for a moment later
+  assert.deepEqual(await Promise.all([picture, lengthOf(service.stream(withSecond(), path))]), [LONG, LONG]);
   assert.ok(performance.now() - begun < CONNECT_TIMEOUT_MS, 'it waited until the first had failed');
   assert.equal(service.routeStatus(withSecond()).active, 'vpn');
 });
