@@ -53,12 +53,18 @@ container.resolve('teamService').setSocketHandler(hub);
 useMiddlewareChain(app, container);
 registerRoutes({ app, io, container, hub, auth: container.resolve('authMiddleware') });
 
+/** Node makes these threads before any of our code runs. */
+const FEW_THREADS =
+  '[Torva] Only four threads read files: a few folders that do not answer hold up all others. ' +
+  'Start with npm start, or with node --env-file=scripts/start.env.';
+
 /** Starts listening; after a failure (a busy port) it may be called again with another port. */
 export async function startServer(options: { port?: number; host?: string } = {}): Promise<HttpServer> {
   if (server.listening) return server;
   const port = options.port || config.server.port;
   const host = options.host || config.server.host;
   await openDoors(server, port, host);
+  if (!process.env.UV_THREADPOOL_SIZE) console.warn(FEW_THREADS);
   hub.music.musicNetwork?.start(portOf(server));
   logServerStarted(portOf(server), host);
   return server;

@@ -31,6 +31,8 @@ export interface TestServer {
   kill(): Promise<void>;
 }
 
+export const START_ENV = `--env-file=${join(import.meta.dirname, '../../scripts/start.env')}`;
+
 interface Options {
   desktop?: boolean;
   folder?: string;
@@ -48,7 +50,7 @@ export async function startTestServer({
 }: Options = {}): Promise<TestServer> {
   const log = join(folder, 'server.log');
   const printing = openSync(log, 'a');
-  const [program, ...words] = [...runner, process.execPath, join(folder, 'dist/app/server.js')];
+  const [program, ...words] = [...runner, process.execPath, START_ENV, join(folder, 'dist/app/server.js')];
   const child = spawn(program!, words, {
     // A file, not a pipe: a test that is busy must not hold up a server that prints.
     stdio: ['ignore', printing, printing],

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { replaceFile } from '../../utils/files.ts';
+import { isRunning } from '../../utils/isRunning.ts';
 import type { NdiSource } from '../binding.ts';
 
 interface Entry extends Required<NdiSource> {
@@ -27,7 +28,7 @@ export function sources(): Required<NdiSource>[] {
     const path = join(folder(), file);
     const entry = read(path);
     if (!entry) return [];
-    if (runs(entry.pid)) return [{ name: entry.name, urlAddress: entry.urlAddress }];
+    if (isRunning(entry.pid)) return [{ name: entry.name, urlAddress: entry.urlAddress }];
     rmSync(path, { force: true });
     return [];
   });
@@ -46,13 +47,5 @@ function read(path: string): Entry | null {
     return JSON.parse(readFileSync(path, 'utf8')) as Entry;
   } catch {
     return null;
-  }
-}
-
-function runs(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
   }
 }

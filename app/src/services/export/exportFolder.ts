@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { codeOf } from '../../utils/errors.ts';
+import { isRunning } from '../../utils/isRunning.ts';
 import { isHalfFilm } from './filmFile.ts';
 
 const NAMED = /^torva-frames-(\d+)-/;
@@ -29,12 +29,4 @@ async function removeExport(folder: string): Promise<void> {
   const halfFilm = await readFile(join(folder, NOTE), 'utf8').catch(() => '');
   if (isHalfFilm(basename(halfFilm))) await rm(halfFilm, { force: true });
   await rm(folder, { recursive: true, force: true });
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return codeOf(error) === 'EPERM';
-  }
 }

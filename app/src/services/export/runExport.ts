@@ -37,7 +37,8 @@ export async function runExport(
       waitFor(LONGEST_START_MS, new Error("The film can't be saved: its folder does not answer"));
       let end = () => {
         const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
-        removeLeftovers().finally(() => reject(reason));
+        const leave = () => reject(reason);
+        removeLeftovers().then(leave, leave);
       };
       exporter.on('message', (report: ExportReport) => {
         if (!signal?.aborted) clearTimeout(patience);

@@ -2,7 +2,16 @@ import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, get, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -283,4 +292,25 @@ test('of a download in whose middle the system was killed nothing stays', async 
   await once(child, 'exit');
   assert.deepEqual(await cache.usage(), { usedBytes: 0, fileCount: 0, pendingCount: 0 });
   assert.deepEqual([kept(), await contentOf('clip.mov')], [[], null]);
+});
+
+const hasFullDisk = { skip: process.platform !== 'linux' && 'only Linux has a disk that is always full' };
+
+test('a full disk ends a download in words, and the next one begins', hasFullDisk, async () => {
+  const film = 'x'.repeat(2_000_000);
+  serve('film.mp4', film, { holdsAt: 10 });
+  cache.prepare(source, 'film.mp4').catch(() => {});
+  while (!kept().some((name) => name.startsWith('.part-'))) await setTimeout(5);
+  await cache.control(source, 'film.mp4', 'pause');
+  await until('film.mp4', ({ state }) => state === 'paused');
+  const part = join(cache.root, kept().find((name) => name.startsWith('.part-'))!);
+  rmSync(part);
+  symlinkSync('/dev/full', part);
+  serve('film.mp4', film);
+  await cache.control(source, 'film.mp4', 'resume');
+  const { error } = await until('film.mp4', ({ state }) => state === 'failed');
+  assert.equal(error, 'The disk of this computer is full');
+  serve('next.mp4', 'next');
+  await cache.prepare(source, 'next.mp4').catch(() => {});
+  assert.equal(await contentOf('next.mp4'), 'next');
 });

@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { codeOf } from '../../utils/errors.ts';
 import { removeAbandoned, statIfThere } from '../../utils/files.ts';
+import { isRunning } from '../../utils/isRunning.ts';
 import { keyIn } from './versions.ts';
 
 /** A whole copy. */
@@ -23,21 +23,9 @@ export async function prepareFolder(root: string): Promise<void> {
   if (process.platform !== 'win32') await chmod(root, 0o700);
   for (const name of await readdir(root)) {
     const [, owner] = PART.exec(name) ?? [];
-    if (owner !== undefined && hasEnded(Number(owner))) await removeFile(join(root, name));
+    if (owner !== undefined && !isRunning(Number(owner))) await removeFile(join(root, name));
   }
   await removeAbandoned(root, TEMPORARY);
-}
-
-function hasEnded(processId: number): boolean {
-  if (!Number.isSafeInteger(processId) || processId < 1 || processId === process.pid) return false;
-  try {
-    process.kill(processId, 0);
-    return false;
-  } catch (error) {
-    if (codeOf(error) === 'ESRCH') return true;
-    if (codeOf(error) === 'EPERM') return false; // somebody else's
-    throw error;
-  }
 }
 
 export async function entriesIn(root: string): Promise<Entry[]> {

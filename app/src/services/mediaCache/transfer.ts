@@ -112,7 +112,8 @@ async function receive(answer: CacheSourceResponse, partial: PartialCopy, signal
     for await (const piece of piecesOf(answer, signal)) {
       if (partial.received + piece.length > size) throw refusal('Remote media exceeded its declared size', 502);
       partial.received += piece.length;
-      if (!part.write(piece)) await once(part, 'drain');
+      // after an error nothing drains any more
+      if (!part.write(piece)) await Promise.race([once(part, 'drain'), written]);
     }
   } finally {
     part.end();

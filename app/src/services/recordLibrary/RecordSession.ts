@@ -36,6 +36,7 @@ export class RecordSession implements RecordLine {
   private isClosed = false;
   private login: Login | undefined;
   private heardAt = 0;
+  private asked: Promise<boolean> | undefined;
   private readonly reads = new RecordReads(this, () => this.socket?.terminate());
   private readonly writes = new RecordWrites(this);
 
@@ -86,6 +87,14 @@ export class RecordSession implements RecordLine {
     const { socket } = this;
     if (!socket || !this.isOpen) return false;
     if (performance.now() - this.heardAt < freshMs) return true;
+    // a page of pictures asks dozens of times in the same moment
+    this.asked ??= this.ask(socket).finally(() => {
+      this.asked = undefined;
+    });
+    return this.asked;
+  }
+
+  private async ask(socket: WebSocket): Promise<boolean> {
     socket.ping();
     try {
       await once(socket, 'pong', { signal: AbortSignal.timeout(PONG_MS) });

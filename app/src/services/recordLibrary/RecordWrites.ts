@@ -30,6 +30,7 @@ export class RecordWrites {
   ): Promise<void> {
     signal?.throwIfAborted();
     const record = new EventEmitter();
+    record.on('error', () => {}); // several can come at once, and only the first is waited for
     const versions = on(record, 'version') as AsyncIterator<[version: string, text: string]>;
     const fail = (error: unknown) => record.emit('error', error);
     const cancel = () => fail(signal?.reason);

@@ -11,6 +11,7 @@ import { NOT_APPROVED } from './failures.ts';
 import { mediaAssetId, mediaPathOf, webdavPath } from './mediaPaths.ts';
 import { RecordMediaLibraryService } from './RecordMediaLibraryService.ts';
 import { RecordReads } from './RecordReads.ts';
+import { RecordWrites } from './RecordWrites.ts';
 import { CONNECT_TIMEOUT_MS } from './requests.ts';
 import type { RecordConnection } from './settings.ts';
 
@@ -146,6 +147,13 @@ test('a change is refused when somebody else was quicker', async () => {
   });
   await assert.rejects(service.updateTags(connection(), path, ['ours'], []), { statusCode: 409 });
   assert.deepEqual(records.valueOf(name), { value: ['theirs'] });
+});
+
+test('a library that fails twice in one breath ends a change with the first reason', async () => {
+  const writes = new RecordWrites({ isOpen: true, userId: 'ann', send: () => {} });
+  const change = writes.change('title', (value) => value, {});
+  for (const reason of ['first', 'second']) writes.failAll(new Error(reason));
+  await assert.rejects(change, /first/);
 });
 
 test('an upload that is cancelled tells what may remain', async () => {
