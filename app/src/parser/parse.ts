@@ -7,6 +7,8 @@ import type { Order, Report, Tasks } from './tasks.ts';
 
 const SCRIPT = new URL('./parser-process.ts', import.meta.url);
 const LIMIT_MS = 5000;
+/** A busy computer takes long to start the process, and that is nobody's fault. */
+const START_MS = 15_000;
 const LIMIT_MB = 256;
 const IDLE_MS = 10 * 60_000;
 
@@ -28,10 +30,11 @@ export function parse<Name extends keyof Tasks>(
 
 async function ask<Result>(order: Order): Promise<Result> {
   clearTimeout(idle);
+  const limit = parser ? LIMIT_MS : START_MS + LIMIT_MS;
   parser ??= startParser();
   const asked = parser;
   const done = new AbortController();
-  const impatience = setTimeout(() => asked.kill('SIGKILL'), LIMIT_MS);
+  const impatience = setTimeout(() => asked.kill('SIGKILL'), limit);
   try {
     const [answered, ended] = (['message', 'exit'] as const).map((event) => once(asked, event, done));
     asked.send(order);
