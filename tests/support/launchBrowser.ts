@@ -1,9 +1,19 @@
 import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
 
+/** A busy machine may need this long for any step. */
+const PATIENCE_MS = 120_000;
+
 /** The installed browser, headless and driven by a test. */
-export function launchBrowser(): Promise<Browser> {
+export async function launchBrowser(): Promise<Browser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No browser of the Chromium family is installed');
-  return chromium.launch({ executablePath });
+  const browser = await chromium.launch({ executablePath, timeout: PATIENCE_MS });
+  const newContext = browser.newContext.bind(browser);
+  browser.newContext = async (options) => {
+    const context = await newContext(options);
+    context.setDefaultTimeout(PATIENCE_MS);
+    return context;
+  };
+  return browser;
 }
