@@ -1,5 +1,4 @@
 import { copyFile, link, writeFile } from 'node:fs/promises';
-import { codeOf } from '../../utils/errors.ts';
 import { cancelled } from './cancelled.ts';
 import type { ExportProgress } from './exportTypes.ts';
 import { framePath } from './filmFile.ts';
@@ -27,14 +26,9 @@ export class Pictures {
   /** Without a new picture the last one stands for this moment too. */
   async add(picture: Buffer | undefined): Promise<void> {
     const path = framePath(this.folder, this.count);
-    try {
-      if (picture) await writeFile(path, await withAlpha(picture));
-      else if (!(await isLinked(this.last, path))) await copyFile(this.last, path);
-      else return void this.count++;
-    } catch (error) {
-      if (codeOf(error) !== 'ENOSPC') throw error;
-      throw new Error('The disk is full: the pictures of the film find no room', { cause: error });
-    }
+    if (picture) await writeFile(path, await withAlpha(picture));
+    else if (!(await isLinked(this.last, path))) await copyFile(this.last, path);
+    else return void this.count++;
     this.last = path;
     this.count++;
   }

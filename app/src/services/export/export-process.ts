@@ -1,6 +1,6 @@
 import { constants, setPriority } from 'node:os';
 import { openParentChannel } from '../../ndi/helperChannel.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { toldOf } from '../../utils/errors.ts';
 import { exportGraphic } from './exportGraphic.ts';
 import type { ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
 
@@ -22,7 +22,7 @@ async function run(order: ExportOrder): Promise<void> {
       parent.post({ type: 'progress', progress });
     parent.post({ type: 'written', file: await exportGraphic(order, cancel.signal, report) });
   } catch (error) {
-    parent.post({ type: 'refused', name: (error as Error).name, message: messageOf(error) });
+    parent.post({ type: 'refused', name: (error as Error).name, message: toldOf(error) });
   }
   parent.exitSoon(0);
 }
