@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
+import { gzipSync } from 'node:zlib';
 import type { Browser } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -101,6 +102,24 @@ test('a graphic is refused for what is wrong with it, and never takes the place 
     const { status: answered, answer } = await post(path, body);
     assert.equal(answered, status, JSON.stringify(answer));
     if (told !== true) assert.match(answer.error!, told);
+  }
+});
+
+test('a graphic arrives whole however its request is sent, and one that is too large is refused', async () => {
+  const long = { description: 'é'.repeat(1_000_000), overwrite: true };
+  const json = Buffer.from(JSON.stringify(design('Sent', long)));
+  const sent: [string, Uint8Array | ReadableStream, Record<string, string>, number][] = [
+    ['at once', json, {}, 201],
+    ['packed', gzipSync(json), { 'Content-Encoding': 'gzip' }, 201],
+    ['without its length', new Blob([json]).stream(), {}, 201],
+    ['cut short', json.subarray(0, -1), {}, 400],
+    ['too large', Buffer.alloc(36 * 1024 * 1024, ' '), {}, 413],
+  ];
+  for (const [how, body, more, status] of sent) {
+    const headers = { ...operator.headers, 'Content-Type': 'application/json', ...more };
+    const request = { method: 'POST', headers, body, duplex: 'half' } as RequestInit;
+    const response = await fetch(`${server.url}/api/v1/ograf/designer`, request);
+    assert.equal(response.status, status, `${how}: ${await response.text()}`);
   }
 });
 

@@ -12,11 +12,13 @@ const MIB = 1024 * 1024;
 // Reading a form takes the square of its fields.
 const readForm = express.urlencoded({ extended: true, limit: '32kb', parameterLimit: 200 });
 
+const JSON_TYPE = 'application/json';
+
 function allowing(bytes: number, values: number) {
-  const readJson = express.raw({ type: 'application/json', limit: bytes });
+  const readJson = express.raw({ type: JSON_TYPE, limit: bytes });
   const read: RequestHandler = (request, response, next) =>
     readJson(request, response, (error) => (error ? next(error) : readForm(request, response, next)));
-  return { read, values };
+  return { read, bytes, values };
 }
 const FOR_ACCOUNTS = allowing(35 * MIB, 1_000_000);
 const FOR_STRANGERS = allowing(MIB, 20_000);
@@ -40,6 +42,24 @@ export const readBody: RequestHandler = (...passing) => {
     );
   }
 };
+
+/** A JSON body that a thread will read stays in the pieces it came in: to join megabytes takes the loop from the outputs. */
+export const keepPieces: RequestHandler = async (request, response, next) => {
+  if (request.isKnown && comesAsAnnounced(request)) {
+    request.body = await request.toArray();
+    return next();
+  }
+  readBody(request, response, (error) => {
+    if (Buffer.isBuffer(request.body)) request.body = [request.body];
+    next(error);
+  });
+};
+
+/** Packed ones, and those of unknown length, need somebody who watches how large they get. */
+function comesAsAnnounced(request: Request): boolean {
+  const { 'content-length': length, 'content-encoding': packing } = request.headers;
+  return Boolean(request.is(JSON_TYPE)) && !packing && Number(length) <= FOR_ACCOUNTS.bytes;
+}
 
 /** Everything that a stranger's request costs comes after this, in small portions. */
 export const letStrangersWait: RequestHandler = (request, _response, next) => {

@@ -4,23 +4,27 @@ import session from 'express-session';
 import type { AppContainer } from '../appContainer.ts';
 import { config } from '../config/index.ts';
 import { registerEarlyPages } from '../routes/operatorPages.ts';
-import { letStrangersWait, parseJsonBody, readBody } from './bodies.ts';
+import { keepPieces, letStrangersWait, parseJsonBody, readBody } from './bodies.ts';
 import { cachePolicy } from './cachePolicy.ts';
 
 /** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
 const SIGN_INS = ['/api/auth', '/api/admin/mail'];
 
 /** Thousands of files, or photos, in one text: a thread of their own reads them. */
-const READ_ELSEWHERE = [/^\/api\/media-server\/catalog\/connection-sync\/?$/i, /^\/api(?:\/v1)?\/ograf\/designer\/?$/i];
+const READ_ELSEWHERE = [
+  /^\/api\/media-server\/catalog\/connection-sync\/?$/i,
+  /^\/api(?:\/v1)?\/ograf\/designer\/?$/i,
+  /^\/api\/(?:v1\/ograf\/graphics|ograf\/create)\/?$/i,
+];
+const isReadElsewhere = ({ path }: Request) => READ_ELSEWHERE.some((known) => known.test(path));
 
 /** What every request passes, in this order, before the routes. */
 export function useMiddlewareChain(app: Express, container: AppContainer): void {
   app.use(cookieParser());
   app.use(container.resolve('authMiddleware').authenticate());
-  app.use(readBody);
+  app.use((...passing) => (isReadElsewhere(passing[0]) ? keepPieces(...passing) : readBody(...passing)));
   app.use(letStrangersWait);
-  const isReadElsewhere = ({ path }: Request) => READ_ELSEWHERE.some((known) => known.test(path));
-  app.use((request, response, next) => (isReadElsewhere(request) ? next() : parseJsonBody(request, response, next)));
+  app.use(parseJsonBody);
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);
   app.use(container.resolve('domainMiddleware').route());

@@ -13,6 +13,8 @@ export type Report = { id: number } & ({ result: unknown } | { error: string; st
 // biome-ignore lint/suspicious/noExplicitAny: each task has its own input
 export type Tasks<Names extends string> = Record<Names, (...input: any[]) => unknown>;
 
+type Answer<Task extends (...input: never[]) => unknown> = Promise<Awaited<ReturnType<Task>>>;
+
 interface Asked {
   resolve(result: unknown): void;
   reject(error: Error): void;
@@ -23,6 +25,12 @@ interface Options {
   workerData?: unknown;
   /** As people read it when it fails. */
   name: string;
+}
+
+/** Bytes that share their memory with others can't go without them. */
+function buffersIn(given: unknown): ArrayBuffer[] {
+  const pieces = Array.isArray(given) ? given.filter((piece) => piece instanceof Uint8Array) : [];
+  return pieces.filter(({ buffer, length }) => buffer.byteLength === length).map(({ buffer }) => buffer as ArrayBuffer);
 }
 
 /** A thread whose script answers with `answerTasks`. It starts with the first question. */
@@ -36,17 +44,27 @@ export class TaskThread<Known extends Tasks<keyof Known & string>> {
     private readonly options: Options,
   ) {}
 
-  ask<Name extends keyof Known & string>(
+  ask<Name extends keyof Known & string>(task: Name, ...input: Parameters<Known[Name]>): Answer<Known[Name]> {
+    return this.order(task, input, []);
+  }
+
+  /** The same, but lists of bytes in the input go over as they are: nothing is copied, and nothing of them stays here. */
+  handOver<Name extends keyof Known & string>(task: Name, ...input: Parameters<Known[Name]>): Answer<Known[Name]> {
+    return this.order(task, input, input.flatMap(buffersIn));
+  }
+
+  private order<Name extends keyof Known & string>(
     task: Name,
-    ...input: Parameters<Known[Name]>
-  ): Promise<Awaited<ReturnType<Known[Name]>>> {
+    input: Parameters<Known[Name]>,
+    handedOver: ArrayBuffer[],
+  ): Answer<Known[Name]> {
     this.worker ??= this.start();
     this.worker.ref();
     this.lastId += 1;
     const order: Order = { id: this.lastId, task, input };
     const answer = new Promise<unknown>((resolve, reject) => this.asked.set(order.id, { resolve, reject }));
-    this.worker.postMessage(order);
-    return answer as Promise<Awaited<ReturnType<Known[Name]>>>;
+    this.worker.postMessage(order, handedOver);
+    return answer as Answer<Known[Name]>;
   }
 
   async close(): Promise<void> {

@@ -100,7 +100,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
       'Shared catalog sync',
       () => 'Failed to sync shared media source',
       async (request, response) => {
-        const snapshot = Buffer.isBuffer(request.body) ? request.body : Buffer.from('{}');
+        const snapshot = Array.isArray(request.body) ? request.body : [];
         const synced = await catalogService.syncSnapshot(request.user!.id, snapshot).catch((error) => {
           throw isRefusal(error) ? error : refusal(messageOf(error));
         });

@@ -29,13 +29,13 @@ export class OgrafCreateService {
 
   constructor(private readonly catalog: OgrafCatalogService) {}
 
-  /** From the short form; it never replaces anything. */
+  /** From the short form; it never replaces anything. The form may be given as the pieces of its request. */
   async create(scopeId: string, form: unknown): Promise<OgrafCreateResult> {
     const { slug, descriptor } = await this.install(scopeId, 'stageForm', form);
     return { slug, descriptor };
   }
 
-  /** From a designer's document, which may be given as the bytes of its request. */
+  /** From a designer's document, which may be given in the same way. */
   async createDesigner(scopeId: string, request: unknown): Promise<OgrafCreateResult> {
     const { slug, replaces, descriptor } = await this.install(scopeId, 'stageDesign', request);
     return { slug, updated: replaces, descriptor };
@@ -46,7 +46,7 @@ export class OgrafCreateService {
     return this.saves.run(scopeId, async () => {
       const staging = hiddenFolder(scopeFolder, 'ograf-create', 'install');
       try {
-        const staged = await this.thread.ask(task, { scopeId, scopeFolder, staging }, request);
+        const staged = await this.thread.handOver(task, { scopeId, scopeFolder, staging }, request);
         const descriptor = await this.describe(scopeId, staged, staging);
         // An upload may have brought one of that name meanwhile.
         if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);

@@ -4,9 +4,10 @@ import { PLAYER_PATH } from '../../../shared/designer/moduleSource.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../shared/designer/sanitizeDocument.ts';
 import { slugify } from '../../../shared/designer/slug.ts';
 import { config } from '../../config/index.ts';
-import { codeOf, messageOf, refusal, toldOf } from '../../utils/errors.ts';
+import { codeOf, refusal, toldOf } from '../../utils/errors.ts';
 import { isFile } from '../../utils/files.ts';
-import { asText, parseForeignJson, recordOf } from '../../utils/looseValues.ts';
+import { asText, recordOf } from '../../utils/looseValues.ts';
+import { readPieces } from '../../utils/readPieces.ts';
 import { taken } from '../templates/customTemplates.ts';
 import { PLACEMENT_FILE } from '../templates/templateFolders.ts';
 import { readLoosely } from '../templates/templateMetadata.ts';
@@ -14,7 +15,6 @@ import { designerFiles } from './designerFiles.ts';
 import { simpleFiles } from './simpleFiles.ts';
 
 const SIMPLE_PLAYER_PATH = '/js/authored/simple.mjs';
-const MOST_VALUES = 1_000_000;
 
 /** Where a new graphic is written, before it is shown to anybody. */
 interface Place {
@@ -31,17 +31,18 @@ export interface Staged {
 
 /** Everything that takes long with photos in a graphic: reading what was sent, building its files and writing them. */
 export const authoringTasks = {
-  stageForm({ scopeId, scopeFolder, staging }: Place, form: unknown): Staged {
-    const given = recordOf(form);
+  /** The request in the pieces that came, or already read. */
+  stageForm({ scopeId, scopeFolder, staging }: Place, request: unknown): Staged {
+    const given = recordOf(read(request));
     const { name, slug } = nameIn(given, given.name);
     if (existsSync(join(scopeFolder, slug))) throw taken(slug);
     writeFiles(staging, simpleFiles(given, { name, slug, scopeId, player: playerAt(SIMPLE_PLAYER_PATH) }));
     return { slug, replaces: false };
   },
 
-  /** The request as its bytes, or already read. */
+  /** The same for a drawn graphic. */
   stageDesign({ scopeId, scopeFolder, staging }: Place, request: unknown): Staged {
-    const given = recordOf(request instanceof Uint8Array ? readBody(request) : request);
+    const given = recordOf(read(request));
     const { name, slug } = nameIn(given, asText(given.name) || recordOf(given.document).name);
     const document = sanitized(given.document, name);
     const folder = join(scopeFolder, slug);
@@ -59,14 +60,7 @@ export const authoringTasks = {
   },
 };
 
-function readBody(body: Uint8Array): unknown {
-  if (body.length === 0) return {};
-  try {
-    return parseForeignJson(new TextDecoder().decode(body), MOST_VALUES);
-  } catch (error) {
-    throw refusal(messageOf(error));
-  }
-}
+const read = (request: unknown) => (Array.isArray(request) ? readPieces(request) : request);
 
 function nameIn({ slug: wanted }: Record<string, unknown>, given: unknown): { name: string; slug: string } {
   const name = asText(given).trim().slice(0, 100);

@@ -56,9 +56,9 @@ export class MediaCatalogService {
     return this.thread.ask('syncSharedSource', listing);
   }
 
-  /** The same for a `SharedSourceSnapshot` in its JSON form, which only the thread has the time to read. */
-  syncSnapshot(userId: number, json: Uint8Array): Promise<{ syncedItems: number; sourceKey: string }> {
-    return this.thread.ask('syncSnapshot', userId, json);
+  /** The same for a `SharedSourceSnapshot` in the pieces of its JSON, which only the thread has the time to read. */
+  syncSnapshot(userId: number, json: Uint8Array[]): Promise<{ syncedItems: number; sourceKey: string }> {
+    return this.thread.handOver('syncSnapshot', userId, json);
   }
 
   /** Its media id. */

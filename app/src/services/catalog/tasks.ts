@@ -4,7 +4,8 @@ import { CatalogRepository } from '../../repositories/catalog/CatalogRepository.
 import { CatalogSearch } from '../../repositories/catalog/CatalogSearch.ts';
 import { TricasterConnectionRepository } from '../../repositories/switchers/TricasterConnectionRepository.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, parseForeignJson, recordOf } from '../../utils/looseValues.ts';
+import { asText, recordOf } from '../../utils/looseValues.ts';
+import { readPieces } from '../../utils/readPieces.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
 import { CatalogListing, type CatalogQuestion, scopeValues } from './CatalogListing.ts';
 import { itemsOf, type PoolSource, refOf } from './items.ts';
@@ -14,7 +15,6 @@ import { catalogSourceType, isCatalogSource, sourceKeyForConnection } from './so
 import { type SharedSourceListing, syncSharedSource } from './syncSharedSource.ts';
 import { normalizeTags } from './values.ts';
 
-const MOST_VALUES = 1_000_000;
 const LONGEST_NAME = 240;
 
 /** Everything that the catalog's thread does. Input and results are copied on their way. */
@@ -49,8 +49,8 @@ export function catalogTasks(db: Connection) {
     syncSharedSource: sync,
 
     /** A snapshot as it came: thousands of files in one JSON text. */
-    syncSnapshot(userId: number, json: Uint8Array) {
-      const { connectionId, ...snapshot } = recordOf(parseForeignJson(new TextDecoder().decode(json), MOST_VALUES));
+    syncSnapshot(userId: number, json: Uint8Array[]) {
+      const { connectionId, ...snapshot } = recordOf(readPieces(json));
       const connection = connections.list(userId, null).find(({ id }) => String(id) === asText(connectionId));
       if (!connection) throw refusal('Media source not found', 404);
       const sourceType = catalogSourceType(connection);

@@ -57,6 +57,7 @@ export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogSer
   for (const path of files.filter((file) => file.toLowerCase().endsWith('.ograf.json'))) {
     const relativeManifest = relative(root.path, path);
     described.set(path, await catalog.describeManifest(path, { ...root, relativeManifest }));
+    await setImmediate();
   }
   const describe = (path: string) => described.get(path)!;
   const templates: TemplateEntry[] = [];
@@ -77,8 +78,9 @@ export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogSer
 /** The folders directly below a root, each with the files that lie in it. */
 function foldersOf(root: string, files: string[]): Map<string, string[]> {
   const folders = new Map<string, string[]>();
+  const { length } = join(root, sep);
   for (const path of files) {
-    const [folder = '', file = '', ...deeper] = relative(root, path).split(sep);
+    const [folder = '', file = '', ...deeper] = path.slice(length).split(sep);
     if (!file || deeper.length > 0) continue;
     if (!folders.has(folder)) folders.set(folder, []);
     folders.get(folder)!.push(file);
