@@ -131,6 +131,8 @@ test('a lower third plays once, changes where it stands, and leaves with its own
   assert.ok(wayIn.some(isMoving));
   assert.deepEqual(wordsOf(wayIn), [wrong]);
 
+  // A change can be quicker than the next picture.
+  await stands(wrong);
   await postJson(`${server.url}/api/settings/font`, { font: { family: 'Georgia' } }, account.headers);
   await play(strap, { ...ada, name: 'Ada Example' });
   await stands(right);

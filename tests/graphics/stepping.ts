@@ -42,7 +42,11 @@ export function difference(one: Buffer, other: Buffer): number {
   return one.reduce((sum, value, i) => sum + Math.max(0, Math.abs(value - other[i]!) - 2), 0) / one.length;
 }
 
-/** Whether nobody could tell two pictures apart: browsers don't round every edge the same way each time. */
+/**
+ * Whether nobody could tell two pictures apart. A browser may round an edge to the next pixel, however long the edge is:
+ * a quarter of a point here, and so of what lies between black and white.
+ */
 export function areAlike(one: Buffer, other: Buffer): boolean {
-  return one.filter((value, i) => Math.abs(value - other[i]!) >= 32).length < 10;
+  const unlike = one.filter((value, i) => Math.abs(value - other[i]!) > 64);
+  return unlike.length < 10 && difference(one, other) < 0.05;
 }
