@@ -150,6 +150,39 @@ test('the pool is shared and stands in the list of all media, where files have s
   await page.close();
 });
 
+test('a file is shown that came while the page could not be told of it, or while nobody looked', async () => {
+  const page = await browser.newPage();
+  let openChannel = () => {};
+  const isOpen = new Promise<void>((resolve) => {
+    openChannel = resolve;
+  });
+  await page.routeWebSocket(/socket\.io/, async (channel) => {
+    await isOpen;
+    channel.connectToServer();
+  });
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  const key = (name: string) => page.getByRole('button', { name, exact: true });
+  await key('Upload files or make a folder').click();
+  await page.getByLabel('Put into').selectOption('Disk');
+  const uploaded = page.waitForResponse(/media-library\/upload$/);
+  const file = { name: 'untold.mp4', mimeType: 'video/mp4', buffer: Buffer.from('untold') };
+  await page.locator('input[type=file][multiple]').setInputFiles(file);
+  const address = (await uploaded).url();
+  openChannel();
+  await key('untold.mp4').waitFor();
+
+  await page.getByRole('tab', { name: 'Templates' }).click();
+  await page.evaluate(`{
+    const form = new FormData();
+    form.append('files', new File(['unseen'], 'unseen.mp4'));
+    fetch('${address}', { method: 'POST', body: form }).then((answer) => answer.json());
+  }`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await key('unseen.mp4').waitFor();
+  await page.close();
+});
+
 test('the row of a clip from elsewhere tells whether its copy is on this computer', async (t) => {
   const library = await startRecordLibrary();
   t.after(() => library.close());

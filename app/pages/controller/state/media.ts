@@ -33,6 +33,8 @@ export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmag
 /** Files come and go while nobody looks, but reading thousands of them is work for their source. */
 const FRESH_MS = 60_000;
 const told = new Map<number, { listing: MediaListingAnswer; at: number }>();
+/** Sources that have changed since somebody began to read them, or may have. */
+const outdated = new Set<number>();
 
 let opening: Promise<void> | undefined;
 
@@ -46,47 +48,59 @@ export async function loadMedia(): Promise<void> {
   readAgain();
   opening ??= openPool();
   await opening;
-  const isFresh = ({ id }: Connection) => steady() < (told.get(id)?.at ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
+  const isFresh = ({ id }: Connection) =>
+    !outdated.has(id) && steady() < (told.get(id)?.at ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
   await Promise.all(sources.filter((source) => !isFresh(source)).map(({ id }) => loadSource(id)));
 }
 
-/** Once for each load of the page; from then on it hears of changes. */
+/** Something changed while nobody looked, or while nobody could be told: whoever looks next has it read anew. */
+export function outdate(ids: readonly number[]): void {
+  opening = undefined;
+  for (const id of ids) outdated.add(id);
+}
+
+/** Once for each load of the page, as long as it hears of changes. */
 async function openPool(): Promise<void> {
   await readPool().catch(() => {}); // strangers have none
   void scanPool();
 }
 
 const loading = new Map<number, Promise<void>>();
-
-function loadSource(id: number): Promise<void> {
-  const running = loading.get(id) ?? readFiles(id).finally(() => loading.delete(id));
-  loading.set(id, running);
-  return running;
-}
-
 const due = new Map<number, Promise<void>>();
 
-/** Of a source that somebody has looked at. What changes while it is read is read once more, all together. */
-export async function reloadSource(id: number): Promise<void> {
-  if (!media.get().files[id]) return;
+/** What changes while a source is read is read once more, all together. */
+function loadSource(id: number): Promise<void> {
+  const running = loading.get(id);
+  if (running && !outdated.has(id)) return running;
   const next = due.get(id) ?? loadOnceMore(id);
   due.set(id, next);
-  await next;
+  return next;
 }
 
 async function loadOnceMore(id: number): Promise<void> {
   await loading.get(id);
   due.delete(id);
-  await loadSource(id);
+  const reading = readFiles(id).finally(() => loading.delete(id));
+  loading.set(id, reading);
+  await reading;
+}
+
+/** Of a source that somebody has looked at, or just looks at for the first time. */
+export async function reloadSource(id: number): Promise<void> {
+  outdated.add(id);
+  const { files, away } = media.get();
+  if (files[id] || away[id] || loading.has(id)) await loadSource(id);
 }
 
 async function readFiles(id: number): Promise<void> {
+  outdated.delete(id);
   try {
     const path = `${addressOf(id)}/media?source=filebrowser`;
     const listing = await slowly(() => request<MediaListingAnswer>(path, { timeout: LISTING_MS }));
     await take(id, asChecked(listing));
     if (isAsset(listing.connection)) void lookForFiles(id, listing);
   } catch (error) {
+    outdated.add(id);
     media.set({ away: { ...media.get().away, [id]: wordsOf(error) } });
   }
 }

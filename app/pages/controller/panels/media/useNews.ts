@@ -4,7 +4,7 @@ import type { CatalogChangedEvent } from '../../../../shared/mediaCatalog.ts';
 import type { LibraryChangedEvent } from '../../../../shared/mediaLibrary.ts';
 import { readAgain } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
-import { loadMedia, reloadSource } from '../../state/media.ts';
+import { loadMedia, outdate, reloadSource } from '../../state/media.ts';
 import { isOwnPool, scanPool } from '../../state/pool.ts';
 
 /** Every file is where it was: no source is read again. */
@@ -16,15 +16,22 @@ export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Soc
     const isSeen = () => panel.current?.checkVisibility();
     const lookAgain = () => isSeen() && loadMedia();
     const onChange = (news: LibraryChangedEvent | CatalogChangedEvent | PoolNews) => {
-      if (!isSeen()) return;
-      if (WITHIN_CATALOG.includes(news.action)) readAgain();
+      if (WITHIN_CATALOG.includes(news.action)) return isSeen() && readAgain();
+      if (!isSeen()) outdate('connectionId' in news ? [news.connectionId] : []);
       else if ('connectionId' in news) void followSource(news.connectionId);
       else void scanPool();
     };
+    // What happened while the event channel was closed was told to nobody here.
+    const onConnect = () => {
+      outdate(connections.get().list.map(({ id }) => id));
+      lookAgain();
+    };
     window.addEventListener('focus', lookAgain);
+    socket.on('connect', onConnect);
     socket.on('libraryChanged', onChange);
     return () => {
       window.removeEventListener('focus', lookAgain);
+      socket.off('connect', onConnect);
       socket.off('libraryChanged', onChange);
     };
   }, [panel, socket]);
