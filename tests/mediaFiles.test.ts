@@ -14,6 +14,15 @@ let server: TestServer;
 let browser: Browser;
 const folderOf = (name: string) => join(server.folder, name);
 
+/** Holds up what a page waits for. */
+function gate() {
+  let open = () => {};
+  const isOpen = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { isOpen, open };
+}
+
 before(async () => {
   ({ server } = await startDesk());
   browser = await launchBrowser();
@@ -41,12 +50,17 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
 
   await tile('Upload files or make a folder').click();
   await page.getByLabel('Put into').selectOption('Disk');
+  const { isOpen: mayAnswer, open: answer } = gate();
+  await page.route(/media-library\/collections$/, async (route) => {
+    await mayAnswer;
+    await route.continue();
+  });
   await tile('New folder').click();
   await page.keyboard.type('Regatta');
   await page.keyboard.press('Enter');
-  await page.getByText('No files here').waitFor();
   const files = ['boats.mp4', 'buoy.mp4'].map((name) => ({ name, mimeType: 'video/mp4', buffer: Buffer.from(name) }));
   await page.locator('input[type=file][multiple]').setInputFiles(files);
+  answer(); // they are meant for the new folder, however long its source takes to make it
   await tile('boats.mp4').click();
   await tile('buoy.mp4').click();
   await page.locator('.run .row').nth(1).waitFor();
@@ -152,10 +166,7 @@ test('the pool is shared and stands in the list of all media, where files have s
 
 test('a file is shown that came while the page could not be told of it, or while nobody looked', async () => {
   const page = await browser.newPage();
-  let openChannel = () => {};
-  const isOpen = new Promise<void>((resolve) => {
-    openChannel = resolve;
-  });
+  const { isOpen, open: openChannel } = gate();
   await page.routeWebSocket(/socket\.io/, async (channel) => {
     await isOpen;
     channel.connectToServer();

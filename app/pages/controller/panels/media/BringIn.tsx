@@ -1,4 +1,4 @@
-import { type FormEvent, useRef, useState } from 'react';
+import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { isAsset } from '../../model/clip.ts';
 import type { Connection } from '../../state/connections.ts';
 import { makeFolder } from '../../state/fileWork.ts';
@@ -20,17 +20,26 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
   const [chosen, setChosen] = useState<number | null>(null);
   const [isNaming, setNaming] = useState(false);
   const input = useRef<HTMLInputElement>(null);
+  /** The folder that was just named. A share may take seconds to make it, and files chosen meanwhile are meant for it. */
+  const making = useRef<Promise<string | undefined>>(undefined);
+  useEffect(() => {
+    making.current = undefined;
+  }, [folder]);
   const folders = media.use((state) => state.folders);
   const hasFolder = ({ id }: Connection) => folders[id]?.includes(folder);
   const source = sources.find(({ id }) => id === chosen) ?? sources.find(hasFolder) ?? sources[0]!;
   const make = async (name: string) => {
     setNaming(false);
     setChosen(source.id);
-    const made = await makeFolder(source.id, folder ? `${folder}/${name}` : name);
+    making.current = makeFolder(source.id, folder ? `${folder}/${name}` : name);
+    const made = await making.current;
     if (made) open(made);
+    else making.current = undefined;
   };
-  const upload = (wanted: readonly File[]) => {
-    uploadFiles(source.id, folder, wanted);
+  const upload = async (wanted: readonly File[]) => {
+    const place = making.current ? await making.current : folder;
+    if (place === undefined) return; // the operator is told that there is no such folder
+    uploadFiles(source.id, place, wanted);
     close();
   };
   return (
