@@ -153,6 +153,7 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.goto(`${server.url}/controller`);
   await page.getByRole('switch').click();
   await page.getByRole('switch', { checked: true }).waitFor();
+  await lengthOn(page).waitFor();
   const played = nextCommand();
   await page.keyboard.press('F1');
   const address = String((await played).standardLogoWhiteUrl);

@@ -83,6 +83,7 @@ async function kill(page: Page): Promise<void> {
 }
 
 async function startShow(controller: Page, output: Page): Promise<void> {
+  await controller.getByText('rows on one timeline').waitFor();
   await controller.keyboard.press('1');
   await controller.keyboard.press('F1');
   await controller.getByText('rows on one timeline').click();
