@@ -156,6 +156,7 @@ test('what another window has saved is not written over unasked', async () => {
   await page.getByLabel('Name', { exact: true }).last().fill('Shared by two');
   await page.keyboard.press('Enter');
   await page.getByText(/^Saved \d/).waitFor();
+  await page.waitForURL(/graphic=/); // it comes a moment after the save
   const other = await openDesigner(new URL(page.url()).search);
   const state = { here: page.getByText(/^Saved [\d:]+$/), there: other.getByText(/^Saved [\d:]+$/) };
   const drawnAndSaved = async (window: Page) => {
