@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { RecordCollection } from '../../../../shared/recordLibrary.ts';
 import { Delete } from '../../parts/Delete.tsx';
@@ -12,6 +12,7 @@ import {
   readTags,
 } from '../../state/assets.ts';
 import { Favorite } from './Favorite.tsx';
+import { Naming } from './Naming.tsx';
 
 interface Props {
   file: MediaClip;
@@ -72,7 +73,7 @@ function Collection({ file }: Props) {
     <div className="line">
       <span className="label">Add to</span>
       {isNaming ? (
-        <Naming make={make} />
+        <Naming label="Name of the collection" make={make} />
       ) : (
         <select className="input" aria-label="Collection" value="" onChange={({ target }) => choose(target.value)}>
           <option value="">{added ? `Added to ${added}` : 'Collection…'}</option>
@@ -86,30 +87,6 @@ function Collection({ file }: Props) {
       )}
       {!isNaming && <Favorite file={file} />}
     </div>
-  );
-}
-
-function Naming({ make }: { make: (name: string) => void }) {
-  const [name, setName] = useState('');
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (name.trim()) make(name.trim());
-  };
-  return (
-    <form onSubmit={submit}>
-      <input
-        className="input"
-        // biome-ignore lint/a11y/noAutofocus: the operator asked to type a name
-        autoFocus
-        dir="auto"
-        aria-label="Name of the collection"
-        value={name}
-        onChange={({ target }) => setName(target.value)}
-      />
-      <button type="submit" className="button go" disabled={!name.trim()}>
-        Make
-      </button>
-    </form>
   );
 }
 

@@ -1,9 +1,10 @@
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { isAsset } from '../../model/clip.ts';
 import type { Connection } from '../../state/connections.ts';
 import { makeFolder } from '../../state/fileWork.ts';
 import { media } from '../../state/media.ts';
 import { uploadFiles } from '../../state/uploads.ts';
+import { Naming } from './Naming.tsx';
 
 interface Props {
   sources: readonly Connection[];
@@ -57,7 +58,7 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
         ))}
       </select>
       {isNaming ? (
-        <Naming make={make} />
+        <Naming label="Name of the folder" make={make} />
       ) : (
         <>
           <button
@@ -83,29 +84,5 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
         onChange={({ target }) => upload([...(target.files ?? [])])}
       />
     </div>
-  );
-}
-
-function Naming({ make }: { make: (name: string) => void }) {
-  const [text, setText] = useState('');
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (text.trim()) make(text.trim());
-  };
-  return (
-    <form onSubmit={submit}>
-      <input
-        className="input"
-        // biome-ignore lint/a11y/noAutofocus: the operator asked to type a name
-        autoFocus
-        dir="auto"
-        aria-label="Name of the folder"
-        value={text}
-        onChange={(event) => setText(event.target.value)}
-      />
-      <button type="submit" className="button go" disabled={!text.trim()}>
-        Make
-      </button>
-    </form>
   );
 }
