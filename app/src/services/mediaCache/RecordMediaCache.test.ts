@@ -260,7 +260,8 @@ test('the oldest copies make room, but none that a rundown needs or that is play
   writeFileSync(join(cache.root, 'pinned.json'), JSON.stringify({ you: ['e'.repeat(64)] }));
   big('e');
   assert.deepEqual(await cache.setLimit(1), { limitGiB: 1, vpnMode: false, pendingCleanup: false });
-  assert.equal(await contentOf('a.mov'), null, 'another rundown was fetched');
+  const stillHere = [await contentOf('a.mov'), await contentOf('b.mov')].filter(Boolean);
+  assert.deepEqual(stillHere, ['12345'], 'another rundown was fetched: one of its equally old copies makes room');
   serve('huge.mov', '123456', {});
   await assert.rejects(cache.prepare(source, 'huge.mov'), /Not enough cache space while other media is in use/);
   played!.release();
