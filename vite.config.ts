@@ -6,8 +6,15 @@ import { SHELL_PAGES } from './scripts/buildShellPages.mjs';
 const root = join(import.meta.dirname, 'app');
 const ownPages = readdirSync(root).filter((file) => file.endsWith('.html') && !SHELL_PAGES.includes(file));
 const pages = [...ownPages, 'studioclock/index.html'];
+const website = [
+  'styles/main.css',
+  'scripts/main.ts',
+  'scripts/formHandler.ts',
+  'scripts/dashboardManager.ts',
+  'scripts/teamManager.ts',
+].map((file) => `web/src/${file}`);
 
-/** The operator's pages; their assets are served below `/dist/`. */
+/** The operator's pages, and the website's scripts and styles; their assets are served below `/dist/`. */
 export default defineConfig({
   root,
   base: '/dist/',
@@ -18,7 +25,7 @@ export default defineConfig({
     target: 'chrome120',
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      input: pages.map((page) => join(root, page)),
+      input: [...pages, ...website].map((file) => join(root, file)),
       external: /^three(\/|$)/, // the planner's import map says where it is
       onwarn: (warning, warn) => {
         if (warning.code !== 'MODULE_LEVEL_DIRECTIVE') warn(warning);

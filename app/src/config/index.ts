@@ -59,6 +59,11 @@ function ownRenderHost(website: string): string | undefined {
   return isDesktopRuntime() || host === website || host === setting('APP_DOMAIN') ? undefined : host;
 }
 
+/** Where people find the website; what they get sent links to it. */
+function publicAddress(website: string): string {
+  return (setting('PUBLIC_BASE_URL') ?? `https://${website}`).replace(/\/$/, '');
+}
+
 function buildConfig() {
   const paths = buildPaths();
   const website = setting('WEBSITE_DOMAIN') ?? 'localhost';
@@ -77,6 +82,7 @@ function buildConfig() {
       renderHost: ownRenderHost(website),
       cookieDomain: setting('COOKIE_DOMAIN') ?? null,
     },
+    publicAddress: publicAddress(website),
     paths,
     /** Services that asset proxies fetch from. Without a host no 3D model is allowed. */
     assetServices: {

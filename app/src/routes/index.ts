@@ -29,6 +29,7 @@ import { registerTeamRoutes } from './teams.ts';
 import { registerTemplatePackages } from './templatePackages.ts';
 import { registerTemplateList } from './templates.ts';
 import { registerTricasterRoutes } from './tricaster.ts';
+import { registerWebsite } from './website.ts';
 
 /** Every area in the order in which requests try them: what stands earlier hides what comes later. */
 const AREAS: ((server: ServerContext) => void)[] = [
@@ -63,6 +64,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   ({ app }) => registerState(app),
   registerStreamDeckRoutes,
   registerAccountAdminRoutes,
+  registerWebsite,
   ({ app }) => registerPageRoutes(app),
   registerStaticRoots,
   registerChatRoutes,

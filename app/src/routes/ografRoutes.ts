@@ -99,7 +99,7 @@ function registerDiscovery(server: ServerContext): void {
     response.json({
       name: 'Torva OGRAPH Server Adapter',
       description: 'OGRAPH v1 discovery backed by the Torva graphics catalog.',
-      author: { name: 'Torva Graphics', url: `https://${config.domains.website}` },
+      author: { name: 'Torva Graphics', url: config.publicAddress },
       version: '1.0',
     });
   });

@@ -55,7 +55,7 @@ function threeFolder(): string {
 export function registerEarlyPages(app: Express): void {
   app.get(['/controller', '/controller.html'], neverFramedElsewhere, (request, response, next) => {
     if (isDesktopRuntime()) appFile('controller.html')(request, response, next);
-    else response.redirect(302, `https://${config.domains.website}/dashboard#downloads`);
+    else response.redirect(302, `${config.publicAddress}/dashboard#downloads`);
   });
   app.get('/studioclock', appFile('studioclock/index.html'));
   app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));

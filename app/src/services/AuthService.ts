@@ -1,10 +1,10 @@
 import { createSecretKey, randomBytes } from 'node:crypto';
 import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
+import { parseStoredTime } from '../../shared/storedTime.ts';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal, ServiceError } from '../utils/errors.ts';
-import { parseStoredTime } from '../utils/storedTime.ts';
 import { WRONG_PROOF } from './SignInAttempts.ts';
 
 /** As a key object: a plain text is tried as a public key first, at every request. */

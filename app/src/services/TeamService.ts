@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { parseStoredTime } from '../../shared/storedTime.ts';
 import type {
   InvitationWithInviter,
   InvitedRole,
@@ -13,7 +14,6 @@ import type {
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
-import { parseStoredTime } from '../utils/storedTime.ts';
 
 /** What the hub does for the service: reach one account's pages. */
 interface UserNotifier {

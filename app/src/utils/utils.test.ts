@@ -3,13 +3,13 @@ import { mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from 'node:fs
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
+import { parseStoredTime } from '../../shared/storedTime.ts';
 import { placeNumbered, replaceFile, replaceFileSync } from './files.ts';
 import { LatestMap } from './LatestMap.ts';
 import { LimitedFolder } from './LimitedFolder.ts';
 import { limited } from './looseValues.ts';
 import { inside } from './paths.ts';
 import { SerialQueue } from './SerialQueue.ts';
-import { parseStoredTime } from './storedTime.ts';
 
 test('a path from outside stays below its root', () => {
   const root = '/data/Templates';

@@ -1,7 +1,7 @@
 import { extname } from 'node:path';
 import type { MediaType } from '../../../shared/media.ts';
+import { parseStoredTime } from '../../../shared/storedTime.ts';
 import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
-import { parseStoredTime } from '../../utils/storedTime.ts';
 import { inferMediaType } from '../media/mediaPaths.ts';
 
 const MOST_TAGS = 30;

@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+import express, { type Request, type RequestHandler } from 'express';
+import { config, isDesktopRuntime } from '../config/index.ts';
+import { kalvoOrigin } from '../website/kalvoOrigin.ts';
+import { menuConfig } from '../website/menuConfig.ts';
+import type { ServerContext } from './context.ts';
+import { neverFramedElsewhere } from './operatorPages.ts';
+
+const { paths, publicAddress } = config;
+const dashboardApp = join(paths.base, 'web/public/dashboard');
+
+/** The website, the account's workspace and the dashboard app. */
+export function registerWebsite({ app }: ServerContext): void {
+  app.get('/', leadHome);
+  app.get('/features', websiteOnly, page('features'));
+  app.get(['/downloads', '/downloads.html'], websiteOnly, page('downloads'));
+  app.get('/contact', neverStored, websiteOnly, page('contact'));
+  app.get('/kalvo', leadToKalvo);
+  app.get(['/login', '/register'], neverFramedElsewhere);
+  app.get('/login', websiteOnly, page('login', fromKalvo));
+  app.get('/register', websiteOnly, page('register', fromKalvo));
+  app.get('/dashboard', neverFramedElsewhere, (request, response) => {
+    const { dashboardMenu: dashboardMenuLinks } = menuConfig;
+    response.render('dashboard', { ...localsOf(request, 'dashboard'), dashboardMenuLinks });
+  });
+  app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
+  app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
+  app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
+  app.get('/admin', websiteOnly, leadToWorkspace);
+}
+
+/** What every page's template gets. */
+const localsOf = (request: Request, currentPage: string) => ({
+  currentPage,
+  showAuth: true,
+  user: request.user ?? null,
+});
+
+function page(name: string, more: (request: Request) => object = () => ({})): RequestHandler {
+  return (request, response) =>
+    response.render(name, {
+      ...localsOf(request, name === 'index' ? 'home' : name),
+      menuLinks: menuConfig.mainMenu,
+      ...more(request),
+    });
+}
+
+const fromKalvo = ({ query }: Request) => ({ kalvoSource: kalvoOrigin !== undefined && query.source === 'kalvo' });
+
+const websiteOnly: RequestHandler = (request, response, next) => {
+  if (request.isAppDomain) response.status(404).type('text').send('Not found');
+  else next();
+};
+
+const neverStored: RequestHandler = (_request, response, next) => {
+  response.set('Cache-Control', 'no-store');
+  next();
+};
+
+const leadHome: RequestHandler = (request, response, next) => {
+  if (request.isRenderDomain) response.redirect('/1');
+  else if (!request.isAppDomain) page('index')(request, response, next);
+  else if (isDesktopRuntime()) response.sendFile('controller.html', { root: paths.base });
+  else response.redirect(`${publicAddress}/dashboard#downloads`);
+};
+
+const leadToKalvo: RequestHandler = (request, response) => {
+  if (!kalvoOrigin || request.isAppDomain) response.sendStatus(404);
+  else response.set('Cache-Control', 'no-store').redirect(kalvoOrigin.href);
+};
+
+/** Administrators sign in to this address. */
+const leadToWorkspace: RequestHandler = (_request, response) => response.redirect('/dashboard');
