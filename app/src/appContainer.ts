@@ -6,6 +6,7 @@ import type { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import type { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import type { TeamMiddleware } from './middleware/TeamMiddleware.ts';
 import type { KeyStore } from './platform/DesktopPlatform.ts';
+import type { ContactRepository } from './repositories/ContactRepository.ts';
 import type { FriendRepository } from './repositories/FriendRepository.ts';
 import type { OAuthRepository } from './repositories/OAuthRepository.ts';
 import type { TeamRepository } from './repositories/TeamRepository.ts';
@@ -13,6 +14,7 @@ import type { UserRepository } from './repositories/UserRepository.ts';
 import type { AuthService } from './services/AuthService.ts';
 import type { OgrafCreateService } from './services/authoring/OgrafCreateService.ts';
 import type { ConfigService } from './services/ConfigService.ts';
+import type { ContactService } from './services/ContactService.ts';
 import type { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import type { FriendService } from './services/FriendService.ts';
@@ -44,6 +46,7 @@ export interface Services {
   oauthRepository: OAuthRepository;
   teamRepository: TeamRepository;
   friendRepository: FriendRepository;
+  contactRepository: ContactRepository;
   configService: ConfigService;
   authService: AuthService;
   userService: UserService;
@@ -54,6 +57,8 @@ export interface Services {
   openRundownService: OpenRundownService;
   teamService: TeamService;
   friendService: FriendService;
+  /** The messages from the website's contact form. */
+  contactService: ContactService;
   apiSourceService: ApiSourceService;
   tricasterConnectionService: TricasterConnectionService;
   switcherControlService: SwitcherControlService;

@@ -7,6 +7,7 @@ import { portOf } from './listening.ts';
 import { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import { TeamMiddleware } from './middleware/TeamMiddleware.ts';
+import { ContactRepository } from './repositories/ContactRepository.ts';
 import { FriendRepository } from './repositories/FriendRepository.ts';
 import { OAuthRepository } from './repositories/OAuthRepository.ts';
 import { TeamRepository } from './repositories/TeamRepository.ts';
@@ -14,6 +15,7 @@ import { UserRepository } from './repositories/UserRepository.ts';
 import { AuthService } from './services/AuthService.ts';
 import { OgrafCreateService } from './services/authoring/OgrafCreateService.ts';
 import { ConfigService } from './services/ConfigService.ts';
+import { ContactService } from './services/ContactService.ts';
 import { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { FriendService } from './services/FriendService.ts';
@@ -43,6 +45,7 @@ export function registerServices(container: AppContainer): void {
   container.register('oauthRepository', (c) => new OAuthRepository(c.resolve('database')));
   container.register('teamRepository', (c) => new TeamRepository(c.resolve('database')));
   container.register('friendRepository', (c) => new FriendRepository(c.resolve('database')));
+  container.register('contactRepository', (c) => new ContactRepository(c.resolve('database')));
   container.register('configService', () => new ConfigService());
   container.register('authService', (c) => new AuthService(c.resolve('userRepository')));
   container.register('userService', (c) => new UserService(c.resolve('userRepository')));
@@ -63,6 +66,7 @@ export function registerServices(container: AppContainer): void {
     'friendService',
     (c) => new FriendService(c.resolve('friendRepository'), c.resolve('userRepository')),
   );
+  container.register('contactService', (c) => new ContactService(c.resolve('contactRepository')));
   container.register(
     'apiSourceService',
     (c) => new ApiSourceService(c.resolve('database').getDb(), c.resolve('credentialVault')),

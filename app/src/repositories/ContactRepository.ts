@@ -1,0 +1,43 @@
+import type { Connection } from '../database/connection.ts';
+import type { DatabaseService } from '../database/DatabaseService.ts';
+
+/** A message from the website's contact form. */
+export interface Contact {
+  id: number;
+  name: string;
+  email: string;
+  message: string;
+  is_read: number;
+  created_at: string;
+}
+
+export type NewContact = Pick<Contact, 'name' | 'email' | 'message'>;
+
+export class ContactRepository {
+  private readonly db: Connection;
+
+  constructor(database: DatabaseService) {
+    this.db = database.getDb();
+  }
+
+  create({ name, email, message }: NewContact): Contact {
+    return this.db
+      .prepare<[string, string, string], Contact>(
+        'INSERT INTO contacts (name, email, message) VALUES (?, ?, ?) RETURNING *',
+      )
+      .get(name, email, message)!;
+  }
+
+  findById(id: number): Contact | undefined {
+    return this.db.prepare<[number], Contact>('SELECT * FROM contacts WHERE id = ?').get(id);
+  }
+
+  /** Newest first. */
+  findAll(): Contact[] {
+    return this.db.prepare<[], Contact>('SELECT * FROM contacts ORDER BY created_at DESC, id DESC').all();
+  }
+
+  markAsRead(id: number): void {
+    this.db.prepare('UPDATE contacts SET is_read = 1 WHERE id = ?').run(id);
+  }
+}
