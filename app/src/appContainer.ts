@@ -19,6 +19,7 @@ import type { MediaCatalogService } from './services/catalog/MediaCatalogService
 import type { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import type { FriendService } from './services/FriendService.ts';
 import type { MessageService } from './services/MessageService.ts';
+import type { MailService } from './services/mail/MailService.ts';
 import type { PassportAuthService } from './services/PassportAuthService.ts';
 import type { MediaServerHostService } from './services/pool/MediaServerHostService.ts';
 import type { OpenRundownService } from './services/rundown/OpenRundownService.ts';
@@ -66,6 +67,8 @@ export interface Services {
   mediaServerHostService: MediaServerHostService;
   /** The files of all sources in one list. */
   mediaCatalogService: MediaCatalogService;
+  /** Built with the first request that needs it. */
+  mailService: MailService;
   bucketService: BucketService;
   ografValidationService: OgrafValidationService;
   ografCatalogService: OgrafCatalogService;

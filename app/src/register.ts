@@ -20,6 +20,7 @@ import { MediaCatalogService } from './services/catalog/MediaCatalogService.ts';
 import { ApiSourceService } from './services/dataSources/ApiSourceService.ts';
 import { FriendService } from './services/FriendService.ts';
 import { MessageService } from './services/MessageService.ts';
+import { MailService } from './services/mail/MailService.ts';
 import { PassportAuthService } from './services/PassportAuthService.ts';
 import { MediaServerHostService } from './services/pool/MediaServerHostService.ts';
 import { OpenRundownService } from './services/rundown/OpenRundownService.ts';
@@ -88,6 +89,7 @@ export function registerServices(container: AppContainer): void {
     (c) =>
       new MediaCatalogService(c.resolve('database').getDb(), c.resolve('mediaServerHostService'), config.paths.data),
   );
+  container.register('mailService', (c) => new MailService(c.resolve('database')));
   registerTemplateServices(container);
   container.register('authMiddleware', (c) => new AuthMiddleware(c.resolve('authService')));
   container.register('domainMiddleware', () => new DomainMiddleware(config));

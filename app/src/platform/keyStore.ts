@@ -1,14 +1,13 @@
 import { execFile } from 'node:child_process';
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { seal, unseal } from '../utils/cipher.ts';
 import type { KeyStore } from './DesktopPlatform.ts';
 
 const SERVICE = 'Torva Graphics';
 const ACCOUNT = 'desktop key';
 const KEY_BYTES = 32;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
 /** Long enough to unlock a key ring by hand. */
 const PATIENCE_MS = 20_000;
 
@@ -31,19 +30,8 @@ export async function openKeyStore(folder: string): Promise<KeyStore> {
   };
   return {
     available: () => key !== null,
-    encrypt(text) {
-      const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv('aes-256-gcm', need(), nonce);
-      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
-      return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
-    },
-    decrypt(sealed) {
-      const options = { authTagLength: TAG_BYTES };
-      const decipher = createDecipheriv('aes-256-gcm', need(), sealed.subarray(0, NONCE_BYTES), options);
-      const content = NONCE_BYTES + TAG_BYTES;
-      decipher.setAuthTag(sealed.subarray(NONCE_BYTES, content));
-      return decipher.update(sealed.subarray(content), undefined, 'utf8') + decipher.final('utf8');
-    },
+    encrypt: (text) => seal(text, need()),
+    decrypt: (sealed) => unseal(sealed, need()),
   };
 }
 

@@ -12,6 +12,7 @@ import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerExports } from './exports.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerFriendRoutes } from './friends.ts';
+import { registerMailRoutes } from './mail.ts';
 import { registerMediaServerRoutes } from './mediaServer.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
 import { registerNewsPaletteRoutes } from './newsPalette.ts';
@@ -64,6 +65,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   ({ app }) => registerState(app),
   registerStreamDeckRoutes,
   registerAccountAdminRoutes,
+  registerMailRoutes,
   registerWebsite,
   ({ app }) => registerPageRoutes(app),
   registerStaticRoots,

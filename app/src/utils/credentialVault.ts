@@ -1,12 +1,11 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { seal, unseal } from './cipher.ts';
+import { drawKeyFile } from './drawKeyFile.ts';
 import { codeOf, messageOf } from './errors.ts';
 
 const PREFIX = 'torva-sealed:1:';
 const KEY_BYTES = 32;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
 
 /** A table with credentials. */
 interface StoredSecrets {
@@ -28,21 +27,13 @@ export class CredentialVault {
   }
 
   seal(secret: string): string {
-    const nonce = randomBytes(NONCE_BYTES);
-    const cipher = createCipheriv('aes-256-gcm', this.readKey(), nonce);
-    const sealed = Buffer.concat([cipher.update(secret, 'utf8'), cipher.final()]);
-    return PREFIX + Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
+    return PREFIX + seal(secret, this.readKey()).toString('base64');
   }
 
   /** The credential behind a stored text; one that was stored in the clear before is given as it is. */
   open(stored: string): string {
     if (!this.isSealed(stored)) return stored;
-    const bytes = Buffer.from(stored.slice(PREFIX.length), 'base64');
-    const decipher = createDecipheriv('aes-256-gcm', this.readKey(), bytes.subarray(0, NONCE_BYTES), {
-      authTagLength: TAG_BYTES,
-    });
-    decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
-    return decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES), undefined, 'utf8') + decipher.final('utf8');
+    return unseal(Buffer.from(stored.slice(PREFIX.length), 'base64'), this.readKey());
   }
 
   /** Encrypts what an older version stored in the clear. */
@@ -57,7 +48,7 @@ export class CredentialVault {
   }
 
   private readKey(): Buffer {
-    this.key ??= readKeyFile(this.keyFile) ?? drawKeyFile(this.keyFile);
+    this.key ??= readKeyFile(this.keyFile) ?? newKey(this.keyFile);
     return this.key;
   }
 }
@@ -74,17 +65,7 @@ function readKeyFile(path: string): Buffer | undefined {
   }
 }
 
-/** Of two processes that draw a key at once, both use the one that was placed first. */
-function drawKeyFile(path: string): Buffer {
-  mkdirSync(dirname(path), { recursive: true });
-  const drawn = `${path}.${randomBytes(6).toString('hex')}.tmp`;
-  writeFileSync(drawn, randomBytes(KEY_BYTES), { mode: 0o600, flag: 'wx' });
-  try {
-    linkSync(drawn, path);
-  } catch (error) {
-    if (codeOf(error) !== 'EEXIST') throw error;
-  } finally {
-    rmSync(drawn, { force: true });
-  }
+function newKey(path: string): Buffer {
+  drawKeyFile(path, randomBytes(KEY_BYTES));
   return readKeyFile(path)!;
 }

@@ -1,0 +1,44 @@
+import { messageOf, refusal } from '../../utils/errors.ts';
+import { asText, isNothing, leadingInteger } from '../../utils/looseValues.ts';
+
+/** How administrators fill in what the mail desk asks for, and what mail servers answer. */
+
+const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+const LONGEST_EMAIL = 254;
+const LONGEST_HEADER = 998;
+const LONGEST_FAILURE = 500;
+
+export const normalizeEmail = (value: unknown): string => asText(value).trim().toLowerCase();
+
+export const isEmail = (text: string): boolean => text.length <= LONGEST_EMAIL && EMAIL_PATTERN.test(text);
+
+export function assertEmail(value: unknown, label = 'Email address'): string {
+  const email = normalizeEmail(value);
+  if (!isEmail(email)) throw refusal(`${label} is invalid`);
+  return email;
+}
+
+/** A text that can stand in a mail's header. */
+export function safeHeader(value: unknown, label: string): string {
+  const text = asText(value).trim();
+  if (!text) throw refusal(`${label} is required`);
+  if (/[\r\n]/.test(text)) throw refusal(`${label} contains invalid characters`);
+  return text.slice(0, LONGEST_HEADER);
+}
+
+/** Switches come as they are, and from forms as text. */
+export function toBoolean(value: unknown, fallback = false): boolean {
+  if (isNothing(value) || value === '') return fallback;
+  return typeof value === 'string' ? ['true', '1', 'on'].includes(value) : Boolean(value);
+}
+
+export function toPort(value: unknown, fallback: number): number {
+  const port = leadingInteger(value);
+  return port >= 1 && port <= 65_535 ? port : fallback;
+}
+
+/** What a mail server or its connection complains of, in one line. */
+export function cleanProviderError(error: unknown): string {
+  const message = messageOf(error ?? '') || 'Unknown mail provider error';
+  return message.replace(/[\r\n]+/g, ' ').slice(0, LONGEST_FAILURE);
+}
