@@ -89,7 +89,7 @@ test('team requests reach the service with the operator’s session, others neve
   const found = await ask('get-team-broadcast-info');
   const team = found.team as { broadcast_token: string };
   const { host, certificate } = await service.address();
-  assert.equal(found.publicBaseUrl, `https://${host}`);
+  assert.equal(found.publicBaseUrl, `http://${host}`);
 
   const page = await connectPage(`https://${host}`, { renderToken: team.broadcast_token }, { ca: certificate });
   const heard = new Promise<Record<string, unknown>>((resolve) => page.once('update:render1', resolve));

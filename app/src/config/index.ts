@@ -64,11 +64,18 @@ function publicAddress(website: string): string {
   return (setting('PUBLIC_BASE_URL') ?? `https://${website}`).replace(/\/$/, '');
 }
 
+/** Where the outputs of teams open, if that is on another host than the website. */
+function outputsAddress(website: string, renderHost: string | undefined): string | undefined {
+  return renderHost && Object.assign(new URL(website), { host: renderHost }).origin;
+}
+
 function buildConfig() {
   const paths = buildPaths();
   const website = setting('WEBSITE_DOMAIN') ?? 'localhost';
+  const address = publicAddress(website);
+  const renderHost = ownRenderHost(website);
   const callback = (provider: string) =>
-    setting(`${provider.toUpperCase()}_CALLBACK_URL`) ?? `https://${website}/api/auth/${provider}/callback`;
+    setting(`${provider.toUpperCase()}_CALLBACK_URL`) ?? `${address}/api/auth/${provider}/callback`;
   return {
     server: { port: Number(setting('PORT') ?? 9156), host: setting('HOST') ?? '0.0.0.0' },
     database: { path: resolve(setting('DATABASE_PATH') ?? join(paths.data, 'database.sqlite')) },
@@ -79,10 +86,11 @@ function buildConfig() {
       app: setting('APP_DOMAIN') ?? 'app.localhost',
       website,
       render: setting('RENDER_DOMAIN') ?? 'render.localhost',
-      renderHost: ownRenderHost(website),
+      renderHost,
       cookieDomain: setting('COOKIE_DOMAIN') ?? null,
     },
-    publicAddress: publicAddress(website),
+    publicAddress: address,
+    outputsAddress: outputsAddress(address, renderHost),
     paths,
     /** Services that asset proxies fetch from. Without a host no 3D model is allowed. */
     assetServices: {

@@ -100,6 +100,13 @@ export class UserRepository {
     this.db.prepare('UPDATE users SET active_team_id = ? WHERE id = ?').run(teamId, userId);
   }
 
+  /** The account becomes the administrator where there is none. */
+  ensureAdministrator(userId: number): void {
+    this.db
+      .prepare('UPDATE users SET is_admin = 1 WHERE id = ? AND NOT EXISTS (SELECT 1 FROM users WHERE is_admin = 1)')
+      .run(userId);
+  }
+
   updatePassword(userId: number, passwordHash: string): boolean {
     return this.db.prepare('UPDATE users SET password_hash = ? WHERE id = ?').run(passwordHash, userId).changes > 0;
   }

@@ -6,7 +6,7 @@ import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
 import { neverFramedElsewhere } from './operatorPages.ts';
 
-const { paths, publicAddress } = config;
+const { paths, publicAddress, outputsAddress } = config;
 const dashboardApp = join(paths.base, 'web/public/dashboard');
 
 /** The website, the account's workspace and the dashboard app. */
@@ -21,7 +21,7 @@ export function registerWebsite({ app }: ServerContext): void {
   app.get('/register', websiteOnly, page('register', fromKalvo));
   app.get('/dashboard', neverFramedElsewhere, (request, response) => {
     const { dashboardMenu: dashboardMenuLinks } = menuConfig;
-    response.render('dashboard', { ...localsOf(request, 'dashboard'), dashboardMenuLinks });
+    response.render('dashboard', { ...localsOf(request, 'dashboard'), dashboardMenuLinks, outputsAddress });
   });
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));

@@ -1,4 +1,5 @@
 import type { DesktopPlatform } from '../../platform/DesktopPlatform.ts';
+import type { OwnServiceReady } from '../ownService/messages.ts';
 import { OwnService } from '../ownService/OwnService.ts';
 import { type HostedAddress, hostedRequester, type Requester } from './jsonClient.ts';
 
@@ -12,13 +13,20 @@ export interface HostedService {
 
 /** The service that the settings name; without one it runs on this computer. */
 export function findHostedService(platform: Pick<DesktopPlatform, 'startHelper' | 'app'>): HostedService {
-  const { TORVA_ACCOUNT_HOST: host, TORVA_RENDER_HOST: renderHost } = process.env;
-  const own = host ? null : new OwnService(platform);
-  const address = async () => (own ? ownAddress(await own.ready()) : { host: host!, renderHost: renderHost || host! });
+  const { TORVA_ACCOUNT_HOST, TORVA_RENDER_HOST } = process.env;
+  const own = TORVA_ACCOUNT_HOST ? null : new OwnService(platform);
+  const address = async () => {
+    const found = own ? ownAddress(await own.ready()) : addressOf(TORVA_ACCOUNT_HOST!);
+    return { ...found, outputs: TORVA_RENDER_HOST ? `https://${TORVA_RENDER_HOST}` : found.website };
+  };
   return { own, address, request: hostedRequester(address) };
 }
 
-function ownAddress({ port, certificate }: { port: number; certificate: string }): HostedAddress {
-  const host = `localhost:${port}`;
-  return { host, renderHost: process.env.TORVA_RENDER_HOST || host, certificate };
-}
+const addressOf = (host: string) => ({ host, website: `https://${host}` });
+
+/** Browsers refuse a certificate that nobody signed: they come without TLS. */
+const ownAddress = ({ port, certificate }: OwnServiceReady) => ({
+  host: `localhost:${port}`,
+  website: `http://localhost:${port}`,
+  certificate,
+});

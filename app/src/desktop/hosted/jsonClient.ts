@@ -25,7 +25,10 @@ export type Requester = (path: string, request?: JsonRequest) => Promise<JsonAns
 export interface HostedAddress {
   /** Host name of its application domain, with a port unless that is 443. */
   host: string;
-  renderHost: string;
+  /** Where any browser opens its website. */
+  website: string;
+  /** Where any browser opens the outputs of its teams. */
+  outputs: string;
   /** The one certificate to trust, for a service that has made its own. */
   certificate?: string;
 }

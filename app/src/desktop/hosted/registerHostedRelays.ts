@@ -39,7 +39,7 @@ export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }:
       const answer = await findBroadcastTeam(hosted.request, local, session);
       const team = broadcastTeamIn(answer);
       if (!team) return teamNotFound(answer, session);
-      return { success: true, team, publicBaseUrl: `https://${(await hosted.address()).renderHost}` };
+      return { success: true, team, publicBaseUrl: (await hosted.address()).outputs };
     } catch (error) {
       console.error('[Desktop Broadcast] Could not load team broadcast info:', messageOf(error));
       return refused(messageOf(error));

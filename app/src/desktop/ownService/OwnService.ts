@@ -12,9 +12,6 @@ const SETTINGS: NodeJS.ProcessEnv = {
   TORVA_HOSTED_DATA: join(config.paths.data, 'hosted'),
   DATABASE_PATH: '',
   COOKIE_DOMAIN: '',
-  APP_DOMAIN: 'localhost',
-  WEBSITE_DOMAIN: 'localhost',
-  RENDER_DOMAIN: 'localhost',
 };
 
 /** The hosted service on this computer, for an operator who has none elsewhere. It comes back when it dies. */

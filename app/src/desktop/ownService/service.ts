@@ -1,0 +1,28 @@
+import { randomBytes } from 'node:crypto';
+import type { Socket } from 'node:net';
+import { container, server } from '../../../server.ts';
+import { signedInUser } from '../../services/AuthService.ts';
+import { frontOf } from './front.ts';
+import type { OwnServiceReady } from './messages.ts';
+import { settings } from './settings.ts';
+
+const EMAIL = 'operator@torva.local';
+
+type Operator = Pick<OwnServiceReady, 'firstAccount' | 'operator'>;
+
+/** Nobody comes in before there is an operator: whoever registers first would be taken for one. */
+export async function openService(): Promise<{ operator: Operator; letIn(connection: Socket): void }> {
+  return { operator: await findOperator(), letIn: frontOf(server, settings) };
+}
+
+/** Whoever came first; on a fresh machine somebody has to. */
+async function findOperator(): Promise<Operator> {
+  const auth = container.resolve('authService');
+  const first = auth.users.findAll().at(-1);
+  const firstAccount = first ? undefined : { email: EMAIL, password: randomBytes(9).toString('base64url') };
+  if (firstAccount) await auth.register(firstAccount.email, firstAccount.password, 'Operator');
+  const { id } = first ?? auth.users.findByEmail(EMAIL)!;
+  auth.users.ensureAdministrator(id);
+  const user = auth.users.findById(id)!;
+  return { firstAccount, operator: { user: signedInUser(user), sessionCookie: `token=${auth.generateToken(user)}` } };
+}
