@@ -1,0 +1,5 @@
+import './controller.css';
+
+export function ControllerView() {
+  return <section className="desk" />;
+}

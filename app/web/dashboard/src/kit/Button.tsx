@@ -1,0 +1,25 @@
+import type { ComponentProps } from 'react';
+
+const LOOKS = {
+  default: 'button go',
+  destructive: 'button danger',
+  outline: 'button outline',
+  secondary: 'button',
+  ghost: 'button ghost',
+  link: 'button words',
+  none: '',
+};
+
+interface Options {
+  variant?: keyof typeof LOOKS;
+  size?: 'default' | 'sm' | 'lg' | 'icon' | 'xs';
+}
+
+export const Button = ({
+  variant = 'default',
+  size = 'default',
+  className = '',
+  ...rest
+}: Options & ComponentProps<'button'>) => (
+  <button type="button" className={`${LOOKS[variant]} ${className}`} data-size={size} {...rest} />
+);

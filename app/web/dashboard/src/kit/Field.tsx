@@ -1,0 +1,12 @@
+import type { ComponentProps } from 'react';
+
+export const Input = ({ className = '', ...rest }: ComponentProps<'input'>) => (
+  <input type="text" className={`input ${className}`} {...rest} />
+);
+
+/** The caption of the field whose id is given. */
+export const Label = ({ htmlFor, children, ...rest }: ComponentProps<'label'> & { htmlFor: string }) => (
+  <label htmlFor={htmlFor} {...rest}>
+    {children}
+  </label>
+);
