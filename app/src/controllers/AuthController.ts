@@ -1,14 +1,18 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { isDesktopRuntime } from '../config/index.ts';
+import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
 import { SignInAttempts } from '../services/SignInAttempts.ts';
 import type { UserService } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
-import { leadingInteger } from '../utils/looseValues.ts';
+import { leadingInteger, typedText } from '../utils/looseValues.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
-import { typedIn } from './answers.ts';
+import { bodyOf, refusing, typedIn } from './answers.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
 
 const MIN_PASSWORD_LENGTH = 6;
+const ADDRESS_STAYS = 'The email address can’t be changed: desktops and invitations know your account by it.';
+const NAMED_ELSEWHERE = 'This desktop is signed in to a hosted service. Change your name on its website.';
 const attempts = new SignInAttempts();
 
 /** For all that hashes a password or a code. */
@@ -61,6 +65,18 @@ export class AuthController {
     if (user) response.json({ id: user.id });
     else response.sendStatus(kalvoOrigin ? 401 : 404);
   };
+
+  readonly saveProfile = refusing('message', (request, response) => {
+    const { name, email } = bodyOf(request);
+    const user = request.user!;
+    if (typeof name !== 'string') throw refusal('A name is missing');
+    if (email !== undefined && typedText(email) !== user.email.trim()) throw refusal(ADDRESS_STAYS);
+    // At its next request it would have that service's name for it again.
+    if (isDesktopRuntime() && resolveDesktopSessionUser(this.auth.users)?.id === user.id)
+      throw refusal(NAMED_ELSEWHERE);
+    this.users.rename(user.id, name.trim());
+    response.json({ success: true, message: 'Profile updated successfully' });
+  });
 
   readonly changePassword: RequestHandler = async (request, response) => {
     const passwords = typedIn(request, 'old_password', 'new_password', 'confirm_password');

@@ -1,4 +1,5 @@
 import { hashSync } from 'bcrypt';
+import { isEmailAddress } from '../utils/emailAddress.ts';
 import type { Connection } from './connection.ts';
 import { createPersonalTeam, newToken } from './personalTeam.ts';
 
@@ -46,7 +47,7 @@ export function createDefaultAdmin(db: Connection): void {
     console.warn('[Database] No admin exists. Set ADMIN_EMAIL and ADMIN_PASSWORD before first start.');
     return;
   }
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) throw new Error('ADMIN_EMAIL must contain a valid email address');
+  if (!isEmailAddress(email)) throw new Error('ADMIN_EMAIL must contain a valid email address');
   if (password.length < 12) throw new Error('ADMIN_PASSWORD must be at least 12 characters');
   if (db.prepare('SELECT 1 FROM users WHERE lower(email) = ?').get(email)) {
     throw new Error('ADMIN_EMAIL already belongs to a non-admin user');

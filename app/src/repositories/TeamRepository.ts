@@ -38,6 +38,14 @@ export interface UserTeamEntry {
   created_at: string;
   role: TeamRole;
   joined_at: string;
+  member_count: number;
+}
+
+/** A team as administrators see it; an account may have gone and left its team without an owner. */
+export interface TeamOverview extends TeamRecord {
+  owner_email: string | null;
+  owner_name: string | null;
+  member_count: number;
 }
 
 export interface TeamInvitation {
@@ -60,6 +68,7 @@ export interface InvitationWithInviter extends TeamInvitation {
 export type NewInvitation = Pick<TeamInvitation, 'team_id' | 'email' | 'role' | 'token' | 'invited_by' | 'expires_at'>;
 
 const MEMBERSHIP = 'team_members.id, team_id, user_id, role, joined_at';
+const MEMBER_COUNT = '(SELECT count(*) FROM team_members AS members WHERE members.team_id = teams.id) AS member_count';
 const MEMBER_ENTRIES = `
   SELECT ${MEMBERSHIP}, users.email, users.name
   FROM team_members JOIN users ON users.id = team_members.user_id
@@ -143,11 +152,24 @@ export class TeamRepository {
       .all(teamId);
   }
 
+  /** Every team, the newest first. */
+  findAll(): TeamOverview[] {
+    return this.db
+      .prepare<[], TeamOverview>(
+        `SELECT teams.*, owners.email AS owner_email, owners.name AS owner_name, ${MEMBER_COUNT}
+        FROM teams
+        LEFT JOIN team_members AS ownerships ON ownerships.team_id = teams.id AND ownerships.role = 'owner'
+        LEFT JOIN users AS owners ON owners.id = ownerships.user_id
+        ORDER BY teams.created_at DESC, teams.id DESC`,
+      )
+      .all();
+  }
+
   /** The account's teams, the one joined last first. */
   getUserTeams(userId: number): UserTeamEntry[] {
     return this.db
       .prepare<[number], UserTeamEntry>(
-        `SELECT teams.id, teams.name, broadcast_token, teams.created_at, role, joined_at
+        `SELECT teams.id, teams.name, broadcast_token, teams.created_at, role, joined_at, ${MEMBER_COUNT}
         FROM team_members JOIN teams ON teams.id = team_members.team_id
         WHERE user_id = ?
         ORDER BY joined_at DESC, team_members.id DESC`,

@@ -107,6 +107,10 @@ export class UserRepository {
       .run(userId);
   }
 
+  updateName(userId: number, name: string): void {
+    this.db.prepare('UPDATE users SET name = ? WHERE id = ?').run(name, userId);
+  }
+
   updatePassword(userId: number, passwordHash: string): boolean {
     return this.db.prepare('UPDATE users SET password_hash = ? WHERE id = ?').run(passwordHash, userId).changes > 0;
   }

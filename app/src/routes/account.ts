@@ -2,12 +2,8 @@ import { AuthController } from '../controllers/AuthController.ts';
 import { refuseOtherSites, requireOwnComputer } from '../middleware/AuthMiddleware.ts';
 import type { ServerContext } from './context.ts';
 
-const controllerOf = ({ container }: ServerContext) =>
-  new AuthController(container.resolve('authService'), container.resolve('userService'));
-
-export function registerAccountRoutes(server: ServerContext): void {
-  const { app, auth } = server;
-  const account = controllerOf(server);
+export function registerAccountRoutes({ app, auth, container }: ServerContext): void {
+  const account = new AuthController(container.resolve('authService'), container.resolve('userService'));
   app.post('/api/auth/register', refuseOtherSites, requireOwnComputer, account.register);
   app.post('/api/auth/login', refuseOtherSites, account.login);
   app.post('/api/auth/logout', refuseOtherSites, account.logout);
@@ -15,13 +11,7 @@ export function registerAccountRoutes(server: ServerContext): void {
   app.get('/api/auth/kalvo-session', account.kalvoSession);
   app.post('/api/auth/change-password', auth.requireAuth(), account.changePassword);
   app.post('/api/auth/recovery-code', auth.requireAuth(), account.generateRecoveryCode);
+  app.put('/api/user/profile', auth.requireAuth(), account.saveProfile);
   app.post('/api/auth/reset-password', refuseOtherSites, account.resetPasswordWithRecoveryCode);
   app.post('/api/auth/recovery-login', refuseOtherSites, account.recoveryLogin);
-}
-
-/** Stands among the routes of the admin workspace. */
-export function registerAccountAdminRoutes(server: ServerContext): void {
-  const { app, auth } = server;
-  const { generateRecoveryCodeForUser } = controllerOf(server);
-  app.post('/api/admin/users/:id/recovery-code', auth.requireAuth(), auth.requireAdmin(), generateRecoveryCodeForUser);
 }

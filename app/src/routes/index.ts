@@ -1,12 +1,14 @@
 import * as browserFrames from '../browser/frames.ts';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import { strangersInLine } from '../middleware/strangersInLine.ts';
-import { registerAccountAdminRoutes, registerAccountRoutes } from './account.ts';
+import { registerAccountRoutes } from './account.ts';
+import { registerAdministration } from './administration.ts';
 import { registerApiDocs } from './apiDocs.ts';
 import { registerAssets } from './assets.ts';
 import { register as registerAssistant } from './assistant.ts';
 import { registerBuckets } from './buckets.ts';
 import { registerChatRoutes } from './chat.ts';
+import { registerContactForm } from './contactForm.ts';
 import type { ServerContext } from './context.ts';
 import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerExports } from './exports.ts';
@@ -64,8 +66,9 @@ const AREAS: ((server: ServerContext) => void)[] = [
     ),
   ({ app }) => registerState(app),
   registerStreamDeckRoutes,
-  registerAccountAdminRoutes,
   registerMailRoutes,
+  registerAdministration,
+  registerContactForm,
   registerWebsite,
   ({ app }) => registerPageRoutes(app),
   registerStaticRoots,

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import express, { type Request, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
+import { createChallenge } from '../middleware/ContactChallenge.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
@@ -14,7 +15,7 @@ export function registerWebsite({ app }: ServerContext): void {
   app.get('/', leadHome);
   app.get('/features', websiteOnly, page('features'));
   app.get(['/downloads', '/downloads.html'], websiteOnly, page('downloads'));
-  app.get('/contact', neverStored, websiteOnly, page('contact'));
+  app.get('/contact', neverStored, websiteOnly, page('contact', asking));
   app.get('/kalvo', leadToKalvo);
   app.get(['/login', '/register'], neverFramedElsewhere);
   app.get('/login', websiteOnly, page('login', fromKalvo));
@@ -45,6 +46,7 @@ function page(name: string, more: (request: Request) => object = () => ({})): Re
     });
 }
 
+const asking = () => ({ securityChallenge: createChallenge() });
 const fromKalvo = ({ query }: Request) => ({ kalvoSource: kalvoOrigin !== undefined && query.source === 'kalvo' });
 
 const websiteOnly: RequestHandler = (request, response, next) => {

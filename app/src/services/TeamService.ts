@@ -6,6 +6,7 @@ import type {
   TeamInvitation,
   TeamMemberEntry,
   TeamMembership,
+  TeamOverview,
   TeamRecord,
   TeamRepository,
   TeamRole,
@@ -70,6 +71,15 @@ export class TeamService {
     this.requireRole(teamId, userId, ['owner']);
     if (this.teams.getUserTeams(userId).length < 2) throw refusal('Cannot delete your only team');
     this.endMembership(teamId, userId, () => this.teams.delete(teamId));
+  }
+
+  /** For administrators, as `getMembersOf`: neither asks whether somebody is a member. */
+  getAllTeams(): TeamOverview[] {
+    return this.teams.findAll();
+  }
+
+  getMembersOf(teamId: number): TeamMemberEntry[] {
+    return this.teams.getMembers(teamId);
   }
 
   getTeamMembers(teamId: number, userId: number): TeamMemberEntry[] {

@@ -17,6 +17,15 @@ export class UserService {
   getAllUsers(): UserListEntry[] {
     return this.users.findAll();
   }
+
+  rename(userId: number, name: string): void {
+    this.users.updateName(userId, name);
+  }
+
+  /** False when nobody has that id. */
+  deleteUser(userId: number): boolean {
+    return this.users.delete(userId);
+  }
 }
 
 function withoutHash(user: UserRecord | undefined): PublicUser | null {

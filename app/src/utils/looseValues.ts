@@ -7,6 +7,11 @@ export function isFalseLike(value: unknown): boolean {
   return !value;
 }
 
+/** What somebody typed, without the blanks around it; empty for what is no text. */
+export function typedText(value: unknown): string {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
 /** The whole number at the start of a text ("24h" is 24), or NaN. */
 export function leadingInteger(value: unknown): number {
   return Number.parseInt(asText(value), 10);

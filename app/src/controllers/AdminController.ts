@@ -1,0 +1,43 @@
+import type { RequestHandler } from 'express';
+import type { ContactService } from '../services/ContactService.ts';
+import type { TeamService } from '../services/TeamService.ts';
+import type { UserService } from '../services/UserService.ts';
+import { refusal } from '../utils/errors.ts';
+import { leadingInteger } from '../utils/looseValues.ts';
+
+/** What administrators see of accounts, teams and contact messages, and do about them. */
+export class AdminController {
+  constructor(
+    private readonly users: UserService,
+    private readonly teams: TeamService,
+    private readonly contacts: ContactService,
+  ) {}
+
+  readonly getUsers: RequestHandler = (_request, response) => {
+    response.json({ users: this.users.getAllUsers() });
+  };
+
+  readonly deleteUser: RequestHandler = (request, response) => {
+    const userId = leadingInteger(request.params.id);
+    if (userId === request.user!.id) throw refusal('Cannot delete your own account');
+    if (!this.users.deleteUser(userId)) throw refusal('User not found', 404);
+    response.json({ success: true, message: 'User deleted successfully' });
+  };
+
+  readonly getContacts: RequestHandler = (_request, response) => {
+    response.json({ contacts: this.contacts.getAllContacts() });
+  };
+
+  readonly markContactAsRead: RequestHandler = (request, response) => {
+    this.contacts.markAsRead(leadingInteger(request.params.id));
+    response.json({ success: true });
+  };
+
+  readonly getTeams: RequestHandler = (_request, response) => {
+    response.json({ teams: this.teams.getAllTeams() });
+  };
+
+  readonly getTeamMembers: RequestHandler = (request, response) => {
+    response.json({ members: this.teams.getMembersOf(leadingInteger(request.params.teamId)) });
+  };
+}
