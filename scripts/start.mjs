@@ -1,5 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { endWith, npmProcess } from './npmProcess.mjs';
 import { installPackages, installPrograms, run } from './setUp.mjs';
 
 const npm = npmProcess('start');
