@@ -9,6 +9,7 @@ const ownPages = readdirSync(root).filter((file) => file.endsWith('.html') && !S
 const pages = [...ownPages, 'studioclock/index.html'];
 const website = [
   'styles/main.css',
+  'styles/workspace.css',
   'scripts/main.ts',
   'scripts/formHandler.ts',
   'scripts/dashboardManager.ts',

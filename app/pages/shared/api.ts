@@ -19,12 +19,13 @@ interface Request {
   signal?: AbortSignal;
   /** It arrives also when the page closes meanwhile; for small bodies. */
   keepalive?: boolean;
+  cache?: RequestCache;
 }
 
 /** One request to the own server: JSON in, JSON out. A form goes as it is. */
 export async function request<T>(
   path: string,
-  { method, body, headers = {}, timeout = 15_000, signal, keepalive = false }: Request = {},
+  { method, body, headers = {}, timeout = 15_000, signal, keepalive = false, cache }: Request = {},
 ): Promise<T> {
   const form = body instanceof FormData;
   const response = await fetch(path, {
@@ -32,6 +33,7 @@ export async function request<T>(
     headers: body === undefined || form ? headers : { 'Content-Type': 'application/json', ...headers },
     body: form ? body : body === undefined ? null : JSON.stringify(body),
     keepalive,
+    cache,
     signal: signal ? AbortSignal.any([signal, AbortSignal.timeout(timeout)]) : AbortSignal.timeout(timeout),
   }).catch((cause) => {
     throw new ApiError(cause?.name === 'TimeoutError' ? 'The server did not answer' : 'The server is away', 0);

@@ -1,13 +1,14 @@
 import { join } from 'node:path';
 import express, { type Request, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
+import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
 import { neverFramedElsewhere } from './operatorPages.ts';
 
-const { paths, publicAddress, outputsAddress } = config;
+const { paths, publicAddress } = config;
 const dashboardApp = join(paths.base, 'web/public/dashboard');
 
 /** The website, the account's workspace and the dashboard app. */
@@ -20,10 +21,7 @@ export function registerWebsite({ app }: ServerContext): void {
   app.get(['/login', '/register'], neverFramedElsewhere);
   app.get('/login', websiteOnly, page('login', fromKalvo));
   app.get('/register', websiteOnly, page('register', fromKalvo));
-  app.get('/dashboard', neverFramedElsewhere, (request, response) => {
-    const { dashboardMenu: dashboardMenuLinks } = menuConfig;
-    response.render('dashboard', { ...localsOf(request, 'dashboard'), dashboardMenuLinks, outputsAddress });
-  });
+  app.get('/dashboard', neverFramedElsewhere, showWorkspace);
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
   app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
@@ -47,6 +45,19 @@ function page(name: string, more: (request: Request) => object = () => ({})): Re
 }
 
 const asking = () => ({ securityChallenge: createChallenge() });
+const showWorkspace: RequestHandler = (request, response) =>
+  response.render('dashboard', {
+    ...localsOf(request, 'dashboard'),
+    dashboardMenuLinks: menuConfig.dashboardMenu,
+    ...teamOutputs(request),
+  });
+
+/** Where the teams' outputs open, and whether they do on this computer only. */
+function teamOutputs({ protocol, host }: Request) {
+  const outputsAddress = config.outputsAddress ?? `${protocol}://${host}`;
+  return { outputsAddress, openHereOnly: isLoopbackHost(outputsAddress.replace(/^\w+:\/\/|:\d+$/g, '')) };
+}
+
 const fromKalvo = ({ query }: Request) => ({ kalvoSource: kalvoOrigin !== undefined && query.source === 'kalvo' });
 
 const websiteOnly: RequestHandler = (request, response, next) => {

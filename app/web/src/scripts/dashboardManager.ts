@@ -1,1 +1,30 @@
-export {};
+import { offerDesktopApp, openController } from './workspace/desktopApp.ts';
+import { emptyClosedDialogs, offer } from './workspace/page.ts';
+import { hideChangePasswordModal, showChangePasswordModal, submitChangePassword } from './workspace/password.ts';
+import {
+  copyRecoveryCode,
+  generateRecoveryCode,
+  hideRecoveryCodeModal,
+  showRecoveryCodeModal,
+} from './workspace/recoveryCode.ts';
+import { checkAuth, logout } from './workspace/session.ts';
+
+// The account's half of the workspace.
+const dashboardManager = {
+  checkAuth,
+  openController,
+  logout,
+  showChangePasswordModal,
+  hideChangePasswordModal,
+  submitChangePassword,
+  showRecoveryCodeModal,
+  hideRecoveryCodeModal,
+  generateRecoveryCode,
+  copyRecoveryCode,
+};
+offer(dashboardManager);
+Object.assign(window, { dashboardManager });
+
+emptyClosedDialogs();
+checkAuth();
+offerDesktopApp();

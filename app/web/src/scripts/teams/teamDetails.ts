@@ -1,0 +1,83 @@
+import { get } from '../../../../pages/shared/api.ts';
+import { closeDialog, copy, openDialog, part } from '../workspace/page.ts';
+import { dateOf, roleName, row } from './rows.ts';
+import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
+
+const DIALOG = 'teamDetailsModal';
+
+let currentTeamId: number | undefined;
+/** The team whose details are open. */
+export const currentTeam = () => currentTeamId;
+part(DIALOG).addEventListener('close', () => {
+  currentTeamId = undefined;
+});
+
+export const hideTeamDetailsModal = () => closeDialog(DIALOG);
+
+export async function viewTeamDetails(teamId: number): Promise<void> {
+  currentTeamId = teamId;
+  try {
+    const [{ team }, { members }] = await Promise.all([
+      get<{ team: Team }>(`/api/teams/${teamId}`),
+      get<{ members: TeamMember[] }>(`/api/teams/${teamId}/members`),
+    ]);
+    const invitations = isManager(team.role) ? await pendingInvitations(teamId) : [];
+    // Meanwhile somebody may have opened another team, or closed this one.
+    if (currentTeamId === teamId) displayTeamDetails(team, members, invitations);
+  } catch (error) {
+    console.error('Team details could not be loaded:', error);
+    alert('Failed to load team details');
+  }
+}
+
+/** What is open shows what has changed. */
+export async function refreshTeamDetails(): Promise<void> {
+  if (currentTeamId) await viewTeamDetails(currentTeamId);
+}
+
+const isManager = (role: TeamRole) => role !== 'member';
+
+async function pendingInvitations(teamId: number): Promise<Invitation[]> {
+  try {
+    return (await get<{ invitations: Invitation[] }>(`/api/teams/${teamId}/invitations`)).invitations;
+  } catch (error) {
+    console.error('The pending invitations could not be loaded:', error);
+    return [];
+  }
+}
+
+export function displayTeamDetails(team: Team, members: TeamMember[], invitations: Invitation[]): void {
+  part('teamName').textContent = team.name;
+  part('teamRole').textContent = roleName(team.role);
+  for (const field of part(DIALOG).querySelectorAll<HTMLInputElement>('[data-before]')) {
+    field.value = field.dataset.before + team.broadcast_token;
+  }
+  for (const reserved of part(DIALOG).querySelectorAll<HTMLElement>('[data-for]')) {
+    reserved.hidden = !reserved.dataset.for!.split(' ').includes(team.role);
+  }
+  part('memberCount').textContent = String(members.length);
+  part('members').replaceChildren(...members.map((member) => memberRow(member, isManager(team.role))));
+  part('pendingInvitations').hidden = !invitations.length;
+  part('invitationCount').textContent = String(invitations.length);
+  part('invitations').replaceChildren(...invitations.map(invitationRow));
+  openDialog(DIALOG);
+}
+
+function memberRow({ user_id, name, email, role }: TeamMember, mayRemove: boolean): HTMLElement {
+  const shown = row('memberRow', user_id, { name: name || email, email, role: roleName(role) });
+  shown.querySelector('button')!.hidden = !mayRemove || role === 'owner';
+  return shown;
+}
+
+const invitationRow = ({ id, email, role, invited_by_name: inviter, expires_at }: Invitation) =>
+  row('invitationRow', id, { email, role: roleName(role), inviter, expiry: dateOf(expires_at) });
+
+export async function copyBroadcastToken(): Promise<void> {
+  const copied = await copy(part<HTMLInputElement>('broadcastToken').value);
+  alert(copied ? 'Broadcast token copied to clipboard!' : 'Failed to copy token');
+}
+
+export async function copyBroadcastUrl(field: string): Promise<void> {
+  const copied = await copy(part<HTMLInputElement>(field).value);
+  alert(copied ? 'Broadcast URL copied to clipboard!' : 'Failed to copy URL');
+}

@@ -1,0 +1,72 @@
+import { get, post } from '../../../../pages/shared/api.ts';
+import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
+import { attempt } from './attempt.ts';
+import { dateOf, roleName, row } from './rows.ts';
+import type { Team } from './types.ts';
+
+/** The dashboard app reads it too. */
+const ACTIVE_TEAM = 'activeTeamToken';
+const NO_TEAMS = Object.assign(document.createElement('li'), {
+  className: 'empty',
+  textContent: 'No teams yet. Create your first team!',
+});
+
+export async function loadTeams(): Promise<void> {
+  try {
+    const { teams } = await get<{ teams: Team[] }>('/api/teams');
+    show(teams);
+  } catch (error) {
+    console.error('The teams could not be loaded:', error);
+    return;
+  }
+  await loadActiveTeam();
+}
+
+export async function loadActiveTeam(): Promise<void> {
+  try {
+    const { team } = await get<{ team: Team }>('/api/teams/active');
+    part('activeTeamName').textContent = team.name;
+    part('activeTeamRole').textContent = `Your role: ${roleName(team.role)}`;
+  } catch (error) {
+    console.error('The active team could not be loaded:', error);
+  }
+}
+
+function show(teams: Team[]): void {
+  const list = part('teamList');
+  const keys = () => [...list.querySelectorAll('button')];
+  const pressed = keys().findIndex((key) => key === document.activeElement);
+  list.replaceChildren(...(teams.length ? teams.map(entry) : [NO_TEAMS]));
+  keys()[pressed]?.focus();
+}
+
+const entry = ({ id, name, role, joined_at }: Team) =>
+  row('teamEntry', id, { name, membership: `${roleName(role)} • Joined ${dateOf(joined_at)}` });
+
+export async function switchTeam(teamId: number): Promise<void> {
+  const answer = await attempt('switch team', () => post<{ team?: Team }>(`/api/teams/switch/${teamId}`));
+  if (!answer) return;
+  const { broadcast_token: token, name = 'team' } = answer.team ?? {};
+  if (token) sessionStorage.setItem(ACTIVE_TEAM, token);
+  else sessionStorage.removeItem(ACTIVE_TEAM);
+  await loadTeams();
+  showTeamSwitchedModal(name);
+}
+
+export function showTeamSwitchedModal(name: string): void {
+  part('switchedTeamName').textContent = name;
+  openDialog('teamSwitchedModal');
+}
+
+export const hideTeamSwitchedModal = () => closeDialog('teamSwitchedModal');
+
+export const showCreateTeamModal = () => openDialog('createTeamModal');
+export const hideCreateTeamModal = () => closeDialog('createTeamModal');
+
+export async function createTeam(event: SubmitEvent): Promise<void> {
+  const created = await submit(event, ({ name }) => attempt('create team', () => post('/api/teams', { name })));
+  if (!created) return;
+  hideCreateTeamModal();
+  await loadTeams();
+  alert('Team created successfully!');
+}

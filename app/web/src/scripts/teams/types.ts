@@ -1,0 +1,28 @@
+export type TeamRole = 'owner' | 'admin' | 'member';
+
+export interface Team {
+  id: number;
+  name: string;
+  role: TeamRole;
+  created_at: string;
+  joined_at: string;
+  broadcast_token: string;
+}
+
+export interface TeamMember {
+  id: number;
+  user_id: number;
+  email: string;
+  name: string;
+  role: TeamRole;
+  joined_at: string;
+}
+
+export interface Invitation {
+  id: number;
+  email: string;
+  role: TeamRole;
+  created_at: string;
+  expires_at: string;
+  invited_by_name: string;
+}

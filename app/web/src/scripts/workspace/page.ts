@@ -1,0 +1,48 @@
+/** A part of the page, which its template surely has. */
+export const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
+
+/** The page's markup calls what is offered here by its name, as in `onclick="showCreateTeamModal()"`. */
+export function offer(operations: Record<string, (...values: never[]) => unknown>): void {
+  Object.assign(window, operations);
+}
+
+export const openDialog = (id: string) => part<HTMLDialogElement>(id).showModal();
+export const closeDialog = (id: string) => part<HTMLDialogElement>(id).close();
+
+/** Nothing that was typed stays in a closed dialog, also when Escape closed it. */
+export function emptyClosedDialogs(): void {
+  const empty = ({ target }: Event) => (target as Element).querySelector('form')?.reset();
+  document.addEventListener('close', empty, { capture: true });
+}
+
+/** A line that is only there when it has something to say. */
+export function say(id: string, words = ''): void {
+  part(id).textContent = words;
+  part(id).hidden = !words;
+}
+
+/** Sends what was typed into a form. Who presses again meanwhile doesn't send it twice. */
+export async function submit<Outcome>(
+  event: SubmitEvent,
+  send: (typed: Record<string, string>) => Promise<Outcome>,
+): Promise<Outcome | undefined> {
+  event.preventDefault();
+  const form = event.target as HTMLFormElement;
+  if (form.ariaBusy === 'true') return;
+  form.ariaBusy = 'true';
+  try {
+    return await send(Object.fromEntries(new FormData(form)) as Record<string, string>);
+  } finally {
+    form.ariaBusy = 'false';
+  }
+}
+
+/** Browsers refuse it to pages that came over an open network. */
+export async function copy(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch {
+    return false;
+  }
+}

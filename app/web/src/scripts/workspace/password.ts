@@ -1,0 +1,44 @@
+import { post } from '../../../../pages/shared/api.ts';
+import type { ApiResponse } from '../types.ts';
+import { closeDialog, openDialog, say, submit } from './page.ts';
+import { refusalIn } from './refusalIn.ts';
+
+const DIALOG = 'changePasswordModal';
+const SHORTEST = 6;
+const TIME_TO_READ_MS = 2000;
+const UNSAID = 'Failed to change password';
+
+let closing: ReturnType<typeof setTimeout>;
+
+export function showChangePasswordModal(): void {
+  clearTimeout(closing);
+  say('passwordError');
+  say('passwordSuccess');
+  openDialog(DIALOG);
+}
+
+export const hideChangePasswordModal = () => closeDialog(DIALOG);
+
+export const submitChangePassword = (event: SubmitEvent) =>
+  submit(event, async (typed) => {
+    say('passwordError');
+    say('passwordSuccess');
+    const refusal = await changePassword(typed);
+    if (refusal) return say('passwordError', refusal);
+    say('passwordSuccess', 'Password changed successfully!');
+    (event.target as HTMLFormElement).reset();
+    closing = setTimeout(hideChangePasswordModal, TIME_TO_READ_MS);
+  });
+
+/** Why it stays as it is, if it does. */
+async function changePassword(typed: Record<string, string>): Promise<string | undefined> {
+  const { new_password: password = '', confirm_password } = typed;
+  if (password !== confirm_password) return 'New passwords do not match';
+  if (password.length < SHORTEST) return 'Password must be at least 6 characters';
+  try {
+    const { success, error } = await post<ApiResponse>('/api/auth/change-password', typed);
+    if (!success) return error || UNSAID;
+  } catch (error) {
+    return refusalIn(error, UNSAID) ?? 'An error occurred. Please try again.';
+  }
+}

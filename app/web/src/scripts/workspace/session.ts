@@ -1,0 +1,25 @@
+import { post, request } from '../../../../pages/shared/api.ts';
+import type { User } from '../types.ts';
+import { part } from './page.ts';
+
+/** Shows whose workspace this is; whoever isn't signed in is led to the sign-in page. */
+export async function checkAuth(): Promise<void> {
+  try {
+    const { user } = await request<{ user: User }>('/api/auth/me', { cache: 'no-store' });
+    for (const shown of document.querySelectorAll('#userName, #accountEmail')) shown.textContent = user.email;
+    part('accountName').textContent = user.name || 'User';
+  } catch {
+    location.replace(signInPage());
+  }
+}
+
+export async function logout(): Promise<void> {
+  await post('/api/auth/logout').catch((error) => console.error('Log out failed:', error));
+  location.assign(signInPage());
+}
+
+/** Only the website has one; the workspace opens on the other domains too. */
+function signInPage(): string {
+  const website = location.host.replace(/^app\./, '').replace(/^render\./, '');
+  return `${location.protocol}//${website}/login`;
+}
