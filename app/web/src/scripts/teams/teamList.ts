@@ -34,8 +34,8 @@ export async function loadActiveTeam(): Promise<void> {
 
 function show(teams: Team[]): void {
   const list = part('teamList');
-  const keys = () => [...list.querySelectorAll('button')];
-  const pressed = keys().findIndex((key) => key === document.activeElement);
+  const keys = () => [...list.querySelectorAll<HTMLElement>('button')];
+  const pressed = keys().indexOf(document.activeElement as HTMLElement);
   list.replaceChildren(...(teams.length ? teams.map(entry) : [NO_TEAMS]));
   keys()[pressed]?.focus();
 }

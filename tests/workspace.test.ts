@@ -1,0 +1,196 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startTestServer, type TestServer } from './support/startTestServer.ts';
+
+const MARKUP = `<img src=x onerror=alert(1)> "It's"  \\ قناة & 東京`;
+
+let server: TestServer;
+let browser: Browser;
+before(async () => {
+  server = await startTestServer();
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+/** The workspace in a browser where this account is signed in. */
+async function openWorkspace(
+  { token }: Pick<TestAccount, 'token'>,
+  options: BrowserContextOptions = {},
+  prepare?: (page: Page) => Promise<void>,
+): Promise<Page> {
+  const context = await browser.newContext(options);
+  await context.addCookies([{ name: 'token', value: token, url: server.url }]);
+  const page = await context.newPage();
+  await prepare?.(page);
+  await page.goto(`${server.url}/dashboard`);
+  return page;
+}
+
+const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+
+/** What the page says in a box of the browser's own. */
+async function toldAfter(page: Page, act: () => Promise<void>): Promise<string> {
+  const [said] = await Promise.all([
+    page.waitForEvent('dialog').then(async (box) => {
+      await box.accept();
+      return box.message();
+    }),
+    act(),
+  ]);
+  return said;
+}
+
+test('whoever is not signed in is led to the sign-in page, on the same port', async () => {
+  const visitor = await browser.newPage();
+  await visitor.goto(`${server.url}/dashboard`);
+  await visitor.waitForURL(`${server.url}/login`);
+
+  const page = await openWorkspace(await registerAccount(server.url, 'leaving@example.com'));
+  await page.locator('#accountEmail').getByText('leaving@example.com').waitFor();
+  await key(page, 'Log Out').click();
+  await page.waitForURL(`${server.url}/login`);
+  await page.goto(`${server.url}/dashboard`);
+  await page.waitForURL(`${server.url}/login`);
+});
+
+test('a new team gets its people, and graphics at the addresses that are copied here', async () => {
+  const ann = await registerAccount(server.url, 'ann@example.com');
+  const { token: benToken } = await registerAccount(server.url, 'ben@example.com');
+  await postJson(`${server.url}/api/auth/register`, { email: 'eve@example.com', password: 'a secret', name: MARKUP });
+  const page = await openWorkspace(ann, { permissions: ['clipboard-read', 'clipboard-write'] });
+
+  await key(page, 'Create team').click();
+  await page.getByPlaceholder('My Team').fill(MARKUP);
+  assert.equal(await toldAfter(page, () => page.keyboard.press('Enter')), 'Team created successfully!');
+  await page.locator('#teamList').getByText(MARKUP).click();
+  await page.getByRole('dialog', { name: MARKUP }).waitFor();
+
+  const ben = await connectPage(server.url, { token: benToken });
+  const invitation = new Promise<{ token: string }>((heard) => ben.once('team:invitation', heard));
+  await key(page, 'Invite Member').click();
+  await page.getByLabel('Email Address').fill('ben@example.com');
+  await page.getByLabel('Role').selectOption('Admin');
+  assert.equal(await toldAfter(page, () => key(page, 'Send Invitation').click()), 'Invitation sent successfully!');
+  await page.getByText('Pending Invitations (1)').waitFor();
+  const { token } = await invitation;
+  ben.disconnect();
+  const accepted = await postJson(
+    `${server.url}/api/teams/invitations/accept`,
+    { token },
+    { Cookie: `token=${benToken}` },
+  );
+  assert.equal(accepted.status, 200);
+
+  const add = async (email: string) => {
+    await key(page, 'Add Existing User').click();
+    await page.getByLabel('User Email').fill(email);
+    return toldAfter(page, () => key(page, 'Add User').click());
+  };
+  assert.equal(
+    await add('nobody@example.com'),
+    'Failed to add user: User not found. They must have a Torva account first.',
+  );
+  assert.equal(await add('eve@example.com'), 'User added to team successfully!');
+  await page.getByText('Members (3)').waitFor();
+  const people = await page
+    .locator('#members li')
+    .evaluateAll((rows) => rows.map((row) => [...row.querySelectorAll('b, em')].map(({ textContent }) => textContent)));
+  assert.deepEqual(people, [
+    ['ann', 'Owner'],
+    ['ben', 'Admin'],
+    [MARKUP, 'Member'],
+  ]);
+
+  for (const output of ['1', '2']) {
+    const said = await toldAfter(page, () => key(page, `Copy Render ${output} URL`).click());
+    assert.equal(said, 'Broadcast URL copied to clipboard!');
+    const address = await page.evaluate<string>('navigator.clipboard.readText()');
+    const shown = await browser.newPage();
+    const connected = shown.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+    await shown.goto(address);
+    await connected;
+    await shown.waitForFunction('window.__torvaReady');
+    const graphic = { itemId: '1', template: 'RU3/RU3.html', f0: 'Ada Example', animation: 'animate-in' };
+    await postJson(`${server.url}/api/update`, { ...graphic, renderTarget: output, broadcast: true }, ann.headers);
+    await shown.frameLocator('#graphics iframe:not(.waiting)').getByText('Ada Example').first().waitFor();
+    await shown.close();
+  }
+
+  const ofBen = await openWorkspace({ token: benToken });
+  await ofBen.locator('#teamList').getByText(MARKUP).click();
+  await ofBen.getByText('Members (3)').waitFor();
+  assert.equal(await key(ofBen, 'Delete Team').isVisible(), false);
+  assert.equal(await key(ofBen, 'Rename Team').isVisible(), true);
+});
+
+test('a changed password and a new recovery code are the ones that sign in', async () => {
+  const cas = await registerAccount(server.url, 'cas@example.com', 'the old one');
+  const page = await openWorkspace(cas);
+  await key(page, 'Change password').click();
+  const change = async (old: string, repeated: string) => {
+    await page.getByLabel('Current Password').fill(old);
+    await page.getByLabel('New Password', { exact: true }).fill('the new one');
+    await page.getByLabel('Confirm New Password').fill(repeated);
+    await page.keyboard.press('Enter');
+  };
+  await change('the old one', 'another one');
+  await page.getByText('New passwords do not match').waitFor();
+  await change('a wrong one', 'the new one');
+  await page.getByText('Current password is incorrect').waitFor();
+  await change('the old one', 'the new one');
+  await page.getByText('Password changed successfully!').waitFor();
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+
+  await key(page, 'Recovery access code').click();
+  await key(page, 'Generate and show new code').click();
+  await page.getByText('No scheduled expiry · single use').waitFor();
+  const recovery_code = await page.locator('#recoveryCode').textContent();
+  await key(page, 'Cancel').click();
+  assert.equal(await page.locator('#recoveryCode').textContent(), '');
+
+  const statusOf = async (path: string, secret: object) =>
+    (await postJson(`${server.url}/api/auth/${path}`, { email: cas.email, ...secret })).status;
+  assert.equal(await statusOf('login', { password: 'the old one' }), 401);
+  assert.equal(await statusOf('login', { password: 'the new one' }), 200);
+  assert.equal(await statusOf('recovery-login', { recovery_code }), 200);
+  assert.equal(await statusOf('recovery-login', { recovery_code }), 401);
+});
+
+test('the desktop app is found also on a later port, and opened on macOS and Windows', async () => {
+  const account = await registerAccount(server.url, 'dan@example.com');
+  const desktop = await startTestServer({ desktop: true });
+  /** Nothing runs on the app's ports but what `answers`, and no answer is too late. */
+  const studioOn = (answers: number | null) => async (page: Page) => {
+    await page.clock.install({ time: 0 });
+    await page.clock.pauseAt(1);
+    await page.route(/torva-probe/, async (route) => {
+      const { port, pathname } = new URL(route.request().url());
+      if (Number(port) !== answers) return route.abort();
+      await route.fulfill({ response: await route.fetch({ url: desktop.url + pathname }) });
+    });
+  };
+  const userAgents = {
+    mac: 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)',
+    windows: 'Mozilla/5.0 (Windows NT 10.0; Win64; x64)',
+  };
+  for (const [platform, userAgent] of Object.entries(userAgents)) {
+    const page = await openWorkspace(account, { userAgent }, studioOn(9158));
+    await page.getByText('Torva Studio is running on this device').waitFor();
+    const card = page.locator('.recommended');
+    assert.equal(await card.getAttribute('data-platform'), platform);
+    const link = card.getByRole('link', { name: 'Open Torva Studio' });
+    assert.equal(await link.getAttribute('href'), 'torva://open/controller');
+    await card.getByRole('link', { name: 'Download' }).waitFor();
+    await page.close();
+  }
+  const page = await openWorkspace(account, { userAgent: userAgents.mac }, studioOn(null));
+  await page.getByText('Already installed? Start Torva and choose Open.').waitFor();
+  await page.getByRole('link', { name: 'Open installed app' }).waitFor();
+  await desktop.stop();
+});
