@@ -32,11 +32,3 @@ export const tasks = {
   recordWaveform: renderRecordWaveform,
   ddrPlaylist: (document: Uint8Array, connection: NamedSource) => parseDdrPlaylist(textOf(document), connection),
 };
-
-export type Tasks = typeof tasks;
-export interface Order {
-  type: 'parse';
-  task: keyof Tasks;
-  input: unknown[];
-}
-export type Report = { result: unknown } | { error: string };
