@@ -16,7 +16,8 @@ export interface MailOverview {
   totalUsers: number;
 }
 
-interface Message {
+/** What an entry of the list and its thread both tell. */
+export interface InboxMessage {
   sourceType: InboxSource;
   id: number;
   /** The sender whose mailbox it came to; null for contact messages. */
@@ -29,7 +30,7 @@ interface Message {
 }
 
 /** `GET inbox` answers `{ items }`: all of them, newest first. */
-export interface InboxItem extends Message {
+export interface InboxItem extends InboxMessage {
   /** Of e-mail only. */
   accountName?: string | null;
   /** The whole text, up to 500,000 characters. */
@@ -61,12 +62,13 @@ export interface ThreadMessage {
   error?: string | null;
 }
 
-export interface InboxThread extends Message {
+export interface InboxThread extends InboxMessage {
   body: string;
   /** Of e-mail only. */
   html?: string | null;
   createdAt: string;
-  thread: ThreadMessage[];
+  /** All of it, oldest first. */
+  thread: Iterable<ThreadMessage>;
 }
 
 /** `GET inbox/:sourceType/:id` */

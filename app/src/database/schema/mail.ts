@@ -137,4 +137,7 @@ CREATE INDEX IF NOT EXISTS idx_mail_messages_inbox ON mail_messages(direction, r
 CREATE INDEX IF NOT EXISTS idx_mail_messages_thread ON mail_messages(thread_key, created_at ASC);
 CREATE INDEX IF NOT EXISTS idx_mail_messages_contact ON mail_messages(contact_id, created_at ASC);
 CREATE INDEX IF NOT EXISTS idx_mail_messages_message_id ON mail_messages(message_id);
+CREATE INDEX IF NOT EXISTS idx_mail_messages_unread ON mail_messages(id) WHERE direction = 'inbound' AND is_read = 0;
+CREATE INDEX IF NOT EXISTS idx_mail_messages_sent ON mail_messages(thread_key)
+  WHERE direction = 'outbound' AND status = 'sent';
 `;

@@ -4,9 +4,10 @@ import { refusal } from '../../../utils/errors.ts';
 import type { MailFrame } from '../MailFrame.ts';
 
 /** A client of the sender's mailbox, not yet connected. */
-export function createImapClient(frame: MailFrame, sender: SenderRow): Promise<ImapFlow> {
+export async function createImapClient(frame: MailFrame, sender: SenderRow): Promise<ImapFlow> {
+  if (!sender.imap_host) throw refusal('No IMAP server is set up for this sender');
   return frame.openImapClient({
-    host: sender.imap_host ?? '',
+    host: sender.imap_host,
     port: sender.imap_port || 993,
     secure: Boolean(sender.imap_secure),
     auth: { user: sender.imap_user ?? '', pass: frame.vault.decrypt(sender.imap_password_encrypted) },

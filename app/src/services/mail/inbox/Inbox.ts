@@ -1,0 +1,117 @@
+import type { InboxItem, InboxThread, MailOverview, ThreadMessage } from '../../../../shared/mail/inbox.ts';
+import { parseStoredTime } from '../../../../shared/storedTime.ts';
+import type { Connection } from '../../../database/connection.ts';
+import type { Contact } from '../../../repositories/ContactRepository.ts';
+import { InboxRepository } from '../../../repositories/mail/InboxRepository.ts';
+import { type MailMessage, MessageRepository } from '../../../repositories/mail/MessageRepository.ts';
+import { refusal } from '../../../utils/errors.ts';
+import { contactHead, contactMessage, mailHead, serializeThreadMessage, textOf } from './shownMail.ts';
+
+/** Each of them can be a megabyte. */
+const SLICE = 20;
+
+export const contactThread = (contactId: number): string => `contact:${contactId}`;
+
+/** Messages of the website's contact page and e-mail in one list, each with its thread. */
+export class Inbox {
+  private readonly stored: InboxRepository;
+  private readonly messages: MessageRepository;
+
+  constructor(db: Connection) {
+    this.stored = new InboxRepository(db);
+    this.messages = new MessageRepository(db);
+  }
+
+  getOverview(): MailOverview {
+    return this.stored.overview();
+  }
+
+  /** Everything, newest first, in slices that are read when they are asked for. */
+  *getInbox(): Generator<InboxItem[]> {
+    const arrivals = this.arrivals();
+    for (let first = 0; first < arrivals.length; first += SLICE) {
+      const slice = arrivals.slice(first, first + SLICE);
+      const contacts = this.contactItems(slice.flatMap(({ isContact, id }) => (isContact ? id : [])));
+      const mails = this.mailItems(slice.flatMap(({ isContact, id }) => (isContact ? [] : id)));
+      yield slice.flatMap(({ isContact, id }) => (isContact ? contacts : mails).find((item) => item.id === id) ?? []);
+    }
+  }
+
+  private arrivals() {
+    const contacts = this.stored.contactArrivals().map((arrival) => ({ ...arrival, isContact: true }));
+    const mails = this.stored.mailArrivals().map((arrival) => ({ ...arrival, isContact: false }));
+    return [...contacts, ...mails]
+      .map(({ id, isContact, date }) => ({ id, isContact, time: parseStoredTime(date) ?? 0 }))
+      .sort((one, other) => other.time - one.time);
+  }
+
+  private contactItems(ids: number[]): InboxItem[] {
+    const sent = this.stored.sentIn(ids.map(contactThread));
+    return this.stored.contacts(ids).map((contact) => {
+      const replyCount = sent.get(contactThread(contact.id)) ?? 0;
+      return { ...contactHead(contact), preview: contact.message, replied: replyCount > 0, replyCount };
+    });
+  }
+
+  private mailItems(ids: number[]): InboxItem[] {
+    const mails = this.stored.mails(ids);
+    const sent = this.stored.sentIn(mails.map(({ thread_key }) => thread_key));
+    return mails.map((mail) => {
+      const replyCount = sent.get(mail.thread_key) ?? 0;
+      const head = { ...mailHead(mail, mail.date), accountName: mail.account_name };
+      return { ...head, preview: textOf(mail), replied: replyCount > 0, replyCount };
+    });
+  }
+
+  /** A message with everything that was written before and after it. */
+  getThread(sourceType: string, id: number): InboxThread {
+    if (sourceType === 'contact') return this.threadOfContact(this.contact(id));
+    if (sourceType === 'email') return this.threadOfMail(this.mail(id));
+    throw unknownSource();
+  }
+
+  private threadOfContact(contact: Contact): InboxThread {
+    const thread = this.threadMessages(contactThread(contact.id), contactMessage(contact));
+    return { ...contactHead(contact), body: contact.message, createdAt: contact.created_at, thread };
+  }
+
+  private threadOfMail(mail: MailMessage): InboxThread {
+    const date = mail.received_at || mail.created_at;
+    const thread = this.threadMessages(mail.thread_key);
+    return { ...mailHead(mail, date), body: textOf(mail), html: mail.html_body || null, createdAt: date, thread };
+  }
+
+  /** Each is read when it is asked for. */
+  private *threadMessages(threadKey: string, ...before: ThreadMessage[]): Generator<ThreadMessage> {
+    yield* before;
+    for (const id of this.stored.thread(threadKey)) yield this.threadMessage(id);
+  }
+
+  threadMessage(id: number): ThreadMessage {
+    return serializeThreadMessage(this.stored.threadMessage(id)!);
+  }
+
+  markInboxItem(sourceType: string, id: number, isRead = true): void {
+    if (sourceType === 'contact') {
+      if (!this.stored.setContactRead(id, isRead)) throw noContact();
+    } else if (sourceType === 'email') {
+      if (!this.messages.setRead(id, isRead)) throw noMail();
+    } else throw unknownSource();
+  }
+
+  contact(id: number): Contact {
+    const [contact] = this.stored.contacts([id]);
+    if (!contact) throw noContact();
+    return contact;
+  }
+
+  mail(id: number): MailMessage {
+    const mail = this.messages.findInbound(id);
+    if (!mail) throw noMail();
+    return mail;
+  }
+}
+
+const noContact = () => refusal('Contact message not found', 404);
+const noMail = () => refusal('Email message not found', 404);
+export const unknownSource = () => refusal('Unknown inbox source');
