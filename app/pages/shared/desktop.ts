@@ -55,6 +55,8 @@ export interface DesktopBridge {
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
+  /** Where accounts are made; settles when the service there answers. */
+  getWebsite(): Promise<{ address: string; isOwn: boolean }>;
   signOut(): Promise<unknown>;
   /** For the account that is signed in on this desktop. */
   setPassword(password: string): Promise<unknown>;

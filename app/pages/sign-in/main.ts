@@ -29,9 +29,19 @@ async function signIn(): Promise<void> {
   ask(password, passwordNote, `▲ ${error}`);
 }
 
+/** Shown once it opens. */
+async function nameWebsite(): Promise<void> {
+  const { address, isOwn } = await desktop!.getWebsite();
+  const link = find<HTMLAnchorElement>('#newcomers a');
+  link.href = address;
+  link.textContent = address;
+  find('#newcomers span').hidden = !isOwn;
+  find('#newcomers').hidden = false;
+}
+
 find('form').addEventListener('submit', (event) => {
   event.preventDefault();
   void signIn();
 });
-find('.hint').hidden = location.hash !== '#own-service';
 email.focus();
+void nameWebsite();

@@ -20,10 +20,7 @@ const SPLASH_PATIENCE_MS = 5000;
 const QUIT_AFTER_CLOSE_MS = 650;
 
 const SPLASH_PAGE = pathToFileURL(join(config.paths.base, 'splash.html')).href;
-/** It tells where the first account comes from when the service runs on this computer. */
-export const SIGN_IN_PAGE =
-  pathToFileURL(join(config.paths.base, 'web/sign-in.html')).href +
-  (process.env.TORVA_ACCOUNT_HOST ? '' : '#own-service');
+export const SIGN_IN_PAGE = pathToFileURL(join(config.paths.base, 'web/sign-in.html')).href;
 
 interface Surroundings {
   platform: DesktopPlatform;

@@ -13,9 +13,9 @@ interface Start {
   server: LocalServer;
 }
 
-/** Says in the terminal what only it can say: who the first account is and, without a screen, where the controller is. */
+/** Says in the terminal who the first account is, where the website is and, without a screen, where the controller is. */
 export async function greetInTerminal({ platform, hosted, server }: Start): Promise<void> {
-  if (hosted.own) void tellFirstAccount(hosted.own);
+  tellWebsite(hosted).catch(() => {}); // the log says why
   if (platform.hasScreen) return;
   try {
     await signInByItself(hosted.own, platform.keyStore);
@@ -26,11 +26,13 @@ export async function greetInTerminal({ platform, hosted, server }: Start): Prom
   }
 }
 
-async function tellFirstAccount(own: OwnService): Promise<void> {
-  const { firstAccount } = await own.ready().catch(() => ({ firstAccount: undefined })); // the log says why
+async function tellWebsite({ own, address }: HostedService): Promise<void> {
+  const { website } = await address();
+  say(`The website, for accounts and teams, is at ${website}`);
+  const firstAccount = (await own?.ready())?.firstAccount;
   if (!firstAccount) return;
   say(
-    'This computer runs its own Torva service. Its first account, shown this once:',
+    'Its first account, shown this once:',
     `  E-mail    ${firstAccount.email}`,
     `  Password  ${firstAccount.password}`,
   );

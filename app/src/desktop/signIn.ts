@@ -43,6 +43,10 @@ export function registerSignIn(shell: SignInShell): void {
       return { success: false, error: messageOf(error) };
     }
   });
+  shell.platform.handle('desktop:get-website', async () => {
+    const { website } = await shell.hosted.address();
+    return { address: website, isOwn: shell.hosted.own !== null };
+  });
   shell.platform.handle('desktop:set-password', async (from, password) => {
     shell.assertTrustedLocalControllerIpc(from);
     const session = readDesktopSession(shell.platform.keyStore);
