@@ -32,11 +32,10 @@ async function signIn(): Promise<void> {
 /** Shown once it opens. */
 async function nameWebsite(): Promise<void> {
   const { address, isOwn } = await desktop!.getWebsite();
-  const link = find<HTMLAnchorElement>('#newcomers a');
-  link.href = address;
-  link.textContent = address;
-  find('#newcomers span').hidden = !isOwn;
-  find('#newcomers').hidden = false;
+  const link = { href: address, textContent: address, target: '_blank', rel: 'noreferrer' };
+  find('#website').append(Object.assign(document.createElement('a'), link));
+  find('#own-service').hidden = !isOwn;
+  find('.hint').hidden = false;
 }
 
 find('form').addEventListener('submit', (event) => {
