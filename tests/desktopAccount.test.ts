@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import Database from 'better-sqlite3';
 import type { HostedService } from '../app/src/desktop/hosted/hostedService.ts';
 import type { DesktopApp, DesktopPlatform, DesktopWindow, Sender } from '../app/src/platform/DesktopPlatform.ts';
 import { connectPage } from './support/accounts.ts';
@@ -110,13 +111,18 @@ test('team requests reach the service with the operator’s session, others neve
   assert.deepEqual(foreign, { success: false, error: 'This action is only available to the local Torva controller.' });
 });
 
-test('a service that dies comes back at its address, with its accounts', async () => {
-  const { port } = await service.own!.ready();
+test('a service that dies comes back at its address, with its accounts and an administrator', async () => {
+  const { port, operator } = await service.own!.ready();
+  assert.equal(operator.user.is_admin, 1);
+  const database = new Database(join(home, '.torva/hosted/database.sqlite'));
+  database.exec('UPDATE users SET is_admin = 0'); // as older versions left them
+  database.close();
   const [child] = platform.helpers;
   const died = new Promise((resolve) => child!.once('exit', resolve));
   child!.kill('SIGKILL');
   await died;
-  assert.equal((await service.own!.ready()).port, port);
+  const back = await service.own!.ready();
+  assert.deepEqual([back.port, back.operator.user], [port, operator.user]);
   assert.equal((await ask('get-team-broadcast-info')).success, true);
 });
 

@@ -34,7 +34,7 @@ async function nameWebsite(): Promise<void> {
   const { address, isOwn } = await desktop!.getWebsite();
   const link = { href: address, textContent: address, target: '_blank', rel: 'noreferrer' };
   find('#website').append(Object.assign(document.createElement('a'), link));
-  find('#own-service').hidden = !isOwn;
+  find('#first-account').hidden = !isOwn;
   find('.hint').hidden = false;
 }
 

@@ -28,15 +28,15 @@ export async function greetInTerminal({ platform, hosted, server }: Start): Prom
 
 async function tellWebsite({ own, address }: HostedService): Promise<void> {
   const { website } = await address();
-  say(`The website, for accounts and teams, is at ${website}`);
   const firstAccount = (await own?.ready())?.firstAccount;
-  if (!firstAccount) return;
-  say(
-    'Its first account, shown this once:',
-    `  E-mail    ${firstAccount.email}`,
-    `  Password  ${firstAccount.password}`,
-  );
+  say(`The website, for accounts and teams, is at ${website}`, ...(firstAccount ? credentials(firstAccount) : []));
 }
+
+const credentials = ({ email, password }: { email: string; password: string }) => [
+  'Its first account, shown this once:',
+  `  E-mail    ${email}`,
+  `  Password  ${password}`,
+];
 
 /** Where there is no screen to sign in on, the first account of the own service is the operator. */
 async function signInByItself(own: OwnService | null, keyStore: KeyStore): Promise<void> {
