@@ -68,7 +68,10 @@ function expiryLabel(expiresAt: string | undefined, format: (time: string) => st
 
 function downloadCode(code: string, email: string, expiresAt?: string): void {
   const lines = ['Torva Recovery Code', `Email: ${email}`, `Recovery Code: ${code}`, expiryLabel(expiresAt, String)];
-  const file = new Blob(lines.map((line) => `${line}\n`), { type: 'text/plain;charset=utf-8' });
+  const file = new Blob(
+    lines.map((line) => `${line}\n`),
+    { type: 'text/plain;charset=utf-8' },
+  );
   const link = document.createElement('a');
   link.href = URL.createObjectURL(file);
   link.download = `torva-recovery-code-${email}.txt`;
