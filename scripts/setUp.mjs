@@ -20,7 +20,7 @@ export function installPackages() {
     .digest('hex');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages (once)...');
-  run(npm, ['ci', '--no-audit', '--no-fund']);
+  run(npm, ['ci', '--include=dev', '--no-audit', '--no-fund']); // the build needs them in production too
   writeFileSync(mark, lock);
 }
 

@@ -35,6 +35,8 @@ export const START_ENV = `--env-file=${join(import.meta.dirname, '../../scripts/
 
 interface Options {
   desktop?: boolean;
+  /** What is started, in the folder of the build. */
+  script?: string;
   folder?: string;
   env?: NodeJS.ProcessEnv;
   /** What runs it elsewhere, as the beginning of its command line. */
@@ -44,13 +46,14 @@ interface Options {
 /** Starts the built server as a process of its own, on a free port, with a data folder of its own. */
 export async function startTestServer({
   desktop = false,
+  script = 'server.js',
   folder = newFolder(),
   env = {},
   runner = [],
 }: Options = {}): Promise<TestServer> {
   const log = join(folder, 'server.log');
   const printing = openSync(log, 'a');
-  const [program, ...words] = [...runner, process.execPath, START_ENV, join(folder, 'dist/app/server.js')];
+  const [program, ...words] = [...runner, process.execPath, START_ENV, join(folder, 'dist/app', script)];
   const child = spawn(program!, words, {
     // A file, not a pipe: a test that is busy must not hold up a server that prints.
     stdio: ['ignore', printing, printing],

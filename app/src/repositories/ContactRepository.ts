@@ -16,7 +16,7 @@ export type NewContact = Pick<Contact, 'name' | 'email' | 'message'>;
 export class ContactRepository {
   private readonly db: Connection;
 
-  constructor(database: DatabaseService) {
+  constructor(database: Pick<DatabaseService, 'getDb'>) {
     this.db = database.getDb();
   }
 

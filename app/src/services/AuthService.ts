@@ -1,11 +1,11 @@
 import { createSecretKey, randomBytes } from 'node:crypto';
-import bcrypt from 'bcrypt';
 import jwt from 'jsonwebtoken';
 import { parseStoredTime } from '../../shared/storedTime.ts';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
-import { refusal, ServiceError } from '../utils/errors.ts';
-import { WRONG_PROOF } from './SignInAttempts.ts';
+import { refusal } from '../utils/errors.ts';
+import { hashPassword, isPasswordOf } from '../utils/passwords.ts';
+import { wrongProof } from './SignInAttempts.ts';
 
 /** As a key object: a plain text is tried as a public key first, at every request. */
 const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
@@ -28,10 +28,7 @@ export interface RecoveryCodeGrant {
   expires_at: string;
 }
 
-const HASH_COST = 10;
 const HOUR_MS = 60 * 60 * 1000;
-/** Nobody's password: whoever guesses at an account that doesn't exist waits as long as at any other. */
-const NO_HASH = '$2b$10$EIsHNJToeYEpwb/blq0D5eXmndGkZs52xph4k1n1GQiQ1UAZcjSsy';
 const NEVER = '2999-12-31T23:59:59.000Z';
 
 const INVALID_CREDENTIALS = 'Invalid credentials';
@@ -50,7 +47,7 @@ export class AuthService {
 
   async register(email: string, password: string, name = ''): Promise<RegisteredUser> {
     this.refuseTaken(email);
-    const password_hash = await bcrypt.hash(password, HASH_COST);
+    const password_hash = await hashPassword(password);
     this.refuseTaken(email);
     const user = this.users.create({ email, password_hash, name });
     const recovery = await this.generateRecoveryCodeForUser(user.id);
@@ -69,10 +66,9 @@ export class AuthService {
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
     const found = this.users.findByEmail(email);
-    const hash = found?.password_hash || NO_HASH;
-    const matches = await bcrypt.compare(password, hash).catch(() => false);
+    const matches = await isPasswordOf(found?.password_hash, password);
     const user = found && this.users.findById(found.id);
-    if (!matches || user?.password_hash !== hash) throw wrongProof(INVALID_CREDENTIALS, 401);
+    if (!matches || !user || user.password_hash !== found.password_hash) throw wrongProof(INVALID_CREDENTIALS, 401);
     return this.signIn(user);
   }
 
@@ -98,8 +94,8 @@ export class AuthService {
 
   async changePassword(userId: number, oldPassword: string, newPassword: string): Promise<true> {
     const current = this.passwordHashOf(userId);
-    if (!(await bcrypt.compare(oldPassword, current))) throw wrongProof(WRONG_PASSWORD);
-    const next = await bcrypt.hash(newPassword, HASH_COST);
+    if (!(await isPasswordOf(current, oldPassword))) throw wrongProof(WRONG_PASSWORD);
+    const next = await hashPassword(newPassword);
     if (this.passwordHashOf(userId) !== current) throw wrongProof(WRONG_PASSWORD);
     if (!this.users.updatePassword(userId, next)) throw new Error(PASSWORD_NOT_STORED);
     return true;
@@ -117,7 +113,7 @@ export class AuthService {
     if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
     const code = randomBytes(16).toString('hex');
     const expires_at = recoveryCodeExpiry();
-    const codeHash = await bcrypt.hash(code, HASH_COST);
+    const codeHash = await hashPassword(code);
     if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
     this.users.atomically(() => {
       this.users.deleteRecoveryCodesForUser(userId);
@@ -135,7 +131,7 @@ export class AuthService {
   async resetPasswordWithRecoveryCode(email: string, code: string, newPassword: string): Promise<true> {
     const match = await this.matchRecoveryCode(email, code);
     if (!match) throw wrongProof(INVALID_RECOVERY_CODE);
-    const hash = await bcrypt.hash(newPassword, HASH_COST);
+    const hash = await hashPassword(newPassword);
     return this.users.atomically(() => {
       if (!this.users.markRecoveryCodeUsed(match.id)) throw wrongProof(INVALID_RECOVERY_CODE);
       if (!this.users.updatePassword(match.user_id, hash)) throw new Error(PASSWORD_NOT_STORED);
@@ -147,13 +143,11 @@ export class AuthService {
     const user = this.users.findByEmail(email);
     const codes = user ? this.users.getActiveRecoveryCodes(user.id) : [];
     const valid = codes.filter(({ expires_at }) => (parseStoredTime(expires_at) ?? 0) >= Date.now());
-    if (valid.length === 0) await bcrypt.compare(code, NO_HASH);
-    for (const candidate of valid) if (await bcrypt.compare(code, candidate.code_hash)) return candidate;
+    if (valid.length === 0) await isPasswordOf(null, code);
+    for (const candidate of valid) if (await isPasswordOf(candidate.code_hash, code)) return candidate;
     return undefined;
   }
 }
-
-const wrongProof = (message: string, statusCode = 400) => new ServiceError(message, { statusCode, code: WRONG_PROOF });
 
 export function signedInUser({ id, email, name, is_admin, render_token }: UserRecord): SignedInUser {
   return { id, email, name, is_admin, render_token };

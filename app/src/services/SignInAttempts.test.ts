@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { passingTime } from '../../../tests/support/passingTime.ts';
-import { ServiceError } from '../utils/errors.ts';
-import { SignInAttempts, WRONG_PROOF } from './SignInAttempts.ts';
+import { SignInAttempts, wrongProof } from './SignInAttempts.ts';
 
 const wrong = async () => {
-  throw new ServiceError('wrong', { statusCode: 401, code: WRONG_PROOF });
+  throw wrongProof('wrong', 401);
 };
 const right = async () => 'signed in';
 

@@ -8,7 +8,11 @@ const REMEMBERED = 10_000;
 /** No account has a longer address. */
 const LONGEST_ADDRESS = 320;
 
-export const WRONG_PROOF = 'WRONG_PROOF';
+const WRONG_PROOF = 'WRONG_PROOF';
+
+/** A refusal that counts as a failed attempt. */
+export const wrongProof = (message: string, statusCode = 400) =>
+  new ServiceError(message, { statusCode, code: WRONG_PROOF });
 
 /**
  * Lets people prove who they are. Each proof costs a tenth of a second of a processor that pictures and files need as

@@ -1,11 +1,9 @@
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
-import { config } from '../config/index.ts';
 import { messageOf } from '../utils/errors.ts';
 
 type AssetManifest = Record<string, { file: string }>;
 
-const MANIFEST_FILE = join(config.paths.base, 'web/public/dist/.vite/manifest.json');
+const MANIFEST_FILE = new URL('../../web/public/dist/.vite/manifest.json', import.meta.url);
 
 let manifest: AssetManifest = {};
 let loaded = false;
@@ -44,3 +42,6 @@ export function getAssetPath(entryName: string): string {
   console.warn(`[Server] Asset manifest has no entry "${entryName}"`);
   return '';
 }
+
+/** What `getAssetPath` knows; nothing while the site isn't built. */
+export const assetNames = (): string[] => Object.keys(manifest);

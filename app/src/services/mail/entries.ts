@@ -1,20 +1,17 @@
+import { isEmailAddress } from '../../utils/emailAddress.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, isNothing, leadingInteger } from '../../utils/looseValues.ts';
 
 /** How administrators fill in what the mail desk asks for, and what mail servers answer. */
 
-const EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
-const LONGEST_EMAIL = 254;
 const LONGEST_HEADER = 998;
 const LONGEST_FAILURE = 500;
 
 export const normalizeEmail = (value: unknown): string => asText(value).trim().toLowerCase();
 
-export const isEmail = (text: string): boolean => text.length <= LONGEST_EMAIL && EMAIL_PATTERN.test(text);
-
 export function assertEmail(value: unknown, label = 'Email address'): string {
   const email = normalizeEmail(value);
-  if (!isEmail(email)) throw refusal(`${label} is invalid`);
+  if (!isEmailAddress(email)) throw refusal(`${label} is invalid`);
   return email;
 }
 
