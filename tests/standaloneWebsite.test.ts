@@ -17,6 +17,8 @@ after(() => site.stop());
 
 const post = (path: string, body: object = {}, headers = {}) => postJson(site.url + path, body, headers);
 const get = (path: string, headers = {}) => fetch(site.url + path, { headers });
+// biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+const read = async (response: Response | Promise<Response>): Promise<any> => (await response).json();
 const cookieOf = (response: Response) => ({ Cookie: response.headers.getSetCookie().at(-1)!.split(';')[0]! });
 const signIn = async (email: string, password: string) => cookieOf(await post('/api/auth/login', { email, password }));
 
@@ -32,7 +34,7 @@ test('starts with its three settings only, and keeps its accounts when it starts
   assert.ok(site.output().includes(env.ADMIN_EMAIL) && !site.output().includes(env.ADMIN_PASSWORD));
   await site.kill();
   site = await start({ folder: site.folder });
-  const { users } = await (await get('/api/admin/users', await signIn(env.ADMIN_EMAIL, env.ADMIN_PASSWORD))).json();
+  const { users } = await read(get('/api/admin/users', await signIn(env.ADMIN_EMAIL, env.ADMIN_PASSWORD)));
   assert.equal(users.length, 1);
 });
 
@@ -51,17 +53,20 @@ test('registers people by the address they typed, and tells a stranger nothing',
   const ann = { email: 'Ann@example.com', password: 'secret' };
   const registered = await post('/api/auth/register', { ...ann, name: 'Ann' });
   const headers = cookieOf(registered);
-  const { success, user } = await registered.json();
+  const { success, user } = await read(registered);
   assert.deepEqual([success, user.email, user.name], [true, ann.email, 'Ann']);
   await answers(post('/api/auth/register', ann), 400, { error: 'Email already registered' });
   assert.equal((await post('/api/auth/register', { ...ann, email: 'ann@example.com' })).status, 200);
   await answers(post('/api/auth/login', { email: ann.email }), 400, { error: 'Email and password required' });
-  for (const wrong of [{ ...ann, password: 'x' }, { ...ann, email: 'ANN@example.com' }]) {
+  for (const wrong of [
+    { ...ann, password: 'x' },
+    { ...ann, email: 'ANN@example.com' },
+  ]) {
     await answers(post('/api/auth/login', wrong), 401, { error: 'Invalid credentials' });
   }
   await answers(post('/api/auth/login', ann), 200, { success: true, user: { email: ann.email, name: 'Ann' } });
 
-  assert.equal((await (await get('/api/auth/me', headers)).json()).user.email, ann.email);
+  assert.equal((await read(get('/api/auth/me', headers))).user.email, ann.email);
   const claims = { id: 1, email: env.ADMIN_EMAIL, is_admin: 1 };
   const tokens = [jwt.sign(claims, 'another secret'), jwt.sign(claims, env.JWT_SECRET, { expiresIn: -1 }), 'x', ''];
   for (const token of tokens) {
@@ -81,12 +86,12 @@ test('takes a message behind a question, for the administrator to read', async (
     const securityAnswer = String(a! + b!);
     for (;;) {
       const response = await send({ ...form, securityToken: token, securityAnswer });
-      const answer = await response.json();
+      const answer = await read(response);
       if (!/take a moment/.test(answer.error)) return { status: response.status, ...answer };
       await setTimeout(100);
     }
   };
-  const { challenge } = await (await send({})).json();
+  const { challenge } = await read(send({}));
   const incomplete = await sendWith(challenge, { name: 'Ann', email: 'ann@example.com', message: '' });
   assert.deepEqual([incomplete.status, incomplete.error], [400, 'All fields required']);
   assert.match((await sendWith(challenge, {})).error, /expired/);
@@ -94,10 +99,11 @@ test('takes a message behind a question, for the administrator to read', async (
   assert.deepEqual([sent.status, sent.message], [200, 'Message sent successfully']);
 
   const admin = await signIn(env.ADMIN_EMAIL, env.ADMIN_PASSWORD);
-  const kept = async () => (await (await get('/api/admin/contacts', admin)).json()).contacts;
+  const kept = async () => (await read(get('/api/admin/contacts', admin))).contacts;
   const [{ id, created_at, ...message }, ...more] = await kept();
   assert.deepEqual([message, more], [{ name: 'Ann', email: 'Ann@example.com', message: 'Hello', is_read: 0 }, []]);
-  for (const read of [id, 999]) await answers(post(`/api/admin/contacts/${read}/read`, {}, admin), 200, { success: true });
+  for (const read of [id, 999])
+    await answers(post(`/api/admin/contacts/${read}/read`, {}, admin), 200, { success: true });
   assert.equal((await kept())[0].is_read, 1);
 });
 
@@ -108,7 +114,10 @@ test('lets the controller of this computer ask, and no other page', async () => 
     ['http://localhost:9157', null],
     ['https://example.com', null],
   ]) {
-    const { status, headers } = await fetch(`${site.url}/api/auth/me`, { method: 'OPTIONS', headers: { Origin: origin! } });
+    const { status, headers } = await fetch(`${site.url}/api/auth/me`, {
+      method: 'OPTIONS',
+      headers: { Origin: origin! },
+    });
     assert.deepEqual([status, headers.get('access-control-allow-origin')], [200, allowed]);
   }
 });

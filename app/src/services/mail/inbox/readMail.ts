@@ -2,7 +2,8 @@ import { type AddressObject, type ParsedMail, simpleParser } from 'mailparser';
 import { stripHtml } from '../../../../shared/htmlText.ts';
 import type { MailAddress } from '../../../../shared/mail/inbox.ts';
 import { type InboundMessage, LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
-import { isEmail, normalizeEmail } from '../entries.ts';
+import { isEmailAddress } from '../../../utils/emailAddress.ts';
+import { normalizeEmail } from '../entries.ts';
 
 const LONGEST_LINE = 998;
 /** Nobody's answer to an answer goes further. */
@@ -55,7 +56,8 @@ const addressesIn = (header: Addresses): MailAddress[] =>
 
 const firstAddress = (header: Addresses): MailAddress => addressesIn(header)[0] ?? { name: '', email: '' };
 
-const allAddresses = (header: Addresses): MailAddress[] => addressesIn(header).filter(({ email }) => isEmail(email));
+const allAddresses = (header: Addresses): MailAddress[] =>
+  addressesIn(header).filter(({ email }) => isEmailAddress(email));
 
 /** When it was written. A date that can't be read is none; the parser itself would say "now". */
 function dateIn({ headerLines }: ParsedMail): string | null {
