@@ -1,5 +1,4 @@
 import { createRoot } from 'react-dom/client';
-import '../../../pages/shared/tokens.css';
 import './look.css';
 import './kit/kit.css';
 import './frame/frame.css';

@@ -1,7 +1,7 @@
 /** What this browser keeps for the app. One that keeps nothing starts anew each time. */
-export function recall(key: string, storage: 'localStorage' | 'sessionStorage' = 'localStorage'): string | null {
+export function recall(key: string): string | null {
   try {
-    return window[storage].getItem(key);
+    return localStorage.getItem(key);
   } catch {
     return null;
   }

@@ -1,0 +1,51 @@
+import { useState } from 'react';
+import type { User } from '../../../src/scripts/types.ts';
+import { Card, CardContent, CardHeader, CardTitle } from '../kit/Card.tsx';
+import { answerOf } from '../server.ts';
+import { localDateAndTime } from './times.ts';
+import { useLoading } from './useLoading.ts';
+import { Counter, Loading, View } from './View.tsx';
+
+const COLUMNS = ['ID', 'Name', 'Email', 'Registered', 'Last Login'];
+
+export function UsersView() {
+  const [users, setUsers] = useState<User[]>([]);
+  const { isLoading } = useLoading(async () => {
+    const { users } = await answerOf<{ users: User[] }>('/api/admin/users');
+    if (users) setUsers(users);
+  }, 'Error loading users:');
+
+  if (isLoading) return <Loading>Loading users...</Loading>;
+  return (
+    <View title="Admin Dashboard" about="Manage users and view statistics">
+      <Counter label="Total Users" count={users.length} />
+      <Card>
+        <CardHeader>
+          <CardTitle>Users</CardTitle>
+        </CardHeader>
+        <CardContent className="scroll">
+          <table>
+            <thead>
+              <tr>
+                {COLUMNS.map((column) => (
+                  <th key={column}>{column}</th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {users.map(({ id, name, email, created_at, last_login }) => (
+                <tr key={id}>
+                  <td>{id}</td>
+                  <td>{name ? <b dir="auto">{name}</b> : '-'}</td>
+                  <td>{email}</td>
+                  <td>{localDateAndTime(created_at) || '-'}</td>
+                  <td>{localDateAndTime(last_login) || '-'}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </CardContent>
+      </Card>
+    </View>
+  );
+}
