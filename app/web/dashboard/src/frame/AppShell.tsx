@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { User } from '../../../src/scripts/types.ts';
+import { TeamChatWidget } from '../chat/TeamChatWidget.tsx';
 import { answerOf } from '../server.ts';
 import { viewAt } from '../views/index.ts';
 import { SidebarLayout } from './SidebarLayout.tsx';
@@ -19,7 +20,12 @@ export function AppShell() {
   if (isChecking) return <Checking />;
   if (!user) return null;
   const View = viewAt(location.pathname);
-  return <SidebarLayout user={user}>{View && <View />}</SidebarLayout>;
+  return (
+    <SidebarLayout user={user}>
+      {View && <View />}
+      <TeamChatWidget email={user.email} />
+    </SidebarLayout>
+  );
 }
 
 async function findUser(): Promise<User | undefined> {
