@@ -1,7 +1,8 @@
 import { get } from '../../../../pages/shared/api.ts';
 import { closeDialog, copy, openDialog, part } from '../workspace/page.ts';
-import { dateOf, roleName, row } from './rows.ts';
+import { fillList } from './fillList.ts';
 import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
+import { dateOf, roleName } from './words.ts';
 
 const DIALOG = 'teamDetailsModal';
 
@@ -55,22 +56,30 @@ export function displayTeamDetails(team: Team, members: TeamMember[], invitation
   for (const reserved of part(DIALOG).querySelectorAll<HTMLElement>('[data-for]')) {
     reserved.hidden = !reserved.dataset.for!.split(' ').includes(team.role);
   }
-  part('memberCount').textContent = String(members.length);
-  part('members').replaceChildren(...members.map((member) => memberRow(member, isManager(team.role))));
-  part('pendingInvitations').hidden = !invitations.length;
-  part('invitationCount').textContent = String(invitations.length);
-  part('invitations').replaceChildren(...invitations.map(invitationRow));
+  showMembers(members, isManager(team.role));
+  showInvitations(invitations);
   openDialog(DIALOG);
 }
 
-function memberRow({ user_id, name, email, role }: TeamMember, mayRemove: boolean): HTMLElement {
-  const shown = row('memberRow', user_id, { name: name || email, email, role: roleName(role) });
-  shown.querySelector('button')!.hidden = !mayRemove || role === 'owner';
-  return shown;
+function showMembers(members: TeamMember[], mayRemove: boolean): void {
+  const rows = members.map(({ user_id: id, name, email, role }) => ({
+    id,
+    texts: { name: name || email, email, role: roleName(role) },
+    hasKeys: mayRemove && role !== 'owner',
+  }));
+  part('memberCount').textContent = String(members.length);
+  fillList('members', 'memberRow', rows);
 }
 
-const invitationRow = ({ id, email, role, invited_by_name: inviter, expires_at }: Invitation) =>
-  row('invitationRow', id, { email, role: roleName(role), inviter, expiry: dateOf(expires_at) });
+function showInvitations(invitations: Invitation[]): void {
+  const rows = invitations.map(({ id, email, role, invited_by_name, invited_by_email, expires_at }) => ({
+    id,
+    texts: { email, role: roleName(role), inviter: invited_by_name || invited_by_email, expiry: dateOf(expires_at) },
+  }));
+  part('pendingInvitations').hidden = !invitations.length;
+  part('invitationCount').textContent = String(invitations.length);
+  fillList('invitations', 'invitationRow', rows);
+}
 
 export async function copyBroadcastToken(): Promise<void> {
   const copied = await copy(part<HTMLInputElement>('broadcastToken').value);

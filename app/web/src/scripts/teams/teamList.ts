@@ -1,8 +1,9 @@
 import { get, post } from '../../../../pages/shared/api.ts';
 import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
 import { attempt } from './attempt.ts';
-import { dateOf, roleName, row } from './rows.ts';
+import { fillList } from './fillList.ts';
 import type { Team } from './types.ts';
+import { dateOf, roleName } from './words.ts';
 
 /** The dashboard app reads it too. */
 const ACTIVE_TEAM = 'activeTeamToken';
@@ -33,15 +34,13 @@ export async function loadActiveTeam(): Promise<void> {
 }
 
 function show(teams: Team[]): void {
-  const list = part('teamList');
-  const keys = () => [...list.querySelectorAll<HTMLElement>('button')];
-  const pressed = keys().indexOf(document.activeElement as HTMLElement);
-  list.replaceChildren(...(teams.length ? teams.map(entry) : [NO_TEAMS]));
-  keys()[pressed]?.focus();
+  const rows = teams.map(({ id, name, role, joined_at }) => ({
+    id,
+    texts: { name, membership: `${roleName(role)} • Joined ${dateOf(joined_at)}` },
+  }));
+  fillList('teamList', 'teamEntry', rows);
+  if (!teams.length) part('teamList').append(NO_TEAMS);
 }
-
-const entry = ({ id, name, role, joined_at }: Team) =>
-  row('teamEntry', id, { name, membership: `${roleName(role)} • Joined ${dateOf(joined_at)}` });
 
 export async function switchTeam(teamId: number): Promise<void> {
   const answer = await attempt('switch team', () => post<{ team?: Team }>(`/api/teams/switch/${teamId}`));

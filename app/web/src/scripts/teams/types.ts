@@ -25,4 +25,5 @@ export interface Invitation {
   created_at: string;
   expires_at: string;
   invited_by_name: string;
+  invited_by_email: string;
 }

@@ -1,0 +1,29 @@
+import { part } from '../workspace/page.ts';
+
+interface Row {
+  /** The row's keys find on it whom or what they are about. */
+  id: number;
+  texts: Record<string, string>;
+  /** Hidden keys are for others. */
+  hasKeys?: boolean;
+}
+
+/** Fills a list with copies of one of the page's templates. A row that stays keeps the focus. */
+export function fillList(name: string, template: string, rows: Row[]): void {
+  const list = part(name);
+  const focused = document.activeElement as HTMLElement;
+  list.replaceChildren(
+    ...rows.map((row) => filled(list.querySelector<HTMLElement>(`[data-id="${row.id}"]`) ?? copyOf(template), row)),
+  );
+  focused.focus();
+}
+
+const copyOf = (template: string) =>
+  part<HTMLTemplateElement>(template).content.firstElementChild!.cloneNode(true) as HTMLElement;
+
+function filled(row: HTMLElement, { id, texts, hasKeys = true }: Row): HTMLElement {
+  row.dataset.id = String(id);
+  for (const [name, text] of Object.entries(texts)) row.querySelector(`[data-text=${name}]`)!.textContent = text;
+  for (const key of row.querySelectorAll('button')) key.hidden = !hasKeys;
+  return row;
+}
