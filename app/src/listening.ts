@@ -41,13 +41,16 @@ export async function openDoors(server: HttpServer, port: number, host: string):
 
 /** Only some requests need these. At the start they would delay the first answer, on air hold up the outputs. */
 const LATE_MODULES = ['undici', 'ajv/dist/2020.js', 'atem-connection'];
+/** A desktop loads these with its first mail: hardly anybody writes from there. */
+const MAIL_MODULES = ['nodemailer', 'imapflow'];
 
 export function startTheRestAfterTheFirstAnswer(server: HttpServer, database: DatabaseService): void {
   server.once('request', (_request, response) => {
     response.once('close', () => {
       wakeStarter();
       database.waitForDiskAside();
-      void Promise.allSettled(LATE_MODULES.map((name) => import(name)));
+      const late = isDesktopRuntime() ? LATE_MODULES : [...LATE_MODULES, ...MAIL_MODULES];
+      void Promise.allSettled(late.map((name) => import(name)));
     });
   });
 }

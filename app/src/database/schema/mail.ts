@@ -137,7 +137,10 @@ CREATE INDEX IF NOT EXISTS idx_mail_messages_inbox ON mail_messages(direction, r
 CREATE INDEX IF NOT EXISTS idx_mail_messages_thread ON mail_messages(thread_key, created_at ASC);
 CREATE INDEX IF NOT EXISTS idx_mail_messages_contact ON mail_messages(contact_id, created_at ASC);
 CREATE INDEX IF NOT EXISTS idx_mail_messages_message_id ON mail_messages(message_id);
-CREATE INDEX IF NOT EXISTS idx_mail_messages_unread ON mail_messages(id) WHERE direction = 'inbound' AND is_read = 0;
+CREATE INDEX IF NOT EXISTS idx_mail_messages_unread ON mail_messages(direction, is_read);
 CREATE INDEX IF NOT EXISTS idx_mail_messages_sent ON mail_messages(thread_key)
   WHERE direction = 'outbound' AND status = 'sent';
+CREATE INDEX IF NOT EXISTS idx_mail_messages_arrival ON mail_messages(coalesce(received_at, created_at))
+  WHERE direction = 'inbound';
+CREATE INDEX IF NOT EXISTS idx_contacts_arrival ON contacts(created_at);
 `;

@@ -17,6 +17,7 @@ export type ListedMail = Pick<
 /** A message with the names that its sender has today. */
 export type ThreadRow = MailMessage & { account_display_name: string | null; account_email: string | null };
 
+const PAGE = 200;
 const DATE = 'coalesce(received_at, created_at)';
 
 /** Reads contact messages and e-mail as the mail desk shows them. Lists come in pieces: they can be long. */
@@ -37,13 +38,19 @@ export class InboxRepository {
       .get()!;
   }
 
-  contactArrivals(): Arrival[] {
-    return this.db.prepare<[], Arrival>('SELECT id, created_at AS date FROM contacts ORDER BY id').all();
+  /** What came before the given one, newest first: a page of it. */
+  contactsBefore({ date, id }: Arrival): Arrival[] {
+    const sql = `
+      SELECT id, created_at AS date FROM contacts WHERE (created_at, id) < (?, ?)
+      ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`;
+    return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
   }
 
-  mailArrivals(): Arrival[] {
-    const sql = `SELECT id, ${DATE} AS date FROM mail_messages WHERE direction = 'inbound' ORDER BY id`;
-    return this.db.prepare<[], Arrival>(sql).all();
+  mailsBefore({ date, id }: Arrival): Arrival[] {
+    const sql = `
+      SELECT id, ${DATE} AS date FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
+      ORDER BY ${DATE} DESC, id DESC LIMIT ${PAGE}`;
+    return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
   }
 
   contacts(ids: number[]): Contact[] {

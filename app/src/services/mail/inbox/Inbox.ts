@@ -1,10 +1,10 @@
 import type { InboxItem, InboxThread, MailOverview, ThreadMessage } from '../../../../shared/mail/inbox.ts';
-import { parseStoredTime } from '../../../../shared/storedTime.ts';
 import type { Connection } from '../../../database/connection.ts';
 import type { Contact } from '../../../repositories/ContactRepository.ts';
 import { InboxRepository } from '../../../repositories/mail/InboxRepository.ts';
 import { type MailMessage, MessageRepository } from '../../../repositories/mail/MessageRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
+import { type Arrived, arrivals } from './arrivals.ts';
 import { contactHead, contactMessage, mailHead, serializeThreadMessage, textOf } from './shownMail.ts';
 
 /** Each of them can be a megabyte. */
@@ -28,21 +28,20 @@ export class Inbox {
 
   /** Everything, newest first, in slices that are read when they are asked for. */
   *getInbox(): Generator<InboxItem[]> {
-    const arrivals = this.arrivals();
-    for (let first = 0; first < arrivals.length; first += SLICE) {
-      const slice = arrivals.slice(first, first + SLICE);
-      const contacts = this.contactItems(slice.flatMap(({ isContact, id }) => (isContact ? id : [])));
-      const mails = this.mailItems(slice.flatMap(({ isContact, id }) => (isContact ? [] : id)));
-      yield slice.flatMap(({ isContact, id }) => (isContact ? contacts : mails).find((item) => item.id === id) ?? []);
+    let slice: Arrived[] = [];
+    for (const arrived of arrivals(this.stored)) {
+      slice.push(arrived);
+      if (slice.length < SLICE) continue;
+      yield this.itemsOf(slice);
+      slice = [];
     }
+    yield this.itemsOf(slice);
   }
 
-  private arrivals() {
-    const contacts = this.stored.contactArrivals().map((arrival) => ({ ...arrival, isContact: true }));
-    const mails = this.stored.mailArrivals().map((arrival) => ({ ...arrival, isContact: false }));
-    return [...contacts, ...mails]
-      .map(({ id, isContact, date }) => ({ id, isContact, time: parseStoredTime(date) ?? 0 }))
-      .sort((one, other) => other.time - one.time);
+  private itemsOf(slice: Arrived[]): InboxItem[] {
+    const contacts = this.contactItems(slice.flatMap(({ isContact, id }) => (isContact ? id : [])));
+    const mails = this.mailItems(slice.flatMap(({ isContact, id }) => (isContact ? [] : id)));
+    return slice.flatMap(({ isContact, id }) => (isContact ? contacts : mails).find((item) => item.id === id) ?? []);
   }
 
   private contactItems(ids: number[]): InboxItem[] {

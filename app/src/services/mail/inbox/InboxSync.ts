@@ -82,8 +82,8 @@ export class InboxSync {
   private async take(client: ImapFlow, sender: SenderRow, uid: number): Promise<boolean> {
     try {
       const wanted = { flags: true, internalDate: true, source: { maxLength: MOST_BYTES } };
-      const fetched = await client.fetchOne(String(uid), wanted, { uid: true });
-      return fetched && fetched.source ? await this.store(sender, fetched, fetched.source) : false;
+      const fetched = (await client.fetchOne(String(uid), wanted, { uid: true })) || undefined;
+      return fetched?.source ? await this.store(sender, fetched, fetched.source) : false;
     } catch (error) {
       if (!client.usable) throw error;
       console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${cleanProviderError(error)}`);

@@ -1,0 +1,35 @@
+import { parseStoredTime } from '../../../../shared/storedTime.ts';
+import type { Arrival, InboxRepository } from '../../../repositories/mail/InboxRepository.ts';
+
+export interface Arrived {
+  id: number;
+  isContact: boolean;
+  time: number;
+}
+
+/** Stands behind every date. */
+const THE_END: Arrival = { date: '~', id: 0 };
+
+/** What came by the contact page and by e-mail, newest first. */
+export function* arrivals(stored: InboxRepository): Generator<Arrived> {
+  const contacts = newestFirst((last) => stored.contactsBefore(last), true);
+  const mails = newestFirst((last) => stored.mailsBefore(last), false);
+  let contact = contacts.next().value;
+  let mail = mails.next().value;
+  while (contact || mail) {
+    if (contact && (!mail || contact.time >= mail.time)) {
+      yield contact;
+      contact = contacts.next().value;
+    } else if (mail) {
+      yield mail;
+      mail = mails.next().value;
+    }
+  }
+}
+
+/** Reads a page at a time: there can be thousands. */
+function* newestFirst(pageBefore: (last: Arrival) => Arrival[], isContact: boolean): Generator<Arrived, undefined> {
+  for (let page = pageBefore(THE_END); page.length > 0; page = pageBefore(page.at(-1)!)) {
+    for (const { id, date } of page) yield { id, isContact, time: parseStoredTime(date) ?? 0 };
+  }
+}
