@@ -1,0 +1,205 @@
+import assert from 'node:assert/strict';
+import { afterEach, beforeEach, test } from 'node:test';
+import type { SendMailOptions } from 'nodemailer';
+import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
+import { openTestDesk, type TestDesk } from '../testDesk.ts';
+
+let desk: TestDesk;
+beforeEach(async () => {
+  desk = await openTestDesk();
+});
+afterEach(() => desk.close());
+
+const addContact = (name: string, email: string, message: string) =>
+  Number(
+    desk.db.prepare('INSERT INTO contacts (name, email, message) VALUES (?, ?, ?)').run(name, email, message)
+      .lastInsertRowid,
+  );
+const write = (mail: SendMailOptions) => desk.server.deliver({ from: 'ann@example.com', text: 'Hello', ...mail });
+const items = () => [...desk.mail.getInbox()].flat();
+const subjects = () => items().map(({ subject }) => subject);
+const synced = async () => (await desk.mail.syncInbox()).synced;
+const threadOf = (source: string, id: number) => [...desk.mail.getThread(source, id).thread];
+const told = ({ direction, fromName, text, status }: ThreadMessage) => [direction, fromName, text.trim(), status];
+
+test('a message of the contact page is answered, and the visitor writes back into its thread', async () => {
+  desk.addSender({ replyTo: 'desk@torva.test' });
+  const contact = addContact('Ann', ' Ann@Example.com ', 'Does it key alpha?');
+  const reply = await desk.mail.replyToInboxItem('contact', contact, { text: 'Yes,\n<always>.' });
+  assert.deepEqual(told(reply), ['outbound', 'Harbour News', 'Yes,\n<always>.', 'sent']);
+
+  const [sent] = desk.server.sent;
+  assert.deepEqual(
+    [sent!.from?.text, [sent!.to].flat()[0]?.text, sent!.replyTo?.text, sent!.subject, sent!.text?.trim()],
+    [
+      '"Harbour News" <news@torva.test>',
+      '"Ann" <ann@example.com>',
+      'desk@torva.test',
+      'Re: Your message to Torva',
+      'Yes,\n<always>.',
+    ],
+  );
+  assert.match(String(sent!.html), /sans-serif.*Yes,<br>&lt;always&gt;\./);
+
+  await write({ from: 'Ann <ANN@example.com>', subject: 'RE: it keys', inReplyTo: sent!.messageId, text: 'Great!' });
+  assert.equal(await synced(), 1);
+  assert.deepEqual(threadOf('contact', contact).map(told), [
+    ['inbound', 'Ann', 'Does it key alpha?', 'received'],
+    ['outbound', 'Harbour News', 'Yes,\n<always>.', 'sent'],
+    ['inbound', 'Ann', 'Great!', 'received'],
+  ]);
+  const seen = items().map(({ sourceType, isRead, replied }) => [sourceType, isRead, replied]);
+  assert.deepEqual(seen, [
+    ['email', false, true],
+    ['contact', true, true],
+  ]);
+
+  const { id } = items()[0]!;
+  await desk.mail.replyToInboxItem('email', id, { html: '<p>Enjoy</p>' });
+  const answer = desk.server.sent[1]!;
+  assert.deepEqual(
+    [answer.subject, answer.text, answer.inReplyTo, answer.references],
+    ['RE: it keys', 'Enjoy', answer.inReplyTo, answer.inReplyTo],
+  );
+  assert.equal(threadOf('contact', contact).length, 4);
+  assert.equal(desk.mail.getOverview().unread, 0);
+});
+
+test('an answer that nobody got stays in the thread with its reason', async () => {
+  const contact = addContact('Ann', 'ann@example.com', 'Hello');
+  const reply = (entry: Record<string, unknown>) => desk.mail.replyToInboxItem('contact', contact, entry);
+  await assert.rejects(reply({ text: 'Hi' }), { message: 'Add an active sender account before sending mail' });
+  const { id } = desk.addSender();
+  await assert.rejects(reply({ text: ' ' }), { message: 'Reply message is required' });
+  await assert.rejects(reply({ text: 'Hi', subject: 'a\nBcc: all' }), {
+    message: 'Subject contains invalid characters',
+  });
+  assert.equal(threadOf('contact', contact).length, 1);
+
+  desk.server.refuse = () => 'This mailbox is full';
+  await assert.rejects(
+    reply({ text: 'Hi', accountId: String(id) }),
+    /^ServiceError: Reply could not be sent: .*is full/,
+  );
+  const [, failed] = threadOf('contact', contact);
+  assert.deepEqual(told(failed!), ['outbound', 'Harbour News', 'Hi', 'failed']);
+  assert.match(failed!.error!, /This mailbox is full/);
+  const [item] = items();
+  assert.deepEqual([item!.replied, item!.isRead], [false, false]);
+});
+
+test('what the mail server has taken counts as sent, even when our copy is lost', async (t) => {
+  const logged = t.mock.method(console, 'error', () => {});
+  desk.addSender();
+  const contact = addContact('Ann', 'ann@example.com', 'Hello');
+  desk.db.exec("CREATE TRIGGER full BEFORE INSERT ON mail_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  const { status } = await desk.mail.replyToInboxItem('contact', contact, { text: 'Hi' });
+  assert.equal(status, 'sent');
+  assert.match(logged.mock.calls[0]!.arguments[0], /A reply was sent, but not stored: disk is full/);
+});
+
+test('only what is new in a mailbox is fetched, also after its server has counted it anew', async () => {
+  desk.addSender();
+  assert.deepEqual(await desk.mail.syncInbox(), { results: [{ accountId: 1, ok: true, synced: 0 }], synced: 0 });
+  const { mailbox } = desk.server;
+  await write({ subject: 'long ago' });
+  mailbox.uidnext = 250;
+  await write({ subject: 'first' });
+  mailbox.messages.at(-1)!.flags.push('\\Seen');
+  await write({ subject: 'second', messageId: '<second@example.com>' });
+  assert.equal(await synced(), 2);
+  assert.equal(await synced(), 0);
+  assert.deepEqual(subjects(), ['second', 'first']);
+  assert.deepEqual(
+    items().map(({ isRead }) => isRead),
+    [false, true],
+  );
+
+  mailbox.messages.length = 0;
+  mailbox.uidnext = 1;
+  await write({ subject: 'second', messageId: '<second@example.com>' });
+  await write({ subject: 'third' });
+  assert.equal(await synced(), 1);
+  await write({ subject: 'fourth' });
+  assert.equal(await synced(), 1);
+  assert.deepEqual(subjects().toSorted(), ['first', 'fourth', 'second', 'third']);
+});
+
+test('a mail joins the thread that it answers, else begins its own', async () => {
+  desk.addSender();
+  const named = (name: string) => `<${name}@example.com>`;
+  const mails: [name: string, answered: Pick<SendMailOptions, 'inReplyTo' | 'references'>, joins: string][] = [
+    ['a', {}, 'a'],
+    ['b', {}, 'b'],
+    ['c', { references: [named('b'), named('a'), named('unknown')] }, 'a'],
+    ['d', { inReplyTo: named('b'), references: [named('b'), named('a')] }, 'b'],
+    ['e', { inReplyTo: named('unknown') }, 'e'],
+  ];
+  for (const [name, answered] of mails) await write({ subject: name, messageId: named(name), ...answered });
+  await synced();
+  const thread = desk.db.prepare<[string], string>('SELECT thread_key FROM mail_messages WHERE subject = ?').pluck();
+  for (const [name, , joins] of mails) assert.equal(thread.get(name), thread.get(joins), name);
+  assert.equal(new Set(mails.map(([name]) => thread.get(name))).size, 3);
+  assert.match(thread.get('a')!, /^email:1:[\da-f]{24}$/);
+});
+
+test('whatever somebody sends is in the inbox or in the log, and the next one arrives', async (t) => {
+  const logged = t.mock.method(console, 'warn', () => {});
+  desk.addSender();
+  const addresses = Array.from({ length: 10_000 }, (_, index) => `Reader ${index} <r${index}@example.com>`);
+  const head = 'From: Ann <ann@example.com>\r\nSubject: ';
+  const mails: Record<string, string> = {
+    'unknown letters': 'Content-Type: text/plain; charset=x-none\r\n\r\nHello',
+    'ten thousand addresses': `To: ${addresses.join(',\r\n ')}\r\n\r\nHello`,
+    'a megabyte of beginnings': `Content-Type: text/html\r\n\r\n${`${'<'.repeat(900)}\r\n`.repeat(1100)}`,
+    'a large attachment': `Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nHello\r\n--x\r\nContent-Type: image/png\r\n\r\n${`${'A'.repeat(900)}\r\n`.repeat(5000)}`,
+  };
+  for (const [subject, rest] of Object.entries(mails)) await desk.server.deliver(`${head}${subject}\r\n${rest}`);
+  await desk.server.deliver('No headers at all');
+  await desk.server.deliver(`${head}too long\r\n${`X-Word: ${'x'.repeat(900)}\r\n`.repeat(1500)}\r\nHello`);
+  await write({ subject: 'last' });
+  assert.equal(await synced(), 5);
+  assert.deepEqual(subjects().toSorted(), [...Object.keys(mails), 'last'].toSorted());
+  const left = logged.mock.calls.map(
+    ({ arguments: [line] }) => /Message (\d+) of news@torva.test was left out/.exec(line)?.[1],
+  );
+  assert.deepEqual(left, ['5', '6']);
+  const texts = items().map(({ subject, preview }) => [subject, preview.trim().slice(0, 5)]);
+  assert.equal(Object.fromEntries(texts)['a large attachment'], 'Hello');
+});
+
+test('one mailbox that fails is told, and the others are read', async () => {
+  const broken = desk.addSender({ email: 'broken@torva.test', imapUser: 'nobody' });
+  const working = desk.addSender();
+  desk.addSender({ email: 'silent@torva.test', imapHost: '' });
+  await write({});
+  const { results } = await desk.mail.syncInbox();
+  assert.deepEqual(
+    results.map(({ accountId, ok }) => [accountId, ok]),
+    [
+      [broken.id, false],
+      [working.id, true],
+    ],
+  );
+  const stored = desk.mail.listAccounts().find(({ id }) => id === broken.id)!;
+  assert.ok(stored.lastSyncError && stored.lastSyncAt);
+  assert.equal(stored.lastSyncError, (results[0] as { error: string }).error);
+  await assert.rejects(desk.mail.syncInbox(99), { message: 'Sender account not found' });
+});
+
+test('messages are read and unread, and what is missing is said', () => {
+  const contact = addContact('Ann', 'ann@example.com', 'Hello');
+  desk.mail.markInboxItem('contact', contact);
+  assert.equal(desk.mail.getOverview().unreadContacts, 0);
+  desk.mail.markInboxItem('contact', contact, false);
+  assert.equal(desk.mail.getOverview().unreadContacts, 1);
+  const missing: [string, string][] = [
+    ['contact', 'Contact message not found'],
+    ['email', 'Email message not found'],
+    ['fax', 'Unknown inbox source'],
+  ];
+  for (const [source, message] of missing) {
+    assert.throws(() => desk.mail.markInboxItem(source, 99), { message });
+    assert.throws(() => desk.mail.getThread(source, 99), { message });
+  }
+});
