@@ -1,32 +1,21 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { ADMIN, ask as askAt, registerAccount, signInAdmin, type TestAccount, WITH_ADMIN } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
-
-const ADMIN = { email: 'admin@example.com', password: 'a long password' };
 
 let server: TestServer;
 let admin: Record<string, string>;
 let ann: TestAccount;
 let ben: TestAccount;
 before(async () => {
-  server = await startTestServer({ env: { ADMIN_EMAIL: ADMIN.email, ADMIN_PASSWORD: ADMIN.password } });
-  const signedIn = await postJson(`${server.url}/api/auth/login`, ADMIN);
-  admin = { Cookie: signedIn.headers.getSetCookie().at(-1)!.split(';')[0]! };
+  server = await startTestServer({ env: WITH_ADMIN });
+  admin = await signInAdmin(server.url);
   ann = await registerAccount(server.url, 'ann@example.com');
   ben = await registerAccount(server.url, 'ben@example.com');
 });
 after(() => server.stop());
 
-// biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
-type Answer = [status: number, body: any];
-
-async function ask(route: string, headers: Record<string, string>, body?: object): Promise<Answer> {
-  const [method, path] = route.split(' ') as [string, string];
-  const json = body && { body: JSON.stringify(body), headers: { ...headers, 'Content-Type': 'application/json' } };
-  const response = await fetch(server.url + path, { method, headers, ...json });
-  return [response.status, await response.json()];
-}
+const ask = (...asked: [route: string, headers: Record<string, string>, body?: object]) => askAt(server.url, ...asked);
 
 test('only administrators see the lists of everybody', async () => {
   const routes = [

@@ -27,6 +27,26 @@ export function postJson(url: string, body: unknown, headers: Record<string, str
   });
 }
 
+export const ADMIN = { email: 'admin@example.com', password: 'a long password' };
+export const WITH_ADMIN = { ADMIN_EMAIL: ADMIN.email, ADMIN_PASSWORD: ADMIN.password };
+
+/** The headers that sign a request in as the administrator of a server that began with `WITH_ADMIN`. */
+export async function signInAdmin(url: string): Promise<{ Cookie: string }> {
+  const signedIn = await postJson(`${url}/api/auth/login`, ADMIN);
+  return { Cookie: signedIn.headers.getSetCookie().at(-1)!.split(';')[0]! };
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each test knows what it asked for
+export type Answer = [status: number, body: any];
+
+/** Asks a server for "GET /api/…" and the like. */
+export async function ask(url: string, route: string, headers: Record<string, string>, body?: object): Promise<Answer> {
+  const [method, path] = route.split(' ') as [string, string];
+  const json = body && { body: JSON.stringify(body), headers: { ...headers, 'Content-Type': 'application/json' } };
+  const response = await fetch(url + path, { method, headers, ...json });
+  return [response.status, await response.json()];
+}
+
 /** A page's connection to the hub, once it is in its rooms. */
 export async function connectPage(
   url: string,

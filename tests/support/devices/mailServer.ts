@@ -31,7 +31,7 @@ const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 /** A mail provider with one mailbox. What is sent goes nowhere. */
 export async function startMailServer(ports: [number, number] = [0, 0]): Promise<MailServerStandIn> {
-  const [email, password] = ['news@torva.test', 'harbour'];
+  const [email, password] = ['news@torva.test', 'ferry-at-noon'];
   const events: MailServerStandIn['events'] = new EventEmitter();
   const sent: ParsedMail[] = [];
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { afterEach, beforeEach, test } from 'node:test';
 import type { SendMailOptions } from 'nodemailer';
+import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
-import { openTestDesk, type TestDesk } from '../testDesk.ts';
 
 let desk: TestDesk;
 beforeEach(async () => {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, beforeEach, test } from 'node:test';
+import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { SenderEntry } from '../../../../shared/mail/senders.ts';
-import { openTestDesk, type TestDesk } from '../testDesk.ts';
 
 let desk: TestDesk;
 before(async () => {
