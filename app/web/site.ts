@@ -41,7 +41,8 @@ export async function startSite({ port, secret, administrator, isProduction }: S
   await auth.ensureAdministrator(administrator);
 
   app.use(express.json(), express.urlencoded({ extended: true }), cookieParser(), allowLocalController);
-  app.get('/.well-known/appspecific/com.chrome.devtools.json', (_request, response) => {
+  // Browsers ask for both by themselves.
+  app.get(['/favicon.ico', '/.well-known/appspecific/com.chrome.devtools.json'], (_request, response) => {
     response.sendStatus(204);
   });
   app.use(express.static(join(import.meta.dirname, 'public'), { redirect: false, index: false }));

@@ -104,11 +104,14 @@ function newFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'torva-server-'));
   mkdirSync(join(folder, 'dist'));
   for (const part of ['app', 'package.json']) {
-    cpSync(join(project, 'dist', part), join(folder, 'dist', part), { recursive: true });
+    cpSync(join(project, 'dist', part), join(folder, 'dist', part), { recursive: true, filter: isBuilt });
   }
   symlinkSync(join(project, 'node_modules'), join(folder, 'node_modules'));
   return folder;
 }
+
+/** Somebody may have started a server of this build for himself. */
+const isBuilt = (path: string) => !path.includes('.sqlite');
 
 async function announcedUrl(child: ChildProcess, output: () => string): Promise<string> {
   for (;;) {
