@@ -7,6 +7,8 @@ import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
 import { startCamera } from './camera.ts';
 import { startChatProvider } from './chatProvider.ts';
+import { answerAsReader, describeMail } from './mailReader.ts';
+import { startMailServer } from './mailServer.ts';
 import { startMusicPlayer } from './musicPlayer.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
 import { startPoolFront } from './poolFront.ts';
@@ -19,6 +21,7 @@ const MEDIA_SERVER_PORT = 5953;
 const DESKTOP_PORT = 5954;
 const LIBRARY_PORTS: [number, number] = [5955, 5956];
 const CHAT_PORT = 5957;
+const MAIL_PORTS: [number, number] = [5958, 5959];
 
 const home = mkdtempSync(join(tmpdir(), 'torva-devices-'));
 const [pool, shares] = ['pool', 'shares'].map((name) => join(home, name));
@@ -46,13 +49,14 @@ async function startLibrary() {
   return library;
 }
 
-const [tricaster, atem, { mediaServer, musicPlayer }, camera, library, chat] = await Promise.all([
+const [tricaster, atem, { mediaServer, musicPlayer }, camera, library, chat, mail] = await Promise.all([
   startTricaster(undefined, TRICASTER_PORT),
   startAtem('127.0.0.3'),
   startSecondDesktop(),
   startCamera(),
   startLibrary(),
   startChatProvider(CHAT_PORT),
+  startMailServer(MAIL_PORTS),
 ]).catch((error) => {
   if (codeOf(error) === 'EADDRINUSE') console.error('The devices run already.');
   else if (codeOf(error) !== 'EADDRNOTAVAIL') throw error;
@@ -62,6 +66,8 @@ const [tricaster, atem, { mediaServer, musicPlayer }, camera, library, chat] = a
   }
   process.exit(1);
 });
+
+answerAsReader(mail);
 
 const [main, second] = library.addresses;
 console.log(`Two switchers run on this computer, a second desktop that shares its pool, and a record library. Add them under
@@ -91,6 +97,12 @@ The designer's assistant answers from here. Choose "Own server" under its Provid
 It builds a lower third in an empty graphic, and moves what is there. It goes wrong once when it reads "wrong", always
 when it reads "never", and takes its time for "busy" and "slow".
 
+Mail goes nowhere from here, but somebody reads and answers it. Add a sender at the mail desk, without TLS:
+
+  Email address      ${mail.email}
+  Outgoing / SMTP    127.0.0.1    Port: ${mail.smtpPort}    Password: ${mail.password}
+  Incoming / IMAP    127.0.0.1    Port: ${mail.imapPort}    Password: ${mail.password}
+
 On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 
 What they are told appears here. Enter lets them fall silent, and speak again; Ctrl-C ends them.
@@ -100,6 +112,7 @@ atem.events.on('command', (command) => console.log(`ATEM          ${command}`));
 mediaServer.events.on('request', (request) => console.log(`Media Server  ${request}`));
 musicPlayer.events.on('told', (what) => console.log(`Music player  ${what}`));
 chat.events.on('request', (request) => console.log(`Assistant     ${request}`));
+mail.events.on('sent', (sent) => console.log(`Mail          ${describeMail(sent)}`));
 library.events.on('request', (request) => console.log(`Record lib.   ${request}`));
 
 createInterface({ input: process.stdin }).on('line', () => {
