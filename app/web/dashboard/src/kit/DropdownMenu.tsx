@@ -111,7 +111,7 @@ export function DropdownMenuItem({ onClick, ...rest }: ComponentProps<'button'>)
 }
 
 export const DropdownMenuLabel = ({ className = '', ...rest }: ComponentProps<'div'>) => (
-  <div className={`label ${className}`} {...rest} />
+  <div className={`caption ${className}`} {...rest} />
 );
 export const DropdownMenuSeparator = () => <hr />;
 export const DropdownMenuGroup = (rest: ComponentProps<'div'>) => <div {...rest} />;

@@ -1,12 +1,10 @@
 import { type FormEvent, useState } from 'react';
 import type { User } from '../../../src/scripts/types.ts';
 import { Button } from '../kit/Button.tsx';
-import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../kit/Card.tsx';
-import { Input, Label } from '../kit/Field.tsx';
 import { answerOf, ask } from '../server.ts';
 import { localDate } from './times.ts';
 import { useLoading } from './useLoading.ts';
-import { Loading, View } from './View.tsx';
+import { Field, Loading, Section, View } from './View.tsx';
 
 interface Message {
   type: 'success' | 'error';
@@ -58,60 +56,57 @@ export function AccountView() {
           {message.text}
         </p>
       )}
-      <Card>
-        <CardHeader>
-          <CardTitle>Profile Information</CardTitle>
-          <CardDescription>Update your account details</CardDescription>
-        </CardHeader>
-        <CardContent>
-          <form onSubmit={submit(saveProfile)}>
-            <div className="pair">
-              <div className="f">
-                <Label htmlFor="name">Name</Label>
-                <Input
-                  id="name"
-                  dir="auto"
-                  autoComplete="name"
-                  placeholder="Your name"
-                  value={profile.name}
-                  onChange={({ target }) => setProfile({ ...profile, name: target.value })}
-                />
-              </div>
-              <div className="f">
-                <Label htmlFor="email">Email</Label>
-                <Input
-                  id="email"
-                  type="email"
-                  autoComplete="email"
-                  placeholder="you@example.com"
-                  value={profile.email}
-                  onChange={({ target }) => setProfile({ ...profile, email: target.value })}
-                />
-              </div>
-            </div>
-            <p className="since">
-              Member Since <b>{localDate(user?.created_at) || 'Unknown'}</b>
-            </p>
-            <Button type="submit" disabled={isBusy}>
-              {isBusy ? 'Saving...' : 'Save Changes'}
-            </Button>
-          </form>
-        </CardContent>
-      </Card>
-      <Card>
-        <CardHeader>
-          <CardTitle>Change Password</CardTitle>
-          <CardDescription>Update your password to keep your account secure</CardDescription>
-        </CardHeader>
-        <CardContent>
-          <form onSubmit={submit(changePassword)}>
-            <PasswordFields passwords={passwords} onChange={setPasswords} />
-            <Button type="submit" disabled={isBusy}>
-              {isBusy ? 'Changing...' : 'Change Password'}
-            </Button>
-          </form>
-        </CardContent>
-      </Card>
+      <Section title="Profile Information" about="Update your account details">
+        <form onSubmit={submit(saveProfile)}>
+          <div className="pair">
+            <Field
+              label="Name"
+              id="name"
+              dir="auto"
+              autoComplete="name"
+              placeholder="Your name"
+              value={profile.name}
+              onChange={({ target }) => setProfile({ ...profile, name: target.value })}
+            />
+            <Field
+              label="Email"
+              id="email"
+              type="email"
+              autoComplete="email"
+              placeholder="you@example.com"
+              value={profile.email}
+              onChange={({ target }) => setProfile({ ...profile, email: target.value })}
+            />
+          </div>
+          <p className="since">
+            Member Since <b>{localDate(user?.created_at) || 'Unknown'}</b>
+          </p>
+          <Button type="submit" disabled={isBusy}>
+            {isBusy ? 'Saving...' : 'Save Changes'}
+          </Button>
+        </form>
+      </Section>
+      <Section title="Change Password" about="Update your password to keep your account secure">
+        <form onSubmit={submit(changePassword)}>
+          <div className="pair passwords">
+            {PASSWORDS.map(([key, label, placeholder, autoComplete]) => (
+              <Field
+                key={key}
+                label={label}
+                id={key}
+                type="password"
+                autoComplete={autoComplete}
+                placeholder={placeholder}
+                value={passwords[key]}
+                onChange={({ target }) => setPasswords({ ...passwords, [key]: target.value })}
+              />
+            ))}
+          </div>
+          <Button type="submit" disabled={isBusy}>
+            {isBusy ? 'Changing...' : 'Change Password'}
+          </Button>
+        </form>
+      </Section>
     </View>
   );
 }
@@ -119,9 +114,7 @@ export function AccountView() {
 const right = (text: string): Message => ({ type: 'success', text });
 const wrong = (text: string): Message => ({ type: 'error', text });
 
-type Passwords = typeof NO_PASSWORDS;
-
-function problemOf({ new_password, confirm_password }: Passwords): string | undefined {
+function problemOf({ new_password, confirm_password }: typeof NO_PASSWORDS): string | undefined {
   if (new_password !== confirm_password) return 'New passwords do not match';
   if (new_password.length < LEAST_LETTERS) return `Password must be at least ${LEAST_LETTERS} characters`;
 }
@@ -131,21 +124,3 @@ const PASSWORDS = [
   ['new_password', 'New Password', `Enter new password (min ${LEAST_LETTERS} characters)`, 'new-password'],
   ['confirm_password', 'Confirm New Password', 'Confirm new password', 'new-password'],
 ] as const;
-
-const PasswordFields = ({ passwords, onChange }: { passwords: Passwords; onChange(passwords: Passwords): void }) => (
-  <div className="pair passwords">
-    {PASSWORDS.map(([key, label, placeholder, autoComplete]) => (
-      <div className="f" key={key}>
-        <Label htmlFor={key}>{label}</Label>
-        <Input
-          id={key}
-          type="password"
-          autoComplete={autoComplete}
-          placeholder={placeholder}
-          value={passwords[key]}
-          onChange={({ target }) => onChange({ ...passwords, [key]: target.value })}
-        />
-      </div>
-    ))}
-  </div>
-);

@@ -1,7 +1,7 @@
 import type { FormEvent, RefObject } from 'react';
 import { Button } from '../kit/Button.tsx';
-import { Input, Label } from '../kit/Field.tsx';
 import { ask } from '../server.ts';
+import { Field } from './View.tsx';
 
 interface Options {
   dialog: RefObject<HTMLDialogElement | null>;
@@ -27,10 +27,7 @@ export function CreateTeam({ dialog, onCreated }: Options) {
     <dialog ref={dialog} className="sheet" aria-labelledby="create-team">
       <form onSubmit={create} onReset={() => dialog.current?.close()}>
         <h2 id="create-team">Create New Team</h2>
-        <div className="f">
-          <Label htmlFor="team-name">Team Name</Label>
-          <Input id="team-name" name="name" dir="auto" placeholder="My Team" required />
-        </div>
+        <Field label="Team Name" id="team-name" name="name" dir="auto" placeholder="My Team" required />
         <label className="tick">
           <input type="checkbox" name="live" /> Enable Live Mode (for live broadcasts)
         </label>

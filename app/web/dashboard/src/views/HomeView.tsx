@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import type { Contact, User } from '../../../src/scripts/types.ts';
-import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../kit/Card.tsx';
 import { answerOf } from '../server.ts';
 import type { Team } from './team.ts';
 import { useLoading } from './useLoading.ts';
-import { Counter, View } from './View.tsx';
+import { Counter, Section, View } from './View.tsx';
 
 export function HomeView() {
   const [user, setUser] = useState<User>();
@@ -18,6 +17,7 @@ export function HomeView() {
     if (user?.is_admin) setCounts(await countForAdministrator());
   }, 'Failed to fetch dashboard data:');
 
+  const areKnown = teams.length > 0 || !isLoading;
   return (
     <View title="Welcome to Torva" about={user && nameOf(user)}>
       {user?.is_admin && (
@@ -26,13 +26,9 @@ export function HomeView() {
           <Counter label="Unread Messages" count={counts.unread} />
         </div>
       )}
-      <Card>
-        <CardHeader>
-          <CardTitle>Your Teams</CardTitle>
-          <CardDescription>{isLoading && !teams.length ? '\u00a0' : countTeams(teams.length)}</CardDescription>
-        </CardHeader>
-        <CardContent>{isLoading && !teams.length ? null : <FirstTeams teams={teams} />}</CardContent>
-      </Card>
+      <Section title="Your Teams" about={areKnown ? countTeams(teams.length) : '\u00a0'}>
+        {areKnown && <FirstTeams teams={teams} />}
+      </Section>
       <QuickActions />
     </View>
   );
@@ -86,22 +82,16 @@ const ACTIONS = [
 ] as const;
 
 const QuickActions = () => (
-  <Card>
-    <CardHeader>
-      <CardTitle>Quick Actions</CardTitle>
-      <CardDescription>Common tasks and shortcuts</CardDescription>
-    </CardHeader>
-    <CardContent>
-      <ul className="lines">
-        {ACTIONS.map(([address, title, about]) => (
-          <li key={address}>
-            <a href={address}>
-              <b>{title}</b>
-              <small>{about}</small>
-            </a>
-          </li>
-        ))}
-      </ul>
-    </CardContent>
-  </Card>
+  <Section title="Quick Actions" about="Common tasks and shortcuts">
+    <ul className="lines">
+      {ACTIONS.map(([address, title, about]) => (
+        <li key={address}>
+          <a href={address}>
+            <b>{title}</b>
+            <small>{about}</small>
+          </a>
+        </li>
+      ))}
+    </ul>
+  </Section>
 );

@@ -1,14 +1,13 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { copyText } from '../../../../pages/shared/desktop.ts';
 import { ThemeToggle } from '../frame/ThemeToggle.tsx';
 import { Button } from '../kit/Button.tsx';
-import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../kit/Card.tsx';
 import { Input, Label } from '../kit/Field.tsx';
 import { Switch } from '../kit/Switch.tsx';
 import { answerOf } from '../server.ts';
 import { activeTeamToken, type Team } from './team.ts';
 import { useLoading } from './useLoading.ts';
-import { View } from './View.tsx';
+import { Section, View } from './View.tsx';
 
 export const SettingsView = () => (
   <View title="Settings" about="Manage your application preferences and settings">
@@ -42,16 +41,6 @@ export const SettingsView = () => (
       </div>
     </Section>
   </View>
-);
-
-const Section = ({ title, about, children }: { title: string; about: string; children: ReactNode }) => (
-  <Card>
-    <CardHeader>
-      <CardTitle>{title}</CardTitle>
-      <CardDescription>{about}</CardDescription>
-    </CardHeader>
-    <CardContent>{children}</CardContent>
-  </Card>
 );
 
 function ActiveTeam() {

@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import type { User } from '../../../src/scripts/types.ts';
-import { Card, CardContent, CardHeader, CardTitle } from '../kit/Card.tsx';
 import { answerOf } from '../server.ts';
 import { localDateAndTime } from './times.ts';
 import { useLoading } from './useLoading.ts';
-import { Counter, Loading, View } from './View.tsx';
+import { Counter, Loading, Section, View } from './View.tsx';
 
 const COLUMNS = ['ID', 'Name', 'Email', 'Registered', 'Last Login'];
 
@@ -19,11 +18,8 @@ export function UsersView() {
   return (
     <View title="Admin Dashboard" about="Manage users and view statistics">
       <Counter label="Total Users" count={users.length} />
-      <Card>
-        <CardHeader>
-          <CardTitle>Users</CardTitle>
-        </CardHeader>
-        <CardContent className="scroll">
+      <Section title="Users">
+        <div className="scroll">
           <table>
             <thead>
               <tr>
@@ -44,8 +40,8 @@ export function UsersView() {
               ))}
             </tbody>
           </table>
-        </CardContent>
-      </Card>
+        </div>
+      </Section>
     </View>
   );
 }

@@ -1,4 +1,6 @@
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
+import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../kit/Card.tsx';
+import { Input, Label } from '../kit/Field.tsx';
 
 interface Words {
   title: string;
@@ -11,6 +13,23 @@ export const View = ({ title, about, children }: Words) => (
     <h1>{title}</h1>
     {about && <p className="about">{about}</p>}
     {children}
+  </div>
+);
+
+export const Section = ({ title, about, children }: Words) => (
+  <Card>
+    <CardHeader>
+      <CardTitle>{title}</CardTitle>
+      {about && <CardDescription>{about}</CardDescription>}
+    </CardHeader>
+    <CardContent>{children}</CardContent>
+  </Card>
+);
+
+export const Field = ({ label, id, ...rest }: { label: string; id: string } & ComponentProps<'input'>) => (
+  <div className="f">
+    <Label htmlFor={id}>{label}</Label>
+    <Input id={id} {...rest} />
   </div>
 );
 
