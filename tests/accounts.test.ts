@@ -219,6 +219,8 @@ test('works on the desktop for its signed-in operator, and never for another sit
   signInOnDesktop(desktop, { id: 41, email: 'operator@example.com', render_token: 'a'.repeat(32) });
 
   assert.equal((await ask(desktop, me)).body.user.email, 'operator@example.com');
+  const renamed = await ask(desktop, 'PUT /api/user/profile', { body: { name: 'Other' } });
+  assert.deepEqual([renamed.status, /on its website/.test(renamed.body.message)], [400, true]);
   assert.equal((await ask(desktop, me, { headers: { Origin: desktop.url } })).status, 200);
   const foreign: Record<string, string>[] = [
     { Host: 'studio.example' },
