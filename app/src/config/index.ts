@@ -60,8 +60,8 @@ function ownRenderHost(website: string): string | undefined {
 }
 
 /** Where people find the website; what they get sent links to it. */
-function publicAddress(website: string): string {
-  return (setting('PUBLIC_BASE_URL') ?? `https://${website}`).replace(/\/$/, '');
+function publicAddress(): string {
+  return (setting('PUBLIC_BASE_URL') ?? `https://${setting('WEBSITE_DOMAIN') ?? 'localhost'}`).replace(/\/$/, '');
 }
 
 /** Where the outputs of teams open, if that is on another host than the website. */
@@ -71,8 +71,8 @@ function outputsAddress(website: string, renderHost: string | undefined): string
 
 function buildConfig() {
   const paths = buildPaths();
-  const website = setting('WEBSITE_DOMAIN') ?? 'localhost';
-  const address = publicAddress(website);
+  const address = publicAddress();
+  const website = setting('WEBSITE_DOMAIN') ?? URL.parse(address)?.host ?? 'localhost';
   const renderHost = ownRenderHost(website);
   const callback = (provider: string) =>
     setting(`${provider.toUpperCase()}_CALLBACK_URL`) ?? `${address}/api/auth/${provider}/callback`;
@@ -83,9 +83,9 @@ function buildConfig() {
     auth: { recoveryCodeTTLHours: leadingInteger(setting('RECOVERY_CODE_TTL_HOURS') ?? '0') },
     socketio: { cors: { origin: '*', methods: ['GET', 'POST'] }, pingTimeout: 60_000, pingInterval: 25_000 },
     domains: {
-      app: setting('APP_DOMAIN') ?? 'app.localhost',
+      app: setting('APP_DOMAIN') ?? website,
       website,
-      render: setting('RENDER_DOMAIN') ?? 'render.localhost',
+      render: setting('RENDER_DOMAIN') ?? website,
       renderHost,
       cookieDomain: setting('COOKIE_DOMAIN') ?? null,
     },
