@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -18,13 +17,35 @@ after(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const newcomer = { email: 'newcomer@example.com', password: 'harbour lights', name: 'Ada' };
+const EMAIL = 'newcomer@example.com';
+const PASSWORD = 'harbour lights';
+const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-async function signInOnDesktop(signIn: Page, website: string): Promise<void> {
-  await signIn.getByRole('link', { name: website }).waitFor();
-  await signIn.getByLabel('E-mail').fill(newcomer.email);
-  await signIn.getByLabel('Password').fill(newcomer.password);
-  await signIn.getByRole('button', { name: 'Sign in' }).click();
+async function register(page: Page): Promise<void> {
+  await page.getByRole('link', { name: 'Test Torva' }).first().click();
+  await page.getByLabel('Work email').fill(EMAIL);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  await key(page, 'Yes, download a backup').click();
+  await page.getByRole('button', { name: 'Continue to Dashboard' }).click();
+}
+
+/** Gives the address that the workspace has for the team's first output. */
+async function createTeam(page: Page, name: string): Promise<string> {
+  page.once('dialog', (told) => told.accept());
+  await key(page, 'Create team').click();
+  await page.getByPlaceholder('My Team').fill(name);
+  await page.keyboard.press('Enter');
+  await page.locator('#teamList').getByText(name).click();
+  await page.getByRole('dialog', { name }).waitFor();
+  return page.getByLabel('Render 1 URL', { exact: true }).inputValue();
+}
+
+async function signIn(page: Page, website: string): Promise<void> {
+  await page.getByRole('link', { name: website }).waitFor();
+  await page.getByLabel('E-mail').fill(EMAIL);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await key(page, 'Sign in').click();
 }
 
 /** Done when the page hears what its team puts on air. */
@@ -42,29 +63,18 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   desktop = startDesktop(home, { PORT, TORVA_BROWSER: makeSpeakingBrowser(home, windows) });
   const [, website] = await desktop.says(/The website, for accounts and teams, is at (\S+)/);
   browser = await launchBrowser();
-  const visitor = await browser.newPage();
-  await visitor.goto(`${website}/controller`);
-  assert.equal(new URL(visitor.url()).origin, website);
-  const post = (path: string, body: object) =>
-    visitor.evaluate(
-      async ([path, body]) => {
-        const headers = { 'Content-Type': 'application/json' };
-        return (await fetch(path!, { method: 'POST', headers, body: body! })).status;
-      },
-      [path, JSON.stringify(body)],
-    );
-  assert.equal(await post('/api/auth/register', newcomer), 200);
-  assert.equal(await post('/api/teams', { name: 'Harbour' }), 200);
+  const visitor = await (await browser.newContext()).newPage();
+  await visitor.goto(website!);
+  await register(visitor);
+  const address = await createTeam(visitor, 'Harbour');
 
   await desktop.says(/Native output streams started/);
   const shell = await windowsOf(windows);
   await (await pageAt(shell, '/controller')).evaluate('void torvaDesktop.signOut()');
-  await signInOnDesktop(await pageAt(shell, '/sign-in.html'), website!);
+  await signIn(await pageAt(shell, '/sign-in.html'), website!);
   const controller = await pageAt(shell, '/controller');
   await controller.getByRole('switch', { name: 'Team broadcast off' }).click();
   await controller.getByRole('switch', { name: 'On air for Harbour too' }).waitFor();
-  const address = await controller.evaluate<string>(`torvaDesktop.getTeamBroadcastInfo().then(
-    ({ publicBaseUrl, team }) => publicBaseUrl + '/render1?token=' + team.broadcast_token)`);
   await openOutput(visitor, address);
   await controller.getByRole('button', { name: 'Lower third', exact: true }).click();
   await controller.getByLabel('Name', { exact: true }).and(controller.locator(':focus')).waitFor();
