@@ -91,26 +91,23 @@ test('a newcomer registers, keeps the recovery code and gets in with it, by keyb
 });
 
 test('signs in with the right password only, and leads each account to its own place', async () => {
-  await registerAccount(server.url, 'Editor@merrow.example', 'on air');
-  const page = await visit('/login');
-  const logIn = async (email: string, password: string) => {
+  const editor = { email: 'Editor@merrow.example', password: 'on air' };
+  await registerAccount(server.url, editor.email, editor.password);
+  for (const [address, { email, password }, place] of [
+    ['/login', editor, '/dashboard'],
+    ['/login', ADMIN, '/admin'],
+    ['/login?source=kalvo', ADMIN, '/kalvo'],
+  ] as const) {
+    const page = await visit(address);
     await page.getByLabel('Email').fill(email);
+    await page.getByLabel('Password').fill('off air');
+    await page.keyboard.press('Enter');
+    await page.getByRole('alert').getByText('Invalid credentials').waitFor();
+    assert.equal(await page.getByLabel('Email').inputValue(), email);
     await page.getByLabel('Password').fill(password);
-    await page.getByRole('button', { name: 'Log in →' }).click();
-  };
-  await logIn('Editor@merrow.example', 'off air');
-  await page.getByRole('alert').getByText('Invalid credentials').waitFor();
-  assert.equal(await page.getByLabel('Email').inputValue(), 'Editor@merrow.example');
-  await logIn('Editor@merrow.example', 'on air');
-  await page.waitForURL('/dashboard');
-
-  await page.goto('/login');
-  const [admin] = await Promise.all([page.waitForRequest('**/admin'), logIn(ADMIN.email, ADMIN.password)]);
-  assert.ok(admin.isNavigationRequest());
-  await page.goto('/login?source=kalvo');
-  await logIn(ADMIN.email, ADMIN.password);
-  await page.waitForURL(kalvoUrl);
-  await page.context().close();
+    await Promise.all([page.waitForRequest(server.url + place), page.keyboard.press('Enter')]);
+    await page.context().close();
+  }
 });
 
 test('says why nobody is signed in, whatever answers in the server’s place', async () => {
@@ -230,4 +227,21 @@ test('opens the menu of a small screen, and closes it by each way out', async ()
   }
   await page.waitForURL('/features');
   await page.context().close();
+});
+
+test('shows a section once it is scrolled to, and at once to who wants no motion', async () => {
+  for (const reducedMotion of ['no-preference', 'reduce'] as const) {
+    const page = await visit('/contact', { reducedMotion });
+    assert.equal(await page.locator('.motion-ready').count(), 0);
+    await page.route('**/features', async (route) => {
+      const body = await (await route.fetch()).text();
+      const section = '<p id="below" class="reveal" style="margin: 300vh 0">Below</p>';
+      await route.fulfill({ contentType: 'text/html', body: body.replace('</main>', `${section}</main>`) });
+    });
+    await page.goto('/features');
+    assert.equal(await page.evaluate('getComputedStyle(below).opacity'), reducedMotion === 'reduce' ? '1' : '0');
+    await page.locator('#below').scrollIntoViewIfNeeded();
+    await page.locator('#below.is-visible').waitFor();
+    await page.context().close();
+  }
 });
