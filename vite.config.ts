@@ -10,6 +10,7 @@ const pages = [...ownPages, 'studioclock/index.html'];
 const website = [
   'styles/main.css',
   'styles/workspace.css',
+  'styles/admin.css',
   'scripts/main.ts',
   'scripts/formHandler.ts',
   'scripts/dashboardManager.ts',

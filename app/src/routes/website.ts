@@ -25,7 +25,7 @@ export function registerWebsite({ app }: ServerContext): void {
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
   app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
-  app.get('/admin', websiteOnly, leadToWorkspace);
+  app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, showAdministration);
 }
 
 /** What every page's template gets. */
@@ -82,5 +82,11 @@ const leadToKalvo: RequestHandler = (request, response) => {
   else response.set('Cache-Control', 'no-store').redirect(kalvoOrigin.href);
 };
 
-/** Administrators sign in to this address. */
-const leadToWorkspace: RequestHandler = (_request, response) => response.redirect('/dashboard');
+const adminsOnly: RequestHandler = ({ user }, response, next) => {
+  if (!user) response.redirect('/login?redirect=%2Fadmin');
+  else if (!user.is_admin) response.status(403).type('text').send('Admin access required');
+  else next();
+};
+
+const showAdministration: RequestHandler = (request, response) =>
+  response.render('admin', { ...localsOf(request, 'mail'), adminMenuLinks: menuConfig.adminMenu });

@@ -1,0 +1,43 @@
+import { BROADCAST_CLICKS, bindBroadcasts, loadAudiences, loadCampaigns } from './broadcasts/broadcasts.ts';
+import { BUILDER_CLICKS, startBuilder } from './broadcasts/builder.ts';
+import { bindTemplates, loadTemplates, TEMPLATE_CLICKS } from './broadcasts/templates.ts';
+import { type Click, routeClicks } from './desk/clicks.ts';
+import { closeByBackdrop, closeDialog } from './desk/dialogs.ts';
+import { whenReady } from './desk/page.ts';
+import { setSystemStatus } from './desk/status.ts';
+import { activateView, followAddress } from './desk/views.ts';
+import { bindInbox, INBOX_CLICKS, loadInbox, loadOverview } from './inbox/inbox.ts';
+import { bindSenders, loadAccounts, SENDER_CLICKS, syncMail } from './senders/senders.ts';
+
+const FRAME_CLICKS: Click[] = [
+  ['data-close-dialog', ({ dataset }) => closeDialog(dataset.closeDialog!)],
+  ['data-admin-target', ({ dataset }) => activateView(dataset.adminTarget!)],
+  ['data-admin-view', ({ dataset }) => activateView(dataset.adminView!)],
+];
+
+const reload = () => Promise.all([loadOverview(), loadInbox(), loadAccounts(), loadTemplates(), loadCampaigns()]);
+
+async function initialize(): Promise<void> {
+  if (!document.getElementById('adminConsole')) return;
+  routeClicks([
+    ...FRAME_CLICKS,
+    ...INBOX_CLICKS,
+    ...BUILDER_CLICKS,
+    ...SENDER_CLICKS,
+    ...TEMPLATE_CLICKS,
+    ...BROADCAST_CLICKS,
+  ]);
+  closeByBackdrop();
+  bindInbox();
+  bindSenders();
+  bindTemplates();
+  bindBroadcasts();
+  startBuilder();
+  followAddress();
+
+  const loaded = await Promise.all([reload(), loadAudiences()]);
+  if (loaded.flat().every((answered) => answered === false)) setSystemStatus('Mail service unavailable', 'error');
+}
+
+Object.assign(window, { adminMailManager: { reload, activateView, syncMail } });
+whenReady(initialize);

@@ -1,0 +1,5 @@
+import { whenReady } from './desk/page.ts';
+
+function initializeAdminTeamManager(): void {}
+
+whenReady(initializeAdminTeamManager);

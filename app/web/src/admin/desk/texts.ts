@@ -1,0 +1,29 @@
+import { escapeHtml, replaceTags } from '../../../../shared/htmlText.ts';
+
+export { escapeHtml };
+
+/** A text as it stands in an attribute of an e-mail; some mail programs take a backtick for a quote. */
+export const escapeAttribute = (text: string | null | undefined) => escapeHtml(text).replaceAll('`', '&#96;');
+
+/** Nothing but an address that a reader may be led to. */
+export function safeUrl(value: string | null | undefined, fallback = '#'): string {
+  const address = (value ?? '').trim();
+  return /^(https?:|mailto:|tel:|#)/i.test(address) ? address : fallback;
+}
+
+const ENDS_A_LINE = /^(br|\/(p|div|tr|h[1-6]))$/;
+
+/** An e-mail's text part. */
+export function plainTextFromHtml(html: string | null | undefined): string {
+  return replaceTags(html ?? '', (tag) => (ENDS_A_LINE.test(tag) ? '\n' : ' '))
+    .replace(/&nbsp;/gi, ' ')
+    .replace(/&amp;/gi, '&')
+    .replace(/&lt;/gi, '<')
+    .replace(/&gt;/gi, '>')
+    .replace(/&quot;/gi, '"')
+    .replaceAll('&#39;', "'")
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n[^\S\n]+/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();
+}

@@ -1,0 +1,32 @@
+import { wordsOf } from '../../../../pages/shared/api.ts';
+import { part } from './page.ts';
+
+const SHOWN_MS = 4200;
+
+let hiding: ReturnType<typeof setTimeout> | undefined;
+
+/** Says something for a moment, also in front of a dialog. */
+export function showToast(message: string, type?: 'error'): void {
+  const toast = part('adminToast');
+  clearTimeout(hiding);
+  toast.textContent = message;
+  toast.classList.toggle('error', type === 'error');
+  toast.hidePopover();
+  toast.showPopover();
+  hiding = setTimeout(() => toast.hidePopover(), SHOWN_MS);
+}
+
+export const showFailure = (error: unknown) => showToast(wordsOf(error), 'error');
+
+/** Turns a key off while it works, and tells when that failed. */
+export async function working(key: HTMLElement, work: () => Promise<unknown>): Promise<void> {
+  const button = key as HTMLButtonElement;
+  button.disabled = true;
+  try {
+    await work();
+  } catch (error) {
+    showFailure(error);
+  } finally {
+    button.disabled = false;
+  }
+}

@@ -1,0 +1,3 @@
+export interface DeskSender {
+  id: number;
+}
