@@ -60,7 +60,7 @@ function scopeOf(path: string): string {
 }
 
 /** Built assets carry their content's hash in the name. */
-function keptForAYear(response: express.Response): void {
+export function keptForAYear(response: express.Response): void {
   response.set('Cache-Control', `public, max-age=${YEAR_SECONDS}, immutable`);
 }
 

@@ -7,6 +7,7 @@ import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
 import { neverFramedElsewhere } from './operatorPages.ts';
+import { keptForAYear } from './staticRoots.ts';
 
 const { paths, publicAddress } = config;
 const dashboardApp = join(paths.base, 'web/public/dashboard');
@@ -23,6 +24,7 @@ export function registerWebsite({ app }: ServerContext): void {
   app.get('/register', websiteOnly, page('register', fromKalvo));
   app.get('/dashboard', neverFramedElsewhere, showWorkspace);
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
+  app.use('/dashboard/assets', express.static(join(dashboardApp, 'assets'), { setHeaders: keptForAYear }));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
   app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
   app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, showAdministration);

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { signInPage } from '../../../src/scripts/signInPage.ts';
 import type { User } from '../../../src/scripts/types.ts';
 import { TeamChatWidget } from '../chat/TeamChatWidget.tsx';
 import { answerOf } from '../server.ts';
@@ -11,7 +12,7 @@ export function AppShell() {
   const [isChecking, setChecking] = useState(true);
   useEffect(() => {
     void findUser().then((found) => {
-      if (!found) location.assign('/login');
+      if (!found) location.assign(signInPage());
       setUser(found);
       setChecking(false);
     });

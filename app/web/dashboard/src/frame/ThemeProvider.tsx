@@ -22,7 +22,6 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   const [theme, choose] = useState(() => recall(KEPT) || 'system');
   const [actualTheme, setActualTheme] = useState('light');
 
-  // Before the first picture, which would otherwise flash in the other colours.
   useLayoutEffect(() => {
     const systemIsDark = matchMedia('(prefers-color-scheme: dark)');
     const apply = () => {

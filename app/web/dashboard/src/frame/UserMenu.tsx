@@ -1,4 +1,5 @@
 import { ChevronUp } from 'lucide-react';
+import { signInPage } from '../../../src/scripts/signInPage.ts';
 import type { User } from '../../../src/scripts/types.ts';
 import { Avatar } from '../kit/Avatar.tsx';
 import {
@@ -48,7 +49,7 @@ const Person = ({ name, email }: { name: string; email: string }) => (
 async function signOut(): Promise<void> {
   try {
     await fetch('/api/auth/logout', { method: 'POST' });
-    location.assign('/login');
+    location.assign(signInPage());
   } catch (error) {
     console.error('Logout error:', error);
   }

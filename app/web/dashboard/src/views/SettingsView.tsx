@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
 import { copyText } from '../../../../pages/shared/desktop.ts';
+import { activeTeamToken } from '../../../src/scripts/teams/activeTeamToken.ts';
 import { ThemeToggle } from '../frame/ThemeToggle.tsx';
 import { Button } from '../kit/Button.tsx';
 import { Input, Label } from '../kit/Field.tsx';
 import { Switch } from '../kit/Switch.tsx';
 import { answerOf } from '../server.ts';
-import { activeTeamToken, type Team } from './team.ts';
+import type { Team } from './team.ts';
 import { useLoading } from './useLoading.ts';
 import { Section, View } from './View.tsx';
 

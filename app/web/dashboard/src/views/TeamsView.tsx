@@ -1,12 +1,13 @@
 import { Users } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { activeTeamToken } from '../../../src/scripts/teams/activeTeamToken.ts';
 import type { User } from '../../../src/scripts/types.ts';
 import { Button } from '../kit/Button.tsx';
 import { Card, CardContent, CardTitle } from '../kit/Card.tsx';
 import { Sign } from '../kit/Sign.tsx';
 import { answerOf, ask } from '../server.ts';
 import { CreateTeam } from './CreateTeam.tsx';
-import { activeTeamToken, type Team } from './team.ts';
+import type { Team } from './team.ts';
 import { useLoading } from './useLoading.ts';
 import { Loading, View } from './View.tsx';
 

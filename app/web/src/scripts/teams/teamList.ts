@@ -1,12 +1,11 @@
 import { get, post } from '../../../../pages/shared/api.ts';
 import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
+import { activeTeamToken } from './activeTeamToken.ts';
 import { attempt } from './attempt.ts';
 import { fillList } from './fillList.ts';
 import type { Team } from './types.ts';
 import { dateOf, roleName } from './words.ts';
 
-/** The dashboard app reads it too. */
-const ACTIVE_TEAM = 'activeTeamToken';
 const NO_TEAMS = Object.assign(document.createElement('li'), {
   className: 'empty',
   textContent: 'No teams yet. Create your first team!',
@@ -46,8 +45,7 @@ export async function switchTeam(teamId: number): Promise<void> {
   const answer = await attempt('switch team', () => post<{ team?: Team }>(`/api/teams/switch/${teamId}`));
   if (!answer) return;
   const { broadcast_token: token, name = 'team' } = answer.team ?? {};
-  if (token) sessionStorage.setItem(ACTIVE_TEAM, token);
-  else sessionStorage.removeItem(ACTIVE_TEAM);
+  activeTeamToken.set(token);
   await loadTeams();
   showTeamSwitchedModal(name);
 }

@@ -1,4 +1,5 @@
 import { post, request } from '../../../../pages/shared/api.ts';
+import { signInPage } from '../signInPage.ts';
 import type { User } from '../types.ts';
 import { part } from './page.ts';
 
@@ -16,10 +17,4 @@ export async function checkAuth(): Promise<void> {
 export async function logout(): Promise<void> {
   await post('/api/auth/logout').catch((error) => console.error('Log out failed:', error));
   location.assign(signInPage());
-}
-
-/** Only the website has one; the workspace opens on the other domains too. */
-function signInPage(): string {
-  const website = location.host.replace(/^app\./, '').replace(/^render\./, '');
-  return `${location.protocol}//${website}/login`;
 }
