@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { load } from 'js-yaml';
+import type { InboxItem, ThreadMessage } from '../app/shared/mail/inbox.ts';
 import { openSecondConnection } from '../app/src/database/openSecondConnection.ts';
 import { ask as askAt, registerAccount, signInAdmin, WITH_ADMIN } from './support/accounts.ts';
 import { type MailServerStandIn, startMailServer } from './support/devices/mailServer.ts';
@@ -68,17 +69,14 @@ test('a message is answered and its thread goes on, also after a restart with an
   const [, thread] = await ask('GET inbox/contact/1');
   assert.equal(thread.message.body, 'Does it key?');
   assert.deepEqual(
-    thread.replies.map(({ text }: { text: string }) => text.trim()),
+    thread.replies.map(({ text }: ThreadMessage) => text.trim()),
     ['It does.', 'Great!', 'Tell others.'],
   );
   const [, { items }] = await ask('GET inbox');
-  assert.deepEqual(
-    items.map(({ sourceType, replyCount }: { sourceType: string; replyCount: number }) => [sourceType, replyCount]),
-    [
-      ['email', 2],
-      ['contact', 2],
-    ],
-  );
+  assert.deepEqual(items.map(({ sourceType, replyCount }: InboxItem) => [sourceType, replyCount]).toSorted(), [
+    ['contact', 2],
+    ['email', 2],
+  ]);
   assert.deepEqual(await ask('GET inbox/contact/9'), [404, { error: 'Contact message not found' }]);
 
   const answers = JSON.stringify([account, await ask('GET accounts')]);

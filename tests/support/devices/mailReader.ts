@@ -1,6 +1,9 @@
+import { setTimeout } from 'node:timers/promises';
 import type { ParsedMail } from 'mailparser';
 import { stripHtml } from '../../../app/shared/htmlText.ts';
 import type { MailServerStandIn } from './mailServer.ts';
+
+const READING_MS = 2000;
 
 /** A mail as its reader sees it, with the addresses that its links lead to. */
 export function describeMail(mail: ParsedMail): string {
@@ -13,12 +16,13 @@ export function describeMail(mail: ParsedMail): string {
 /** Whoever gets a mail answers it; of a broadcast, only one reader does. */
 export function answerAsReader(server: MailServerStandIn): void {
   const answered = new Set<string>();
-  server.events.on('sent', (mail) => {
+  server.events.on('sent', async (mail) => {
     const isBroadcast = mail.headers.has('list');
     const what = isBroadcast ? mail.subject : mail.messageId;
     if (!what || answered.has(what)) return;
     answered.add(what);
-    void server.deliver({
+    await setTimeout(READING_MS);
+    await server.deliver({
       from: addressIn(mail.to),
       to: addressIn(mail.replyTo ?? mail.from),
       subject: `Re: ${mail.subject?.replace(/^re: */i, '')}`,

@@ -1,5 +1,5 @@
-import type { ImapFlow, ImapFlowOptions } from 'imapflow';
 import type { SendMailOptions, SentMessageInfo, TransportConfig } from 'nodemailer';
+import { config } from '../../config/index.ts';
 import type { Connection } from '../../database/connection.ts';
 import { resolveCredentialSecrets } from './credentialSecrets.ts';
 import { MailVault } from './MailVault.ts';
@@ -9,14 +9,15 @@ export interface MailTransport {
   sendMail(mail: SendMailOptions): Promise<SentMessageInfo>;
   verify(): Promise<unknown>;
   close(): void;
+  on?(event: 'error', listener: () => void): unknown;
 }
 
 /** What tests put in the place of the real thing, and of the environment's settings. */
 export interface MailOptions {
   transportFactory?: (settings: TransportConfig) => MailTransport;
-  imapFactory?: (settings: ImapFlowOptions) => ImapFlow;
   /** `json` pretends to send. */
   transportMode?: string;
+  publicBaseUrl?: string;
   credentialSecret?: string;
 }
 
@@ -26,25 +27,25 @@ export interface MailFrame {
   vault: MailVault;
   /** Mails are written, but nothing is sent. */
   isSimulated: boolean;
+  /** Where links in mails lead. */
+  publicBaseUrl: string;
   openTransport(settings: TransportConfig): Promise<MailTransport>;
-  openImapClient(settings: ImapFlowOptions): Promise<ImapFlow>;
 }
 
-/** The mail packages take a second to load: who needs none of them doesn't wait. */
 export function mailFrame(db: Connection, options: MailOptions): MailFrame {
   const mode = options.transportMode ?? process.env.MAIL_TRANSPORT_MODE;
   return {
     db,
     vault: new MailVault(resolveCredentialSecrets(options.credentialSecret)),
     isSimulated: mode === 'json',
+    publicBaseUrl: (options.publicBaseUrl ?? config.publicAddress).replace(/\/$/, ''),
     openTransport: async (settings) => {
+      // The mail packages take a second to load: who needs none of them doesn't wait.
       const create = options.transportFactory ?? (await import('nodemailer')).createTransport;
-      return create(settings);
-    },
-    openImapClient: async (settings) => {
-      if (options.imapFactory) return options.imapFactory(settings);
-      const { ImapFlow } = await import('imapflow');
-      return new ImapFlow(settings);
+      const transport: MailTransport = create(settings);
+      // Nobody may miss them, or the process ends; who sends is told as well.
+      transport.on?.('error', () => {});
+      return transport;
     },
   };
 }

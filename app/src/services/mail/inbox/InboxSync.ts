@@ -33,7 +33,9 @@ export class InboxSync {
 
   /** One mailbox, or all; one that fails doesn't keep the others from being read. */
   async syncInbox(accountId?: unknown): Promise<MailSyncResult> {
-    const chosen = accountId ? [this.senders.get(accountId, { enabledOnly: true })] : this.senders.stored.withMailbox();
+    const chosen = accountId
+      ? [this.senders.getAccountRow(accountId, { enabledOnly: true })]
+      : this.senders.stored.withMailbox();
     const results: MailSyncResult['results'] = [];
     for (const sender of chosen) results.push(await this.resultOf(sender));
     return { results, synced: results.reduce((sum, result) => sum + (result.ok ? result.synced : 0), 0) };

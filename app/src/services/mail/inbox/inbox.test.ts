@@ -41,7 +41,9 @@ test('a message of the contact page is answered, and the visitor writes back int
   );
   assert.match(String(sent!.html), /sans-serif.*Yes,<br>&lt;always&gt;\./);
 
-  await write({ from: 'Ann <ANN@example.com>', subject: 'RE: it keys', inReplyTo: sent!.messageId, text: 'Great!' });
+  const messageId = '<great@example.com>';
+  const later = { date: new Date(Date.now() + 60_000), messageId, inReplyTo: sent!.messageId };
+  await write({ from: 'Ann <ANN@example.com>', subject: 'RE: it keys', text: 'Great!', ...later });
   assert.equal(await synced(), 1);
   assert.deepEqual(threadOf('contact', contact).map(told), [
     ['inbound', 'Ann', 'Does it key alpha?', 'received'],
@@ -59,7 +61,7 @@ test('a message of the contact page is answered, and the visitor writes back int
   const answer = desk.server.sent[1]!;
   assert.deepEqual(
     [answer.subject, answer.text, answer.inReplyTo, answer.references],
-    ['RE: it keys', 'Enjoy', answer.inReplyTo, answer.inReplyTo],
+    ['RE: it keys', 'Enjoy', messageId, messageId],
   );
   assert.equal(threadOf('contact', contact).length, 4);
   assert.equal(desk.mail.getOverview().unread, 0);
@@ -86,6 +88,20 @@ test('an answer that nobody got stays in the thread with its reason', async () =
   assert.match(failed!.error!, /This mailbox is full/);
   const [item] = items();
   assert.deepEqual([item!.replied, item!.isRead], [false, false]);
+});
+
+test('a desk that only pretends to send keeps its answers, and says so', async () => {
+  const pretending = await openTestDesk({ transportMode: 'json' });
+  const { id } = pretending.addSender({ imapHost: '' });
+  pretending.db.exec("INSERT INTO contacts (name, email, message) VALUES ('Ann', 'ann@example.com', 'Hello')");
+  const tested = await pretending.mail.testAccount(id);
+  const { status } = await pretending.mail.replyToInboxItem('contact', 1, { text: 'Hi' });
+  const summary = pretending.db.prepare('SELECT provider_response_json FROM mail_messages').pluck().get();
+  pretending.close();
+  assert.deepEqual(tested, { smtp: { ok: true, simulated: true }, imap: { ok: false, skipped: true } });
+  assert.equal(status, 'sent');
+  assert.equal(JSON.parse(summary as string).simulated, true);
+  assert.equal(pretending.server.signIns, 0);
 });
 
 test('what the mail server has taken counts as sent, even when our copy is lost', async (t) => {

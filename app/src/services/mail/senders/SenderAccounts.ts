@@ -14,7 +14,7 @@ export class SenderAccounts {
   }
 
   list(): SenderAccount[] {
-    return this.stored.list().map((row) => this.serialize(row));
+    return this.stored.list().map((row) => this.serializeAccount(row));
   }
 
   create(entry: Record<string, unknown>, createdBy: number | undefined): SenderAccount {
@@ -27,7 +27,7 @@ export class SenderAccounts {
   }
 
   update(accountId: unknown, entry: Record<string, unknown>): SenderAccount {
-    const before = this.get(accountId);
+    const before = this.getAccountRow(accountId);
     if (this.stored.microsoftCredential(before.id)) throw refusal('Reconnect this sender from Connect Outlook');
     const sender = changedSender(entry, before, this.frame.vault);
     return this.atomically(() => {
@@ -38,7 +38,7 @@ export class SenderAccounts {
   }
 
   disable(accountId: unknown): SenderAccount {
-    const { id } = this.get(accountId);
+    const { id } = this.getAccountRow(accountId);
     return this.atomically(() => {
       this.stored.update(id, { is_enabled: 0, is_default: 0 });
       const heir = this.stored.findDefault();
@@ -47,7 +47,7 @@ export class SenderAccounts {
     });
   }
 
-  get(accountId: unknown, { enabledOnly = false } = {}): SenderRow {
+  getAccountRow(accountId: unknown, { enabledOnly = false } = {}): SenderRow {
     const row = this.stored.find(numericReading(accountId));
     if (!row || (enabledOnly && !row.is_enabled)) throw refusal('Sender account not found', 404);
     return row;
@@ -55,18 +55,18 @@ export class SenderAccounts {
 
   /** The sender that was chosen, else the default one. */
   chosen(accountId: unknown): SenderRow {
-    if (!isNothing(accountId) && accountId !== '') return this.get(accountId, { enabledOnly: true });
-    return this.getDefault();
+    if (!isNothing(accountId) && accountId !== '') return this.getAccountRow(accountId, { enabledOnly: true });
+    return this.getDefaultAccountRow();
   }
 
-  getDefault(): SenderRow {
+  getDefaultAccountRow(): SenderRow {
     const row = this.stored.findDefault();
     if (!row) throw refusal('Add an active sender account before sending mail');
     return row;
   }
 
   /** As administrators see it: without its credentials. */
-  serialize(row: SenderRow): SenderAccount {
+  serializeAccount(row: SenderRow): SenderAccount {
     return {
       id: row.id,
       name: row.name,
@@ -98,7 +98,7 @@ export class SenderAccounts {
   }
 
   private atomically(work: () => number): SenderAccount {
-    return this.serialize(this.get(this.frame.db.transaction(work)()));
+    return this.serializeAccount(this.getAccountRow(this.frame.db.transaction(work)()));
   }
 }
 

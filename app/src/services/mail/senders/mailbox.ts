@@ -6,7 +6,8 @@ import type { MailFrame } from '../MailFrame.ts';
 /** A client of the sender's mailbox, not yet connected. */
 export async function createImapClient(frame: MailFrame, sender: SenderRow): Promise<ImapFlow> {
   if (!sender.imap_host) throw refusal('No IMAP server is set up for this sender');
-  return frame.openImapClient({
+  const { ImapFlow } = await import('imapflow');
+  return new ImapFlow({
     host: sender.imap_host,
     port: sender.imap_port || 993,
     secure: Boolean(sender.imap_secure),

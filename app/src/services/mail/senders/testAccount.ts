@@ -13,7 +13,7 @@ export async function testAccount(
   senders: SenderAccounts,
   accountId: unknown,
 ): Promise<SenderTestResult> {
-  const sender = senders.get(accountId, { enabledOnly: true });
+  const sender = senders.getAccountRow(accountId, { enabledOnly: true });
   try {
     const result = { smtp: await testSmtp(frame, sender), imap: await testImap(frame, sender) };
     senders.stored.stampTest(sender.id, null);
