@@ -213,6 +213,11 @@ test('a team writes to each other from every view', async () => {
   assert.equal(await page.getByRole('button', { name: 'Team Chat' }).count(), 0);
 });
 
+test('addresses of former versions lead to the workspace', async () => {
+  const answer = await fetch(`${server.url}/dashboard/v2/teams`, { redirect: 'manual' });
+  assert.equal(answer.headers.get('location'), '/dashboard');
+});
+
 test('every view fits on every screen, by day and by night, and asks nobody else for anything', async () => {
   const page = await open('/dashboard/home', admin);
   const problems: string[] = [];
