@@ -9,6 +9,9 @@ const ownPages = readdirSync(root).filter((file) => file.endsWith('.html') && !S
 const pages = [...ownPages, 'studioclock/index.html'];
 const website = [
   'styles/main.css',
+  'styles/home.css',
+  'styles/features.css',
+  'styles/downloads.css',
   'styles/workspace.css',
   'styles/admin.css',
   'scripts/main.ts',

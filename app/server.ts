@@ -19,7 +19,7 @@ import { SocketHandler } from './src/socket/SocketHandler.ts';
 import { messageOf } from './src/utils/errors.ts';
 import { outliveTerminal } from './src/utils/outliveTerminal.ts';
 import { getAssetPath, refreshAssetManifest } from './src/website/assetManifest.ts';
-import { hasDownload } from './src/website/hasDownload.ts';
+import { downloadValues } from './src/website/downloads.ts';
 import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
 import { menuConfig } from './src/website/menuConfig.ts';
 
@@ -33,7 +33,7 @@ app.set('trust proxy', 'loopback');
 app.set('view engine', 'ejs');
 app.set('views', join(config.paths.base, 'web/templates'));
 refreshAssetManifest(true);
-Object.assign(app.locals, { getAssetPath, hasDownload, kalvoEnabled: kalvoOrigin !== undefined, menuConfig });
+Object.assign(app.locals, { getAssetPath, ...downloadValues, kalvoEnabled: kalvoOrigin !== undefined, menuConfig });
 
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.

@@ -8,7 +8,7 @@ import { ErrorHandler } from '../src/middleware/ErrorHandler.ts';
 import { ContactRepository } from '../src/repositories/ContactRepository.ts';
 import { leadingInteger, recordOf, typedText } from '../src/utils/looseValues.ts';
 import { assetNames, getAssetPath, refreshAssetManifest } from '../src/website/assetManifest.ts';
-import { hasDownload } from '../src/website/hasDownload.ts';
+import { downloadValues } from '../src/website/downloads.ts';
 import { FALLBACK_MAIN_MENU, link, readMenus } from '../src/website/menus.ts';
 import { SiteAuth } from './auth.ts';
 import { openSiteDatabase, SiteUsers } from './db.ts';
@@ -34,7 +34,7 @@ export async function startSite({ port, secret, administrator, isProduction }: S
   app.set('trust proxy', 'loopback');
   app.set('view engine', 'ejs');
   app.set('views', join(import.meta.dirname, 'templates'));
-  Object.assign(app.locals, { getAssetPath: isProduction ? requireAssetPath : getAssetPath, hasDownload });
+  Object.assign(app.locals, { getAssetPath: isProduction ? requireAssetPath : getAssetPath, ...downloadValues });
 
   const db = openSiteDatabase();
   const users = new SiteUsers(db);
