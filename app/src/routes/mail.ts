@@ -1,3 +1,4 @@
+import { broadcastRoutes } from '../controllers/mail/broadcasts.ts';
 import { inboxRoutes } from '../controllers/mail/inbox.ts';
 import { senderRoutes } from '../controllers/mail/senders.ts';
 import type { ServerContext } from './context.ts';
@@ -9,6 +10,7 @@ export function registerMailRoutes({ app, auth, container }: ServerContext): voi
   const mail = () => container.resolve('mailService');
   const inbox = inboxRoutes(mail);
   const senders = senderRoutes(mail);
+  const broadcasts = broadcastRoutes(mail);
 
   app.use(ROOT, auth.requireAuth(), auth.requireAdmin());
 
@@ -24,4 +26,15 @@ export function registerMailRoutes({ app, auth, container }: ServerContext): voi
   app.put(`${ROOT}/accounts/:id`, senders.update);
   app.delete(`${ROOT}/accounts/:id`, senders.disable);
   app.post(`${ROOT}/accounts/:id/test`, senders.test);
+
+  app.get(`${ROOT}/templates`, broadcasts.listTemplates);
+  app.post(`${ROOT}/templates`, broadcasts.createTemplate);
+  app.put(`${ROOT}/templates/:id`, broadcasts.updateTemplate);
+  app.delete(`${ROOT}/templates/:id`, broadcasts.deleteTemplate);
+
+  app.get(`${ROOT}/audiences`, broadcasts.audiences);
+  app.get(`${ROOT}/campaigns`, broadcasts.list);
+  app.post(`${ROOT}/campaigns/send`, broadcasts.send);
+  app.get(`${ROOT}/campaigns/:id`, broadcasts.campaign);
+  app.post(`${ROOT}/campaigns/:id/resume`, broadcasts.resume);
 }

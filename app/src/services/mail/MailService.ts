@@ -1,3 +1,4 @@
+import type { FullCampaign, MailAudience, MailCampaign, MailTemplate } from '../../../shared/mail/broadcasts.ts';
 import type {
   InboxItem,
   InboxThread,
@@ -8,6 +9,8 @@ import type {
 import type { SenderAccount, SenderTestResult } from '../../../shared/mail/senders.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { DatabaseService } from '../../database/DatabaseService.ts';
+import { Campaigns } from './broadcasts/Campaigns.ts';
+import { Templates } from './broadcasts/Templates.ts';
 import { Inbox } from './inbox/Inbox.ts';
 import { InboxSync } from './inbox/InboxSync.ts';
 import { Replies } from './inbox/Replies.ts';
@@ -27,6 +30,8 @@ export class MailService {
   private readonly inbox: Inbox;
   private readonly sync: InboxSync;
   private readonly replies: Replies;
+  private readonly templates: Templates;
+  private readonly campaigns: Campaigns;
 
   constructor(database: DatabaseService | Connection, options: MailOptions = {}) {
     this.frame = mailFrame('getDb' in database ? database.getDb() : database, options);
@@ -34,6 +39,10 @@ export class MailService {
     this.inbox = new Inbox(this.frame.db);
     this.sync = new InboxSync(this.frame, this.senders);
     this.replies = new Replies(this.frame, this.senders, this.inbox);
+    this.templates = new Templates(this.frame.db);
+    this.campaigns = new Campaigns(this.frame, this.senders);
+    this.templates.seed();
+    this.campaigns.recoverInterrupted();
   }
 
   listAccounts(): SenderAccount[] {
@@ -80,5 +89,46 @@ export class MailService {
   /** One sender's mailbox, or all of them. */
   syncInbox(accountId?: unknown): Promise<MailSyncResult> {
     return this.sync.syncInbox(accountId);
+  }
+  /** The latest change first, one at a time. */
+  listTemplates(): Iterable<MailTemplate[]> {
+    return this.templates.list();
+  }
+
+  getTemplate(templateId: unknown): MailTemplate {
+    return this.templates.get(templateId);
+  }
+
+  createTemplate(entry: Entry, createdBy?: number): MailTemplate {
+    return this.templates.create(entry, createdBy);
+  }
+
+  updateTemplate(templateId: unknown, entry: Entry): MailTemplate {
+    return this.templates.update(templateId, entry);
+  }
+
+  deleteTemplate(templateId: unknown): void {
+    this.templates.delete(templateId);
+  }
+
+  getAudiences(): MailAudience[] {
+    return this.campaigns.getAudiences();
+  }
+
+  listCampaigns(): MailCampaign[] {
+    return this.campaigns.list();
+  }
+
+  getCampaign(campaignId: unknown): FullCampaign {
+    return this.campaigns.get(campaignId);
+  }
+
+  /** Answers after the last mail. */
+  sendCampaign(entry: Entry, adminId?: number): Promise<FullCampaign> {
+    return this.campaigns.send(entry, adminId);
+  }
+
+  resumeCampaign(campaignId: unknown, adminId?: number): Promise<FullCampaign> {
+    return this.campaigns.resume(campaignId, adminId);
   }
 }

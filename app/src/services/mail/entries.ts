@@ -4,10 +4,12 @@ import { asText, isNothing, leadingInteger } from '../../utils/looseValues.ts';
 
 /** How administrators fill in what the mail desk asks for, and what mail servers answer. */
 
-const LONGEST_HEADER = 998;
+const LONGEST_NAME = 160;
+export const LONGEST_HEADER = 998;
 const LONGEST_FAILURE = 500;
 
-export const normalizeEmail = (value: unknown): string => asText(value).trim().toLowerCase();
+export const typed = (value: unknown): string => asText(value).trim();
+export const normalizeEmail = (value: unknown): string => typed(value).toLowerCase();
 
 export function assertEmail(value: unknown, label = 'Email address'): string {
   const email = normalizeEmail(value);
@@ -15,9 +17,12 @@ export function assertEmail(value: unknown, label = 'Email address'): string {
   return email;
 }
 
+/** The first that is filled in. */
+export const firstName = (...names: unknown[]): string => (names.map(typed).find(Boolean) ?? '').slice(0, LONGEST_NAME);
+
 /** A text that can stand in a mail's header. */
 export function safeHeader(value: unknown, label: string): string {
-  const text = asText(value).trim();
+  const text = typed(value);
   if (!text) throw refusal(`${label} is required`);
   if (/[\r\n]/.test(text)) throw refusal(`${label} contains invalid characters`);
   return text.slice(0, LONGEST_HEADER);

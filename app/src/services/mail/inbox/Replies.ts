@@ -15,7 +15,7 @@ import { assertEmail, cleanProviderError, safeHeader } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
-import { providerSummary, sentMessageId } from '../sentMail.ts';
+import { addressesOf, copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
 import { contactThread, type Inbox, unknownSource } from './Inbox.ts';
 
 type Entry = Record<string, unknown>;
@@ -49,7 +49,7 @@ export class Replies {
     const destination = this.destinationOf(sourceType, id);
     const sender = this.senders.chosen(entry.accountId || destination.accountId);
     const mail = mailTo(destination, sender, entry);
-    const copy = { ...copyOf(mail, destination), account_id: sender.id, created_by: adminId ?? null };
+    const copy = { ...copyOf(mail), ...placeOf(destination), account_id: sender.id, created_by: adminId ?? null };
     const info = await this.send(sender, mail).catch((failure) => this.keepFailed(copy, cleanProviderError(failure)));
     try {
       const stored = this.keepSent(copy, info);
@@ -116,9 +116,8 @@ function toWriter(mail: MailMessage): Destination {
 
 function mailTo({ name, email, subject, answered }: Destination, sender: SenderRow, entry: Entry) {
   return {
-    from: { name: sender.display_name || sender.name, address: sender.email },
+    ...addressesOf(sender),
     to: { name, address: email },
-    replyTo: sender.reply_to || sender.email,
     subject: safeHeader(entry.subject || subject, 'Subject'),
     ...bodyIn(entry),
     ...(answered && { inReplyTo: answered, references: [answered] }),
@@ -138,18 +137,11 @@ function bodyIn(entry: Entry): { text: string; html: string } {
   };
 }
 
-const copyOf = ({ from, to, replyTo, subject, text, html }: Mail, { contactId, threadKey, answered }: Destination) => ({
+const placeOf = ({ contactId, threadKey, answered }: Destination) => ({
   contact_id: contactId ?? null,
   thread_key: threadKey,
   in_reply_to: answered ?? null,
   references_json: JSON.stringify(answered ? [answered] : []),
-  from_name: from.name,
-  from_email: from.address,
-  to_json: JSON.stringify([{ name: to.name, email: to.address }]),
-  reply_to_email: replyTo,
-  subject,
-  text_body: text,
-  html_body: html,
 });
 
 type Copy = Omit<OutboundMessage, 'message_id' | 'status'>;

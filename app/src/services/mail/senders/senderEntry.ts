@@ -1,18 +1,15 @@
 import type { SenderRow, WrittenSender } from '../../../repositories/mail/SenderRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { asText } from '../../../utils/looseValues.ts';
-import { assertEmail, toBoolean, toPort } from '../entries.ts';
+import { assertEmail, firstName, toBoolean, toPort, typed } from '../entries.ts';
 import type { MailVault } from '../MailVault.ts';
 
 type Entry = Record<string, unknown>;
 
-const LONGEST_NAME = 160;
 const SMTP_PORT = 587;
 const IMAP_PORT = 993;
 const MAILBOX = 'INBOX';
 
-const typed = (value: unknown): string => asText(value).trim();
-const firstName = (...names: unknown[]): string => (names.map(typed).find(Boolean) ?? '').slice(0, LONGEST_NAME);
 const replyAddress = (value: unknown): string | null => (value ? assertEmail(value, 'Reply-to email') : null);
 
 /** A sender as an administrator fills it in for the first time. */

@@ -1,0 +1,40 @@
+import type { Connection } from '../../database/connection.ts';
+
+export interface Reader {
+  name: string | null;
+  email: string;
+}
+
+const PAGE = 200;
+
+/** Whom broadcasts can go to. Lists come in pages, each a query of its own. */
+export class AudienceRepository {
+  constructor(private readonly db: Connection) {}
+
+  /** How many different addresses there are. */
+  counts(): { users: number; contacts: number; all: number } {
+    const addresses = (table: string) => `SELECT lower(email) FROM ${table} WHERE email <> ''`;
+    const [users, contacts] = [addresses('users'), addresses('contacts')];
+    const sql = `SELECT
+      (SELECT count(*) FROM (SELECT DISTINCT * FROM (${users}))) AS users,
+      (SELECT count(*) FROM (SELECT DISTINCT * FROM (${contacts}))) AS contacts,
+      (SELECT count(*) FROM (${users} UNION ${contacts})) AS "all"`;
+    return this.db.prepare<[], ReturnType<AudienceRepository['counts']>>(sql).get()!;
+  }
+
+  *users(): Iterable<Reader[]> {
+    const sql = `SELECT id, name, email FROM users WHERE id > ? AND email <> '' ORDER BY id LIMIT ${PAGE}`;
+    const after = this.db.prepare<[number], Reader & { id: number }>(sql);
+    for (let page = after.all(0); page.length > 0; page = after.all(page.at(-1)!.id)) yield page;
+  }
+
+  /** Newest first. */
+  *contacts(): Iterable<Reader[]> {
+    const sql = `
+      SELECT id, name, email, created_at AS date FROM contacts WHERE (created_at, id) < (?, ?) AND email <> ''
+      ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`;
+    const before = this.db.prepare<[string, number], Reader & { id: number; date: string }>(sql);
+    for (let page = before.all('~', 0); page.length > 0; page = before.all(page.at(-1)!.date, page.at(-1)!.id))
+      yield page;
+  }
+}

@@ -1,0 +1,136 @@
+import assert from 'node:assert/strict';
+import { after, afterEach, before, test } from 'node:test';
+import type { AddressObject, ParsedMail } from 'mailparser';
+import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
+import type { CampaignEntry } from '../../../../shared/mail/broadcasts.ts';
+import { MailService } from '../MailService.ts';
+
+let desk: TestDesk;
+before(async () => {
+  desk = await openTestDesk({ publicBaseUrl: 'https://torva.test' });
+  desk.addSender();
+});
+afterEach(() => {
+  desk.db.exec('DELETE FROM mail_campaigns; DELETE FROM mail_suppressions');
+  desk.server.sent.length = 0;
+  desk.server.refuse = undefined;
+});
+after(() => desk.close());
+
+const send = (entry: Partial<CampaignEntry>) =>
+  desk.mail.sendCampaign({ subject: 'Tonight', html: '<p>Hi {{ NAME }}</p>', ...entry });
+const readers = (count: number) => Array.from({ length: count }, (_, index) => `reader${index}@example.com`);
+const addressOf = (mail: ParsedMail) => (mail.to as AddressObject).value[0]!.address!;
+const statuses = ({ recipients }: { recipients: { status: string }[] }) => recipients.map(({ status }) => status);
+
+test('templates keep what a change leaves out, and the one to begin with comes back', () => {
+  const first = [...desk.mail.listTemplates()].flat()[0]!;
+  assert.equal(first.name, 'Torva signal update');
+  const created = desk.mail.createTemplate({ name: ' Weekly ', html: '<p>One</p><p>Two</p>' });
+  assert.deepEqual([created.name, created.subject, created.text], ['Weekly', '', 'One\n\nTwo']);
+
+  const { name, subject, html, text } = desk.mail.updateTemplate(created.id, {
+    subject: 'News',
+    htmlBody: '<p>Three</p>',
+  });
+  assert.deepEqual([name, subject, html, text], ['Weekly', 'News', '<p>Three</p>', 'One\n\nTwo']);
+  assert.equal(desk.mail.updateTemplate(created.id, { text: '' }).text, 'Three');
+
+  const incomplete = { message: 'Template name and HTML are required' };
+  assert.throws(() => desk.mail.updateTemplate(created.id, { html: '' }), incomplete);
+  assert.throws(() => desk.mail.createTemplate({ name: 'Empty' }), incomplete);
+  assert.throws(
+    () => desk.mail.createTemplate({ name: 'WEEKLY', html: 'x' }),
+    /UNIQUE constraint failed: mail_templates.name/,
+  );
+
+  for (const { id } of [created, first]) desk.mail.deleteTemplate(id);
+  assert.throws(() => desk.mail.deleteTemplate(created.id), { message: 'Mail template not found' });
+  const restarted = new MailService(desk.db, { credentialSecret: 'a secret of this test and no other' });
+  assert.deepEqual(
+    [...restarted.listTemplates()].flat().map((template) => template.name),
+    [first.name],
+  );
+});
+
+test('an audience has each address once, with the name that came first', async () => {
+  desk.db.exec(`
+    INSERT INTO users (email, name, render_token) VALUES ('Ann@example.com', 'Ann', 'a'), ('bo@example.com', '', 'b');
+    INSERT INTO contacts (name, email, message, created_at) VALUES
+      ('Old Cy', 'cy@example.com', 'Hi', '2026-01-01 00:00:00'), ('Cy', ' CY@example.com', 'Hi', '2026-02-01 00:00:00'),
+      ('Anna', 'ann@example.com', 'Hi', '2026-01-01 00:00:00'), ('Nobody', 'nobody', 'Hi', '2026-01-01 00:00:00')`);
+  const counts = desk.mail.getAudiences().map(({ key, count }) => [key, count]);
+  assert.deepEqual(counts, [
+    ['all_users', 2],
+    ['contacts', 4],
+    ['all', 5],
+    ['manual', null],
+  ]);
+  const { recipients } = await send({ audience: 'all' });
+  assert.deepEqual(
+    recipients.map(({ name, email }) => [name, email]),
+    [
+      ['Ann', 'ann@example.com'],
+      ['', 'bo@example.com'],
+      ['Cy', 'cy@example.com'],
+    ],
+  );
+  const written = await send({ recipients: 'Dee@example.com; dee@example.com\nnobody\r\n,eve@example.com' });
+  assert.deepEqual(
+    written.recipients.map(({ email }) => email),
+    ['dee@example.com', 'eve@example.com'],
+  );
+});
+
+test('what cannot be sent is refused before anything is written', async () => {
+  const refused: [object, string][] = [
+    [{ accountId: 99 }, 'Sender account not found'],
+    [{ subject: 'a\nb' }, 'Subject contains invalid characters'],
+    [{ html: ' ' }, 'Campaign HTML is required'],
+    [{ audience: 'everybody' }, 'Choose a valid campaign audience'],
+    [{ recipients: ['nobody'] }, 'The selected audience has no valid recipients'],
+    [{ recipients: readers(1001) }, 'A campaign can contain at most 1000 recipients'],
+  ];
+  for (const [entry, message] of refused) await assert.rejects(send(entry), { message });
+  assert.deepEqual(desk.mail.listCampaigns(), []);
+});
+
+test('each reader gets a mail of his own, over one connection', async () => {
+  desk.server.signIns = 0;
+  const people = [{ name: 'Ann <b>', email: 'ann@example.com' }, 'bo@example.com'];
+  const html = '<p>Hi {{ NAME }} ({{email}}), {{other}}</p>';
+  const campaign = await send({ html, text: 'Hi {{name}}', recipients: people, templateId: 4711 });
+  assert.deepEqual([campaign.status, campaign.sentCount, campaign.audience], ['completed', 2, 'manual']);
+  assert.equal(desk.server.signIns, 1);
+
+  const [ann, bo] = desk.server.sent as [ParsedMail, ParsedMail];
+  assert.equal(ann.text, 'Hi Ann <b>');
+  const [link] = /https:\/\/torva\.test\/mail\/unsubscribe\?token=[\w-]{32}/.exec(String(ann.html))!;
+  assert.match(
+    String(ann.html),
+    /^<p>Hi Ann &lt;b&gt; \(ann@example\.com\), \{\{other\}\}<\/p>\n<div.*>Unsubscribe<\/a><\/div>/,
+  );
+  assert.deepEqual(ann.headers.get('list'), {
+    unsubscribe: { url: link },
+    'unsubscribe-post': { name: 'List-Unsubscribe=One-Click' },
+  });
+  assert.match(String(bo.html), /^<p>Hi bo \(/);
+  assert.ok(!String(bo.html).includes(link));
+
+  const linked = await send({ html: '<a href="{{unsubscribe_url}}">Leave</a>', recipients: 'cy@example.com' });
+  assert.equal(linked.status, 'completed');
+  assert.match(
+    String(desk.server.sent[2]!.html),
+    /^<a href="https:\/\/torva\.test\/mail\/unsubscribe\?token=[\w-]{32}">Leave<\/a>\s*$/,
+  );
+});
+
+test('whom the mail server refuses has failed, and the others get their mail', async () => {
+  desk.server.refuse = (address) => (address === 'ann@example.com' ? 'No such reader' : undefined);
+  const mixed = await send({ recipients: ['ann@example.com', 'bo@example.com'] });
+  assert.deepEqual([mixed.status, mixed.failedCount, statuses(mixed)], ['completed', 1, ['failed', 'sent']]);
+  assert.match(mixed.recipients[0]!.error!, /No such reader/);
+  const none = await send({ recipients: 'ann@example.com' });
+  assert.equal(none.status, 'failed');
+  assert.deepEqual(await desk.mail.resumeCampaign(none.id), none);
+});
