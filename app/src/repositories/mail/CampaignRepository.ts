@@ -146,7 +146,7 @@ export class CampaignRepository {
   }
 
   /** Counts what became of the recipients: `paused` while any of them still waits. */
-  finalize(id: number): void {
+  finalizeCampaign(id: number): void {
     const sql = `
       UPDATE mail_campaigns
       SET status = CASE WHEN pending > 0 THEN 'paused' WHEN failed > 0 AND sent = 0 THEN 'failed' ELSE 'completed' END,
@@ -165,7 +165,7 @@ export class CampaignRepository {
    * Settles the deliveries that ended with their process, and tells how many there were. Nobody knows whether the mail
    * that was on its way has arrived, so it isn't sent again.
    */
-  recoverInterrupted(error: string): number {
+  recoverInterruptedCampaigns(error: string): number {
     const sql = `
       SELECT id FROM mail_campaigns c WHERE status = 'sending' OR status = 'paused' AND EXISTS (
         SELECT 1 FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = 'sending')`;
@@ -173,7 +173,7 @@ export class CampaignRepository {
       const interrupted = this.db.prepare<[], number>(sql).pluck().all();
       for (const id of interrupted) {
         this.failSending(id, error);
-        this.finalize(id);
+        this.finalizeCampaign(id);
       }
       return interrupted.length;
     })();

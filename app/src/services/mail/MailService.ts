@@ -41,8 +41,8 @@ export class MailService {
     this.replies = new Replies(this.frame, this.senders, this.inbox);
     this.templates = new Templates(this.frame.db);
     this.campaigns = new Campaigns(this.frame, this.senders);
-    this.templates.seed();
-    this.campaigns.recoverInterrupted();
+    this.templates.seedDefaultTemplate();
+    this.campaigns.recoverInterruptedCampaigns();
   }
 
   listAccounts(): SenderAccount[] {

@@ -28,8 +28,8 @@ export class Campaigns {
   }
 
   /** What was on its way when the server ended. */
-  recoverInterrupted(): void {
-    const count = this.stored.recoverInterrupted(UNKNOWN_STATE);
+  recoverInterruptedCampaigns(): void {
+    const count = this.stored.recoverInterruptedCampaigns(UNKNOWN_STATE);
     if (count > 0) console.warn(`[Mail] Recovered ${count} interrupted campaign${count === 1 ? '' : 's'}.`);
   }
 
@@ -62,7 +62,7 @@ export class Campaigns {
       },
       recipients,
     );
-    return this.deliver(id, adminId);
+    return this.deliverCampaign(id, adminId);
   }
 
   /** Reaches everybody who is still queued; whom a mail server refused isn't tried again. */
@@ -70,13 +70,13 @@ export class Campaigns {
     const campaign = this.get(campaignId);
     if (!campaign.recipients.some(({ status }) => status === 'queued')) return campaign;
     if (!RESUMABLE.includes(campaign.status)) throw refusal('This campaign has no paused delivery to resume');
-    return this.deliver(campaign.id, adminId);
+    return this.deliverCampaign(campaign.id, adminId);
   }
 
-  private async deliver(id: number, adminId: number | undefined): Promise<FullCampaign> {
+  private async deliverCampaign(id: number, adminId: number | undefined): Promise<FullCampaign> {
     const campaign = this.stored.toDeliver(id);
     if (!campaign) throw notFound();
-    const sender = this.senders.get(campaign.account_id, { enabledOnly: true });
+    const sender = this.senders.getAccountRow(campaign.account_id, { enabledOnly: true });
     const text_body = campaign.text_body || stripHtml(campaign.html_body);
     await new Delivery(this.frame, this.stored, { ...campaign, text_body }, sender, adminId).run();
     return this.get(id);

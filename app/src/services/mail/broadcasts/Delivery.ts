@@ -34,7 +34,7 @@ export class Delivery {
       const queued = this.stored.queued(this.campaign.id);
       if (queued.length > 0) await this.sendTo(queued);
     } finally {
-      this.stored.finalize(this.campaign.id);
+      this.stored.finalizeCampaign(this.campaign.id);
     }
   }
 

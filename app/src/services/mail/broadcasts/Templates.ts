@@ -18,7 +18,7 @@ export class Templates {
   }
 
   /** There is always one to begin with. */
-  seed(): void {
+  seedDefaultTemplate(): void {
     if (!this.stored.hasName(defaultTemplate.name)) this.stored.create(defaultTemplate, null);
   }
 

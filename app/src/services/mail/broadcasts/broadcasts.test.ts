@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, afterEach, before, test } from 'node:test';
-import type { AddressObject, ParsedMail } from 'mailparser';
+import type { ParsedMail } from 'mailparser';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { CampaignEntry } from '../../../../shared/mail/broadcasts.ts';
 import { MailService } from '../MailService.ts';
@@ -20,7 +20,6 @@ after(() => desk.close());
 const send = (entry: Partial<CampaignEntry>) =>
   desk.mail.sendCampaign({ subject: 'Tonight', html: '<p>Hi {{ NAME }}</p>', ...entry });
 const readers = (count: number) => Array.from({ length: count }, (_, index) => `reader${index}@example.com`);
-const addressOf = (mail: ParsedMail) => (mail.to as AddressObject).value[0]!.address!;
 const statuses = ({ recipients }: { recipients: { status: string }[] }) => recipients.map(({ status }) => status);
 
 test('templates keep what a change leaves out, and the one to begin with comes back', () => {
