@@ -3,6 +3,7 @@ import { afterEach, beforeEach, test } from 'node:test';
 import type { SendMailOptions } from 'nodemailer';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
+import { parseStoredTime } from '../../../../shared/storedTime.ts';
 
 let desk: TestDesk;
 beforeEach(async () => {
@@ -171,15 +172,16 @@ test('whatever somebody sends is in the inbox or in the log, and the next one ar
     'a large attachment': `Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nHello\r\n--x\r\nContent-Type: image/png\r\n\r\n${`${'A'.repeat(900)}\r\n`.repeat(5000)}`,
   };
   for (const [subject, rest] of Object.entries(mails)) await desk.server.deliver(`${head}${subject}\r\n${rest}`);
+  await desk.server.deliver('From: ann@example.com\r\nSubject: =?utf-8?Q?two=0D=0Alines?=\r\n\r\nHello');
   await desk.server.deliver('No headers at all');
   await desk.server.deliver(`${head}too long\r\n${`X-Word: ${'x'.repeat(900)}\r\n`.repeat(1500)}\r\nHello`);
   await write({ subject: 'last' });
-  assert.equal(await synced(), 5);
-  assert.deepEqual(subjects().toSorted(), [...Object.keys(mails), 'last'].toSorted());
+  assert.equal(await synced(), 6);
+  assert.deepEqual(subjects().toSorted(), [...Object.keys(mails), 'two lines', 'last'].toSorted());
   const left = logged.mock.calls.map(
     ({ arguments: [line] }) => /Message (\d+) of news@torva.test was left out/.exec(line)?.[1],
   );
-  assert.deepEqual(left, ['5', '6']);
+  assert.deepEqual(left, ['6', '7']);
   const texts = items().map(({ subject, preview }) => [subject, preview.trim().slice(0, 5)]);
   assert.equal(Object.fromEntries(texts)['a large attachment'], 'Hello');
 });
@@ -201,6 +203,29 @@ test('one mailbox that fails is told, and the others are read', async () => {
   assert.ok(stored.lastSyncError && stored.lastSyncAt);
   assert.equal(stored.lastSyncError, (results[0] as { error: string }).error);
   await assert.rejects(desk.mail.syncInbox(99), { message: 'Sender account not found' });
+});
+
+test('a long inbox is whole and in order, whatever came at the same time', () => {
+  const minute = (at: number) => new Date(Date.UTC(2030, 0, 1, 0, Math.floor(at / 30))).toISOString();
+  const mail = desk.db.prepare(
+    "INSERT INTO mail_messages (direction, thread_key, received_at) VALUES ('inbound', 'email:1:a', ?)",
+  );
+  const contact = desk.db.prepare("INSERT INTO contacts (name, email, message, created_at) VALUES ('', '', '', ?)");
+  for (let at = 0; at < 450; at += 1) {
+    mail.run(minute(at));
+    contact.run(minute(at).slice(0, 19).replace('T', ' '));
+  }
+  const inbox = items();
+  assert.equal(new Set(inbox.map(({ sourceType, id }) => `${sourceType}:${id}`)).size, 900);
+  const times = inbox.map(({ date }) => parseStoredTime(date)!);
+  assert.deepEqual(
+    times,
+    times.toSorted((one, other) => other - one),
+  );
+  assert.deepEqual(
+    inbox.slice(0, 60).map(({ sourceType }) => sourceType),
+    [...Array(30).fill('contact'), ...Array(30).fill('email')],
+  );
 });
 
 test('messages are read and unread, and what is missing is said', () => {

@@ -44,7 +44,8 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
   };
 }
 
-const line = (text: string | undefined): string | null => text?.slice(0, LONGEST_LINE) || null;
+/** Encoded words can have line breaks in them. */
+const line = (text: string | undefined): string | null => text?.slice(0, LONGEST_LINE).replace(/[\r\n]+/g, ' ') || null;
 
 type Addresses = AddressObject | AddressObject[] | undefined;
 
