@@ -168,7 +168,7 @@ test('the desktop app is found also on a later port, and opened on macOS and Win
   /** Nothing runs on the app's ports but what `answers`, and no answer is too late. */
   const studioOn = (answers: number | null) => async (page: Page) => {
     await page.clock.install({ time: 0 });
-    await page.clock.pauseAt(1);
+    await page.clock.pauseAt(3_600_000);
     await page.route(/torva-probe/, async (route) => {
       const { port, pathname } = new URL(route.request().url());
       if (Number(port) !== answers) return route.abort();
