@@ -6,8 +6,12 @@ import { closeByBackdrop, closeDialog } from './desk/dialogs.ts';
 import { whenReady } from './desk/page.ts';
 import { setSystemStatus } from './desk/status.ts';
 import { activateView, followAddress } from './desk/views.ts';
-import { bindInbox, INBOX_CLICKS, loadInbox, loadOverview } from './inbox/inbox.ts';
-import { bindSenders, loadAccounts, SENDER_CLICKS, syncMail } from './senders/senders.ts';
+import { bindInbox, INBOX_CLICKS } from './inbox/inbox.ts';
+import { loadInbox } from './inbox/messageList.ts';
+import { loadOverview } from './inbox/overview.ts';
+import { loadAccounts } from './senders/senderList.ts';
+import { bindSenders, SENDER_CLICKS } from './senders/senders.ts';
+import { syncMail } from './senders/syncMail.ts';
 
 const FRAME_CLICKS: Click[] = [
   ['data-close-dialog', ({ dataset }) => closeDialog(dataset.closeDialog!)],

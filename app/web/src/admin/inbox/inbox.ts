@@ -1,9 +1,21 @@
 import type { Click } from '../desk/clicks.ts';
+import { part } from '../desk/page.ts';
+import { state } from '../desk/state.ts';
+import { bindMessageList, openFolder } from './messageList.ts';
+import { submitReply } from './submitReply.ts';
+import { selectMessage } from './thread.ts';
 
-export const INBOX_CLICKS: Click[] = [];
+export const INBOX_CLICKS: Click[] = [
+  ['data-mail-filter', openFolder],
+  ['data-message-id', ({ dataset }) => selectMessage(dataset.messageSource!, dataset.messageId!)],
+];
 
-export function bindInbox(): void {}
-
-export const loadOverview = async () => true;
-
-export const loadInbox = async () => true;
+export function bindInbox(): void {
+  bindMessageList();
+  part('backToMessages').addEventListener('click', () => part('desk').classList.remove('open'));
+  part('refreshMessage').addEventListener('click', () => {
+    const { sourceType, id } = state.selectedMessage!;
+    selectMessage(sourceType, id);
+  });
+  part('replyForm').addEventListener('submit', submitReply);
+}

@@ -1,0 +1,43 @@
+import type { ReplyEntry } from '../../../../shared/mail/inbox.ts';
+import { part } from '../desk/page.ts';
+import { request } from '../desk/request.ts';
+import { state } from '../desk/state.ts';
+import { setSystemStatus } from '../desk/status.ts';
+import { showToast, working } from '../desk/toast.ts';
+import { type DeskMessage, messageKey } from './deskMessage.ts';
+import { loadInbox } from './messageList.ts';
+import { loadOverview } from './overview.ts';
+import { emptyReply, textToHtml } from './replyForm.ts';
+import { loadConversation, pathOf, renderTimeline, selectMessage } from './thread.ts';
+
+const typedIn = (id: string) => part<HTMLInputElement>(id).value;
+
+export async function submitReply(event: SubmitEvent): Promise<void> {
+  event.preventDefault();
+  const message = state.selectedMessage;
+  const text = typedIn('replyText').trim();
+  const subject = typedIn('replySubject').trim();
+  if (!message || !text || !subject) return;
+  await working(event.submitter!, () =>
+    send(message, { accountId: typedIn('replySender'), subject, text, html: textToHtml(text) }),
+  );
+}
+
+async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
+  setSystemStatus('Sending reply', 'busy');
+  try {
+    await request(`${pathOf(message)}/reply`, { method: 'POST', body });
+  } catch (error) {
+    setSystemStatus('Reply failed', 'error');
+    if (isShown(message)) void loadConversation(message, renderTimeline);
+    throw error;
+  }
+  emptyReply(message);
+  showToast(`Reply sent to ${message.senderEmail || message.senderName}.`);
+  setSystemStatus('Mail system ready', 'ready');
+  await Promise.all([loadInbox(), loadOverview()]);
+  if (isShown(message)) await selectMessage(message.sourceType, message.id);
+}
+
+/** Meanwhile another one may have been selected. */
+const isShown = (message: DeskMessage) => messageKey(state.selectedMessage!) === messageKey(message);

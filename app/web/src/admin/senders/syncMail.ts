@@ -1,0 +1,45 @@
+import type { MailSyncResult } from '../../../../shared/mail/inbox.ts';
+import { part } from '../desk/page.ts';
+import { firstPresent, type Loose } from '../desk/reading.ts';
+import { API, request } from '../desk/request.ts';
+import { state } from '../desk/state.ts';
+import { setSystemStatus } from '../desk/status.ts';
+import { showFailure, showToast } from '../desk/toast.ts';
+import { loadInbox } from '../inbox/messageList.ts';
+import { loadOverview } from '../inbox/overview.ts';
+import { loadAccounts } from './senderList.ts';
+
+/** Fetches new mail into the inbox, from one sender's mailbox or from all. */
+export async function syncMail(accountId?: number | string): Promise<void> {
+  const key = part<HTMLButtonElement>('syncMail');
+  setSystemStatus('Syncing inboxes', 'busy');
+  key.disabled = true;
+  try {
+    const answer = await request<Loose>(`${API}/sync`, { method: 'POST', body: accountId ? { accountId } : {} });
+    const failures = failuresIn(answer);
+    if (failures.length > 0) showToast([...failures, newMessages(answer)].join(' '), 'error');
+    else showToast(`Mail sync complete. ${newMessages(answer)}`.trim());
+    setSystemStatus('Mail system ready', 'ready');
+    await Promise.all([loadInbox(), loadAccounts(), loadOverview()]);
+    if (failures.length > 0) setSystemStatus('Sync failed', 'error');
+  } catch (error) {
+    setSystemStatus('Sync failed', 'error');
+    showFailure(error);
+    throw error;
+  } finally {
+    key.disabled = false;
+  }
+}
+
+function newMessages(answer: Loose): string {
+  const count = firstPresent(answer, 'synced', 'imported', 'count');
+  if (count === undefined) return '';
+  return count === 1 ? '1 new message.' : `${count} new messages.`;
+}
+
+/** One mailbox that fails doesn't keep the others from being read. */
+function failuresIn({ results = [] }: Partial<MailSyncResult>): string[] {
+  return results.flatMap((result) => (result.ok ? [] : `${addressOf(result.accountId)} failed: ${result.error}`));
+}
+
+const addressOf = (accountId: number) => state.accounts.find(({ id }) => id === accountId)?.email ?? 'One inbox';
