@@ -14,6 +14,7 @@ const website = [
   'styles/downloads.css',
   'styles/workspace.css',
   'styles/admin.css',
+  'styles/unsubscribe.css',
   'scripts/main.ts',
   'scripts/formHandler.ts',
   'scripts/dashboardManager.ts',

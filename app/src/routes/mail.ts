@@ -1,16 +1,21 @@
 import { broadcastRoutes } from '../controllers/mail/broadcasts.ts';
 import { inboxRoutes } from '../controllers/mail/inbox.ts';
 import { senderRoutes } from '../controllers/mail/senders.ts';
+import { unsubscribeRoutes } from '../controllers/mail/unsubscribe.ts';
 import type { ServerContext } from './context.ts';
 
 const ROOT = '/api/admin/mail';
 
-/** The mail desk, for administrators. Its service is built with the first request that needs it. */
+/** The mail desk, for administrators, and the way out of its broadcasts, for everybody. Its service is built with the first request that needs it. */
 export function registerMailRoutes({ app, auth, container }: ServerContext): void {
   const mail = () => container.resolve('mailService');
   const inbox = inboxRoutes(mail);
   const senders = senderRoutes(mail);
   const broadcasts = broadcastRoutes(mail);
+  const unsubscribe = unsubscribeRoutes(mail);
+
+  app.get('/mail/unsubscribe', unsubscribe.ask);
+  app.post('/mail/unsubscribe', unsubscribe.leave);
 
   app.use(ROOT, auth.requireAuth(), auth.requireAdmin());
 

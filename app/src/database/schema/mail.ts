@@ -143,4 +143,5 @@ CREATE INDEX IF NOT EXISTS idx_mail_messages_sent ON mail_messages(thread_key)
 CREATE INDEX IF NOT EXISTS idx_mail_messages_arrival ON mail_messages(coalesce(received_at, created_at))
   WHERE direction = 'inbound';
 CREATE INDEX IF NOT EXISTS idx_contacts_arrival ON contacts(created_at);
+CREATE INDEX IF NOT EXISTS idx_contacts_address ON contacts(lower(email));
 `;

@@ -11,14 +11,14 @@ const PAGE = 200;
 export class AudienceRepository {
   constructor(private readonly db: Connection) {}
 
-  /** How many different addresses there are. */
+  /** How many different addresses there are. Indexes hold them in this form. */
   counts(): { users: number; contacts: number; all: number } {
-    const addresses = (table: string) => `SELECT lower(email) FROM ${table} WHERE email <> ''`;
-    const [users, contacts] = [addresses('users'), addresses('contacts')];
-    const sql = `SELECT
-      (SELECT count(*) FROM (SELECT DISTINCT * FROM (${users}))) AS users,
-      (SELECT count(*) FROM (SELECT DISTINCT * FROM (${contacts}))) AS contacts,
-      (SELECT count(*) FROM (${users} UNION ${contacts})) AS "all"`;
+    const [users, contacts] = ['users', 'contacts'].map(
+      (table) => `SELECT lower(email) FROM ${table} WHERE lower(email) <> ''`,
+    );
+    const distinct = (addresses: string) => `(SELECT count(*) FROM (${addresses}))`;
+    const sql = `SELECT ${distinct(`${users} GROUP BY 1`)} AS users, ${distinct(`${contacts} GROUP BY 1`)} AS contacts,
+      ${distinct(`${users} UNION ${contacts}`)} AS "all"`;
     return this.db.prepare<[], ReturnType<AudienceRepository['counts']>>(sql).get()!;
   }
 

@@ -9,8 +9,10 @@ import type {
 import type { SenderAccount, SenderTestResult } from '../../../shared/mail/senders.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { DatabaseService } from '../../database/DatabaseService.ts';
+import type { UnsubscribeRecipient } from '../../repositories/mail/SuppressionRepository.ts';
 import { Campaigns } from './broadcasts/Campaigns.ts';
 import { Templates } from './broadcasts/Templates.ts';
+import { Unsubscribing } from './broadcasts/Unsubscribing.ts';
 import { Inbox } from './inbox/Inbox.ts';
 import { InboxSync } from './inbox/InboxSync.ts';
 import { Replies } from './inbox/Replies.ts';
@@ -32,6 +34,7 @@ export class MailService {
   private readonly replies: Replies;
   private readonly templates: Templates;
   private readonly campaigns: Campaigns;
+  private readonly unsubscribing: Unsubscribing;
 
   constructor(database: DatabaseService | Connection, options: MailOptions = {}) {
     this.frame = mailFrame('getDb' in database ? database.getDb() : database, options);
@@ -41,6 +44,7 @@ export class MailService {
     this.replies = new Replies(this.frame, this.senders, this.inbox);
     this.templates = new Templates(this.frame.db);
     this.campaigns = new Campaigns(this.frame, this.senders);
+    this.unsubscribing = new Unsubscribing(this.frame.db);
     this.templates.seedDefaultTemplate();
     this.campaigns.recoverInterruptedCampaigns();
   }
@@ -130,5 +134,12 @@ export class MailService {
 
   resumeCampaign(campaignId: unknown, adminId?: number): Promise<FullCampaign> {
     return this.campaigns.resume(campaignId, adminId);
+  }
+  getUnsubscribe(token: string): UnsubscribeRecipient {
+    return this.unsubscribing.getUnsubscribe(token);
+  }
+
+  unsubscribe(token: string): { email: string; campaignName: string } {
+    return this.unsubscribing.unsubscribe(token);
   }
 }
