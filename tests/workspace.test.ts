@@ -129,6 +129,52 @@ test('a new team gets its people, and graphics at the addresses that are copied 
   assert.equal(await key(ofBen, 'Rename Team').isVisible(), true);
 });
 
+test('a team is switched to, renamed, rid of people and invitations, and deleted', async () => {
+  const fay = await registerAccount(server.url, 'fay@example.com');
+  await registerAccount(server.url, 'gus@example.com');
+  const ask = (path: string, body: object) => postJson(`${server.url}/api/teams${path}`, body, fay.headers);
+  const { team } = (await (await ask('', { name: 'Late News' })).json()) as { team: Record<string, string> };
+  await ask(`/${team.id}/members/add`, { email: 'gus@example.com' });
+  await ask(`/${team.id}/members/invite`, { email: 'hal@example.com' });
+  const page = await openWorkspace(fay);
+  const teams = page.locator('#teamList');
+  const active = page.locator('.active-team');
+  const confirm = (name: string) =>
+    toldAfter(page, () => page.getByRole('alertdialog').getByRole('button', { name }).click());
+
+  await teams.locator('li', { hasText: "fay's Team" }).getByRole('button', { name: 'Switch' }).click();
+  await page.getByText("You are now using fay's Team.").waitFor();
+  await key(page, 'OK').click();
+  await active.getByText("fay's Team").waitFor();
+  await teams.locator('li', { hasText: 'Late News' }).getByRole('button', { name: 'Switch' }).click();
+  await page.getByText('You are now using Late News.').waitFor();
+  await key(page, 'OK').click();
+  assert.equal(await page.evaluate('sessionStorage.activeTeamToken'), team.broadcast_token);
+
+  await teams.locator('li', { hasText: 'Late News' }).getByRole('button', { name: 'Edit' }).click();
+  await page.locator('#members').getByRole('button', { name: 'Remove' }).click();
+  assert.equal(await confirm('Remove'), 'Member removed successfully!');
+  await page.getByText('Members (1)').waitFor();
+  await page.locator('#invitations').getByRole('button', { name: 'Cancel' }).click();
+  assert.equal(await confirm('Yes, Cancel It'), 'Invitation cancelled successfully!');
+  await page.getByText('Pending Invitations').waitFor({ state: 'hidden' });
+  await key(page, 'Rename Team').click();
+  await page.keyboard.type(MARKUP);
+  assert.equal(await toldAfter(page, () => page.keyboard.press('Enter')), 'Team renamed successfully!');
+  await page.getByRole('dialog', { name: MARKUP }).waitFor();
+  await active.getByText(MARKUP).waitFor();
+
+  const remove = async () => {
+    await key(page, 'Delete Team').click();
+    return confirm('Delete Team');
+  };
+  assert.equal(await remove(), 'Team deleted successfully!');
+  await active.getByText("fay's Team").waitFor();
+  assert.equal(await teams.locator('li').count(), 1);
+  await teams.getByText("fay's Team").click();
+  assert.equal(await remove(), 'Failed to delete team: Cannot delete your only team');
+});
+
 test('a changed password and a new recovery code are the ones that sign in', async () => {
   const cas = await registerAccount(server.url, 'cas@example.com', 'the old one');
   const page = await openWorkspace(cas);

@@ -6,6 +6,13 @@ import { loadTeams } from './teamList.ts';
 
 // What owners and admins change from a team's open details. The server decides who may.
 
+/** Asks for a change, says that it is made, and shows it. */
+async function change(what: string, ask: () => Promise<unknown>, made: string): Promise<void> {
+  if (!(await attempt(what, ask))) return;
+  alert(made);
+  await refreshTeamDetails();
+}
+
 export function showRenameTeamModal(): void {
   openDialog('renameTeamModal');
   const field = part<HTMLInputElement>('changedTeamName');
@@ -22,9 +29,7 @@ export const submitRenameTeam = (event: SubmitEvent) =>
   });
 
 export async function renameTeam(teamId: number, name: string): Promise<void> {
-  if (!(await attempt('rename team', () => put(`/api/teams/${teamId}`, { name })))) return;
-  alert('Team renamed successfully!');
-  await refreshTeamDetails();
+  await change('rename team', () => put(`/api/teams/${teamId}`, { name }), 'Team renamed successfully!');
   await loadTeams();
 }
 
@@ -38,11 +43,8 @@ export const submitAddUser = (event: SubmitEvent) =>
     addUserToTeam(currentTeam()!, email.trim());
   });
 
-export async function addUserToTeam(teamId: number, email: string): Promise<void> {
-  if (!(await attempt('add user', () => post(`/api/teams/${teamId}/members/add`, { email })))) return;
-  alert('User added to team successfully!');
-  await refreshTeamDetails();
-}
+export const addUserToTeam = (teamId: number, email: string) =>
+  change('add user', () => post(`/api/teams/${teamId}/members/add`, { email }), 'User added to team successfully!');
 
 export const showInviteMemberModal = () => openDialog('inviteMemberModal');
 export const hideInviteMemberModal = () => closeDialog('inviteMemberModal');
@@ -67,9 +69,7 @@ export const hideRemoveMemberModal = () => closeDialog('removeMemberModal');
 export async function confirmRemoveMember(): Promise<void> {
   hideRemoveMemberModal();
   const path = `/api/teams/${currentTeam()}/members/${memberToRemove}`;
-  if (!(await attempt('remove member', () => remove(path)))) return;
-  alert('Member removed successfully!');
-  await refreshTeamDetails();
+  await change('remove member', () => remove(path), 'Member removed successfully!');
 }
 
 let invitationToCancel: number;
@@ -83,9 +83,7 @@ export const hideCancelInvitationModal = () => closeDialog('cancelInvitationModa
 export async function confirmCancelInvitation(): Promise<void> {
   hideCancelInvitationModal();
   const path = `/api/teams/invitations/${invitationToCancel}`;
-  if (!(await attempt('cancel invitation', () => remove(path)))) return;
-  alert('Invitation cancelled successfully!');
-  await refreshTeamDetails();
+  await change('cancel invitation', () => remove(path), 'Invitation cancelled successfully!');
 }
 
 export const deleteTeam = () => openDialog('deleteTeamModal');
