@@ -1,5 +1,6 @@
 import { broadcastRoutes } from '../controllers/mail/broadcasts.ts';
 import { inboxRoutes } from '../controllers/mail/inbox.ts';
+import { microsoftRoutes } from '../controllers/mail/microsoft.ts';
 import { senderRoutes } from '../controllers/mail/senders.ts';
 import { unsubscribeRoutes } from '../controllers/mail/unsubscribe.ts';
 import type { ServerContext } from './context.ts';
@@ -12,6 +13,7 @@ export function registerMailRoutes({ app, auth, container }: ServerContext): voi
   const inbox = inboxRoutes(mail);
   const senders = senderRoutes(mail);
   const broadcasts = broadcastRoutes(mail);
+  const microsoft = microsoftRoutes(mail);
   const unsubscribe = unsubscribeRoutes(mail);
 
   app.get('/mail/unsubscribe', unsubscribe.ask);
@@ -31,6 +33,10 @@ export function registerMailRoutes({ app, auth, container }: ServerContext): voi
   app.put(`${ROOT}/accounts/:id`, senders.update);
   app.delete(`${ROOT}/accounts/:id`, senders.disable);
   app.post(`${ROOT}/accounts/:id/test`, senders.test);
+
+  app.use(`${ROOT}/microsoft`, microsoft.guard);
+  app.post(`${ROOT}/microsoft/connect`, microsoft.connect);
+  app.get(`${ROOT}/microsoft/callback`, microsoft.callback);
 
   app.get(`${ROOT}/templates`, broadcasts.listTemplates);
   app.post(`${ROOT}/templates`, broadcasts.createTemplate);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import express, { type Request, type RequestHandler } from 'express';
+import express, { type Request, type RequestHandler, type Response } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
@@ -13,7 +13,7 @@ const { paths, publicAddress } = config;
 const dashboardApp = join(paths.base, 'web/public/dashboard');
 
 /** The website, the account's workspace and the dashboard app. */
-export function registerWebsite({ app }: ServerContext): void {
+export function registerWebsite({ app, container }: ServerContext): void {
   app.get('/', leadHome);
   app.get('/features', websiteOnly, page('features'));
   app.get(['/downloads', '/downloads.html'], websiteOnly, page('downloads'));
@@ -27,7 +27,10 @@ export function registerWebsite({ app }: ServerContext): void {
   app.use('/dashboard/assets', express.static(join(dashboardApp, 'assets'), { setHeaders: keptForAYear }));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
   app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
-  app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, showAdministration);
+  app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, (request, response) => {
+    const { enabled } = container.resolve('mailService').microsoft;
+    showAdministration(request, response, { microsoftMailEnabled: enabled });
+  });
 }
 
 /** What every page's template gets. */
@@ -90,5 +93,5 @@ const adminsOnly: RequestHandler = ({ user }, response, next) => {
   else next();
 };
 
-const showAdministration: RequestHandler = (request, response) =>
-  response.render('admin', { ...localsOf(request, 'mail'), adminMenuLinks: menuConfig.adminMenu });
+const showAdministration = (request: Request, response: Response, more: object) =>
+  response.render('admin', { ...localsOf(request, 'mail'), adminMenuLinks: menuConfig.adminMenu, ...more });

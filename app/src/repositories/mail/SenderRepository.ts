@@ -34,6 +34,13 @@ export type WrittenSender = Omit<
   'id' | 'created_at' | 'updated_at' | 'created_by' | 'last_tested_at' | 'last_sync_at' | 'last_sync_error'
 >;
 
+/** What isn't said is as the database has it: no mailbox, not the default, in use. */
+type NewSender = Pick<
+  WrittenSender,
+  'name' | 'email' | 'smtp_host' | 'smtp_port' | 'smtp_user' | 'smtp_password_encrypted'
+> &
+  Partial<WrittenSender>;
+
 const HAS_MAILBOX = "coalesce(imap_host, '') <> '' AND coalesce(imap_user, '') <> '' AND imap_password_encrypted <> ''";
 
 export class SenderRepository {
@@ -52,6 +59,10 @@ export class SenderRepository {
     return this.one('WHERE id = ?', id);
   }
 
+  findByEmail(email: string): SenderRow | undefined {
+    return this.one('WHERE email = ?', email);
+  }
+
   findDefault(): SenderRow | undefined {
     return this.one('WHERE is_enabled = 1 ORDER BY is_default DESC, id LIMIT 1');
   }
@@ -60,7 +71,7 @@ export class SenderRepository {
     return this.one('LIMIT 1') === undefined;
   }
 
-  create(sender: WrittenSender, createdBy: number | null): number {
+  create(sender: NewSender, createdBy: number | null): number {
     const row = { ...sender, created_by: createdBy };
     const columns = Object.keys(row);
     const sql = `INSERT INTO mail_accounts (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`;
@@ -93,6 +104,19 @@ export class SenderRepository {
         'SELECT refresh_token_encrypted FROM mail_microsoft_credentials WHERE account_id = ?',
       )
       .get(id);
+  }
+
+  keepMicrosoftCredential(id: number, encrypted: string): void {
+    const sql = `INSERT INTO mail_microsoft_credentials VALUES (?, ?)
+      ON CONFLICT(account_id) DO UPDATE SET refresh_token_encrypted = excluded.refresh_token_encrypted`;
+    this.db.prepare(sql).run(id, encrypted);
+  }
+
+  /** False when it is another one by now. */
+  replaceMicrosoftCredential(id: number, former: string, next: string): boolean {
+    const sql = `UPDATE mail_microsoft_credentials SET refresh_token_encrypted = @next
+      WHERE account_id = @id AND refresh_token_encrypted = @former`;
+    return this.db.prepare(sql).run({ id, former, next }).changes > 0;
   }
 
   private stamp(column: 'last_tested_at' | 'last_sync_at', id: number, error: string | null): void {

@@ -1,8 +1,11 @@
 import type { SendMailOptions, SentMessageInfo, TransportConfig } from 'nodemailer';
 import { config } from '../../config/index.ts';
 import type { Connection } from '../../database/connection.ts';
+import { SenderRepository } from '../../repositories/mail/SenderRepository.ts';
 import { resolveCredentialSecrets } from './credentialSecrets.ts';
 import { MailVault } from './MailVault.ts';
+import { MicrosoftMailOAuth } from './microsoft/MicrosoftMailOAuth.ts';
+import { MicrosoftTokens } from './microsoft/MicrosoftTokens.ts';
 
 /** Sends mails of one sender; whoever got it closes it. */
 export interface MailTransport {
@@ -19,6 +22,7 @@ export interface MailOptions {
   transportMode?: string;
   publicBaseUrl?: string;
   credentialSecret?: string;
+  microsoft?: MicrosoftMailOAuth;
 }
 
 /** What all concerns of the mail desk share. */
@@ -29,14 +33,18 @@ export interface MailFrame {
   isSimulated: boolean;
   /** Where links in mails lead. */
   publicBaseUrl: string;
+  microsoft: MicrosoftTokens;
   openTransport(settings: TransportConfig): Promise<MailTransport>;
 }
 
 export function mailFrame(db: Connection, options: MailOptions): MailFrame {
   const mode = options.transportMode ?? process.env.MAIL_TRANSPORT_MODE;
+  const oauth = options.microsoft ?? new MicrosoftMailOAuth();
+  const vault = new MailVault(resolveCredentialSecrets(options.credentialSecret));
   return {
     db,
-    vault: new MailVault(resolveCredentialSecrets(options.credentialSecret)),
+    vault,
+    microsoft: new MicrosoftTokens(oauth, new SenderRepository(db), vault),
     isSimulated: mode === 'json',
     publicBaseUrl: (options.publicBaseUrl ?? config.publicAddress).replace(/\/$/, ''),
     openTransport: async (settings) => {

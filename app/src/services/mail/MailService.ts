@@ -17,6 +17,8 @@ import { Inbox } from './inbox/Inbox.ts';
 import { InboxSync } from './inbox/InboxSync.ts';
 import { Replies } from './inbox/Replies.ts';
 import { type MailFrame, type MailOptions, mailFrame } from './MailFrame.ts';
+import type { CallbackQuery, MicrosoftMailOAuth, MicrosoftMailPending } from './microsoft/MicrosoftMailOAuth.ts';
+import { MicrosoftSenders } from './microsoft/MicrosoftSenders.ts';
 import { SenderAccounts } from './senders/SenderAccounts.ts';
 import { testAccount } from './senders/testAccount.ts';
 
@@ -35,6 +37,7 @@ export class MailService {
   private readonly templates: Templates;
   private readonly campaigns: Campaigns;
   private readonly unsubscribing: Unsubscribing;
+  private readonly microsoftSenders: MicrosoftSenders;
 
   constructor(database: DatabaseService | Connection, options: MailOptions = {}) {
     this.frame = mailFrame('getDb' in database ? database.getDb() : database, options);
@@ -45,6 +48,7 @@ export class MailService {
     this.templates = new Templates(this.frame.db);
     this.campaigns = new Campaigns(this.frame, this.senders);
     this.unsubscribing = new Unsubscribing(this.frame.db);
+    this.microsoftSenders = new MicrosoftSenders(this.frame, this.senders);
     this.templates.seedDefaultTemplate();
     this.campaigns.recoverInterruptedCampaigns();
   }
@@ -67,6 +71,23 @@ export class MailService {
 
   testAccount(accountId: unknown): Promise<SenderTestResult> {
     return testAccount(this.frame, this.senders, accountId);
+  }
+
+  /** Whether Outlook.com senders can be connected, and where Microsoft sends the browser back to. */
+  get microsoft(): MicrosoftMailOAuth {
+    return this.frame.microsoft.oauth;
+  }
+
+  beginMicrosoft(email: unknown, adminId: number): { url: string; pending: MicrosoftMailPending } {
+    return this.microsoftSenders.begin(email, adminId);
+  }
+
+  connectMicrosoft(
+    pending: MicrosoftMailPending | undefined,
+    query: CallbackQuery,
+    adminId: number,
+  ): Promise<SenderAccount> {
+    return this.microsoftSenders.connect(pending, query, adminId);
   }
 
   getOverview(): MailOverview {

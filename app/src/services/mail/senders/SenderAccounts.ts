@@ -39,6 +39,7 @@ export class SenderAccounts {
 
   disable(accountId: unknown): SenderAccount {
     const { id } = this.getAccountRow(accountId);
+    this.frame.microsoft.forget(id);
     return this.atomically(() => {
       this.stored.update(id, { is_enabled: 0, is_default: 0 });
       const heir = this.stored.findDefault();

@@ -1,13 +1,12 @@
-import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
+import { SenderRepository, type SenderRow } from '../../../repositories/mail/SenderRepository.ts';
+import { refusal } from '../../../utils/errors.ts';
 import type { MailFrame, MailTransport } from '../MailFrame.ts';
-
-/** What a mail names never makes the server read a file of its own or fetch an address. */
-const NOTHING_FROM_HERE = { disableFileAccess: true, disableUrlAccess: true };
-/** Providers block whoever signs in anew for each mail of a broadcast. */
-const ONE_CONNECTION = { pool: true, maxConnections: 1 } as const;
+import { microsoftTransport } from '../microsoft/microsoftTransport.ts';
+import { NOTHING_FROM_HERE, ONE_CONNECTION } from '../transportSettings.ts';
 
 export async function transportForAccount(frame: MailFrame, sender: SenderRow): Promise<MailTransport> {
   if (frame.isSimulated) return frame.openTransport({ jsonTransport: true, ...NOTHING_FROM_HERE });
+  if (new SenderRepository(frame.db).microsoftCredential(sender.id)) return outlookTransport(frame, sender);
   return frame.openTransport({
     ...ONE_CONNECTION,
     ...NOTHING_FROM_HERE,
@@ -16,4 +15,21 @@ export async function transportForAccount(frame: MailFrame, sender: SenderRow): 
     secure: Boolean(sender.smtp_secure),
     auth: { user: sender.smtp_user, pass: frame.vault.decrypt(sender.smtp_password_encrypted) },
   });
+}
+
+/** A long broadcast outlasts its access token, and its sender may be disabled meanwhile. */
+async function outlookTransport(frame: MailFrame, { id, email }: SenderRow): Promise<MailTransport> {
+  const tokenFor = async (renew: boolean) => {
+    assertEnabled(frame, id);
+    return frame.microsoft.microsoftToken(id, renew);
+  };
+  assertEnabled(frame, id);
+  return microsoftTransport(frame, email, {
+    provisionCallback: (_user, renew, done) =>
+      tokenFor(renew).then(({ accessToken, expiresAt }) => done(null, accessToken, expiresAt), done),
+  });
+}
+
+function assertEnabled({ db }: MailFrame, senderId: number): void {
+  if (!new SenderRepository(db).find(senderId)?.is_enabled) throw refusal('Sender account not found', 404);
 }
