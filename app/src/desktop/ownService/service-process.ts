@@ -16,10 +16,8 @@ const parent = openParentChannel<{ type: 'stop' }, OwnServiceMessage>({ uncaught
 
 const port = await openDoor();
 const host = `localhost:${port}`;
-Object.assign(process.env, {
-  PUBLIC_BASE_URL: `http://${host}`,
-  ...{ APP_DOMAIN: host, WEBSITE_DOMAIN: host, RENDER_DOMAIN: host },
-});
+const domains = { APP_DOMAIN: host, WEBSITE_DOMAIN: host, RENDER_DOMAIN: host };
+Object.assign(process.env, domains, { PUBLIC_BASE_URL: `http://${host}` });
 // The server reads its settings as it loads. Who comes meanwhile waits.
 const service = import('./service.ts').then(({ openService }) => openService());
 const { operator } = await service;
