@@ -5,7 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { commandFor, type Look } from '../app/pages/controller/model/command.ts';
 import type { Row } from '../app/pages/controller/model/rundown.ts';
-import { initialValues, type Template } from '../app/pages/controller/model/templates.ts';
+import { fieldsOf, initialValues, type Template } from '../app/pages/controller/model/templates.ts';
 import type { AirTrouble } from '../app/shared/protocol.ts';
 import { placeOf } from '../app/shared/templateNames.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
@@ -75,8 +75,12 @@ async function install(name: string): Promise<Template> {
   );
   const entries = files.map((path) => ({ name: path, data: readFileSync(join(folder, path)) }));
   const more = name === 'gallery' ? borrowed.map((file) => ({ ...file, data: file.data() })) : [];
+  return installPackage(name, [...entries, ...more]);
+}
+
+async function installPackage(name: string, files: { name: string; data: Buffer }[]): Promise<Template> {
   const form = new FormData();
-  form.append('template', new File([new Uint8Array(rawZip([...entries, ...more]))], `${name}.zip`));
+  form.append('template', new File([new Uint8Array(rawZip(files))], `${name}.zip`));
   const { headers } = account;
   const answer = await fetch(`${server.url}/api/templates/upload`, { method: 'POST', headers, body: form });
   assert.equal(answer.status, 200, await answer.text());
@@ -193,4 +197,26 @@ test('a graphic that refuses to load never shows, one that refuses a change stay
   assert.equal(await kept, 'did not take a change: There is no such answer');
   await stands('Where?');
   controller.close();
+});
+
+test('what the guide for coding assistants shows can be installed as it stands there, and plays', async () => {
+  const guide = readFileSync(
+    join(import.meta.dirname, '../app/web/public/downloads/TORVA-AI-TEMPLATE-GUIDE.md'),
+    'utf8',
+  );
+  const shown = new Map([...guide.matchAll(/^```\w+ (\S+)\n(.*?)^```$/gms)].map(([, name, text]) => [name!, text!]));
+  const manifest = JSON.parse(shown.get('manifest.ograf.json')!);
+  Object.assign(manifest.schema.properties, JSON.parse(shown.get('fields.json')!));
+  const poll = await installPackage('poll', [
+    { name: 'poll/manifest.ograf.json', data: Buffer.from(JSON.stringify(manifest)) },
+    { name: 'poll/graphic.mjs', data: Buffer.from(shown.get('graphic.mjs')!) },
+  ]);
+  await play(poll, { question: 'Who won?', answer: '<b>Merrow</b>', share: '61' });
+  await stands('Who won? | <b>Merrow</b> | 61%');
+  await play(poll, { question: 'Who won?', answer: 'Merrow', share: '62' });
+  await stands('Who won? | Merrow | 62%');
+  await takeOut(poll);
+  await stands('');
+  const kinds = fieldsOf(poll).map(({ kind }) => kind);
+  assert.deepEqual(kinds.slice(3), ['text', 'lines', 'colour', 'number', 'switch', 'choice', 'list', 'list']);
 });
