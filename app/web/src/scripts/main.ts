@@ -1,3 +1,4 @@
+import { logout } from './logout.ts';
 import { initializeMobileMenu } from './mobileMenu.ts';
 
 declare global {
@@ -29,10 +30,7 @@ function initializeRevealMotion(): void {
   for (const section of sections) observer.observe(section);
 }
 
-window.logout = async () => {
-  await fetch('/api/auth/logout', { method: 'POST' }).catch((error) => console.error('Log out failed:', error));
-  location.assign('/');
-};
+window.logout = logout;
 
 // A module script runs once the document has been parsed.
 initializeMobileMenu();

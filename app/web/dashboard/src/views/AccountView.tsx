@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
+import { localDate } from '../../../src/scripts/localTimes.ts';
 import type { User } from '../../../src/scripts/types.ts';
 import { Button } from '../kit/Button.tsx';
 import { answerOf, ask } from '../server.ts';
-import { localDate } from './times.ts';
 import { useLoading } from './useLoading.ts';
 import { Field, Loading, Section, View } from './View.tsx';
 

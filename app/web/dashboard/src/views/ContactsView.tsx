@@ -1,9 +1,9 @@
 import { useState } from 'react';
+import { localDateAndTime } from '../../../src/scripts/localTimes.ts';
 import type { Contact } from '../../../src/scripts/types.ts';
 import { Button } from '../kit/Button.tsx';
 import { Card } from '../kit/Card.tsx';
 import { answerOf, ask } from '../server.ts';
-import { localDateAndTime } from './times.ts';
 import { useLoading } from './useLoading.ts';
 import { Counter, Loading, View } from './View.tsx';
 

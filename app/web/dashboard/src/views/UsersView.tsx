@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { localDateAndTime } from '../../../src/scripts/localTimes.ts';
 import type { User } from '../../../src/scripts/types.ts';
 import { answerOf } from '../server.ts';
-import { localDateAndTime } from './times.ts';
 import { useLoading } from './useLoading.ts';
 import { Counter, Loading, Section, View } from './View.tsx';
 

@@ -1,8 +1,9 @@
 import { get } from '../../../../pages/shared/api.ts';
+import { localDate } from '../localTimes.ts';
 import { closeDialog, copy, openDialog, part } from '../workspace/page.ts';
 import { fillList } from './fillList.ts';
 import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
-import { dateOf, roleName } from './words.ts';
+import { roleName } from './words.ts';
 
 const DIALOG = 'teamDetailsModal';
 
@@ -74,7 +75,7 @@ function showMembers(members: TeamMember[], mayRemove: boolean): void {
 function showInvitations(invitations: Invitation[]): void {
   const rows = invitations.map(({ id, email, role, invited_by_name, invited_by_email, expires_at }) => ({
     id,
-    texts: { email, role: roleName(role), inviter: invited_by_name || invited_by_email, expiry: dateOf(expires_at) },
+    texts: { email, role: roleName(role), inviter: invited_by_name || invited_by_email, expiry: localDate(expires_at) },
   }));
   part('pendingInvitations').hidden = !invitations.length;
   part('invitationCount').textContent = String(invitations.length);

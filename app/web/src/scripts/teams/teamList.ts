@@ -1,10 +1,11 @@
 import { get, post } from '../../../../pages/shared/api.ts';
+import { localDate } from '../localTimes.ts';
 import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
 import { activeTeamToken } from './activeTeamToken.ts';
 import { attempt } from './attempt.ts';
 import { fillList } from './fillList.ts';
 import type { Team } from './types.ts';
-import { dateOf, roleName } from './words.ts';
+import { roleName } from './words.ts';
 
 const NO_TEAMS = Object.assign(document.createElement('li'), {
   className: 'empty',
@@ -35,7 +36,7 @@ export async function loadActiveTeam(): Promise<void> {
 function show(teams: Team[]): void {
   const rows = teams.map(({ id, name, role, joined_at }) => ({
     id,
-    texts: { name, membership: `${roleName(role)} • Joined ${dateOf(joined_at)}` },
+    texts: { name, membership: `${roleName(role)} • Joined ${localDate(joined_at)}` },
   }));
   fillList('teamList', 'teamEntry', rows);
   if (!teams.length) part('teamList').append(NO_TEAMS);

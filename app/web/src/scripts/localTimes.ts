@@ -1,4 +1,4 @@
-import { parseStoredTime } from '../../../../shared/storedTime.ts';
+import { parseStoredTime } from '../../../shared/storedTime.ts';
 
 type Stored = string | null | undefined;
 
