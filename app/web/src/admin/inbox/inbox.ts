@@ -12,7 +12,10 @@ export const INBOX_CLICKS: Click[] = [
 
 export function bindInbox(): void {
   bindMessageList();
-  part('backToMessages').addEventListener('click', () => part('desk').classList.remove('open'));
+  part('backToMessages').addEventListener('click', () => {
+    part('desk').classList.remove('open');
+    document.querySelector('.msg[aria-selected=true]')?.scrollIntoView({ block: 'center' });
+  });
   part('refreshMessage').addEventListener('click', () => {
     const { sourceType, id } = state.selectedMessage!;
     selectMessage(sourceType, id);

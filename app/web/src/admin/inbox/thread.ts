@@ -28,6 +28,7 @@ export async function selectMessage(sourceType: string, id: number | string): Pr
   if (isNew) {
     renderThread(entry, true);
     part('thread').scrollTop = 0;
+    part('backToMessages').scrollIntoView({ block: 'nearest' });
   }
   await Promise.all([loadConversation(isNew ? entry : shown), entry.isRead || markRead(entry)]);
 }

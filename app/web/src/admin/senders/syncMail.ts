@@ -15,13 +15,15 @@ export async function syncMail(accountId?: number | string): Promise<void> {
   setSystemStatus('Syncing inboxes', 'busy');
   key.disabled = true;
   try {
-    const answer = await request<Loose>(`${API}/sync`, { method: 'POST', body: accountId ? { accountId } : {} });
-    const failures = failuresIn(answer);
-    if (failures.length > 0) showToast([...failures, newMessages(answer)].join(' '), 'error');
-    else showToast(`Mail sync complete. ${newMessages(answer)}`.trim());
+    const body = accountId ? { accountId } : {};
+    const answer = await request<Loose & Partial<MailSyncResult>>(`${API}/sync`, { method: 'POST', body });
+    const failed = answer.results?.filter((result) => !result.ok) ?? [];
+    if (failed.length === 0) showToast(`Mail sync complete. ${newMessages(answer)}`.trim());
     setSystemStatus('Mail system ready', 'ready');
     await Promise.all([loadInbox(), loadAccounts(), loadOverview()]);
-    if (failures.length > 0) setSystemStatus('Sync failed', 'error');
+    if (failed.length === 0) return;
+    setSystemStatus('Sync failed', 'error');
+    showToast([...failed.map(failureWords), newMessages(answer)].join(' '), 'error');
   } catch (error) {
     setSystemStatus('Sync failed', 'error');
     showFailure(error);
@@ -38,8 +40,7 @@ function newMessages(answer: Loose): string {
 }
 
 /** One mailbox that fails doesn't keep the others from being read. */
-function failuresIn({ results = [] }: Partial<MailSyncResult>): string[] {
-  return results.flatMap((result) => (result.ok ? [] : `${addressOf(result.accountId)} failed: ${result.error}`));
+function failureWords({ accountId, error }: { accountId: number; error: string }): string {
+  const sender = state.accounts.find(({ id }) => id === accountId);
+  return `${sender?.email ?? 'One inbox'} could not be synced: ${error}.`;
 }
-
-const addressOf = (accountId: number) => state.accounts.find(({ id }) => id === accountId)?.email ?? 'One inbox';
