@@ -94,4 +94,9 @@ const adminsOnly: RequestHandler = ({ user }, response, next) => {
 };
 
 const showAdministration = (request: Request, response: Response, more: object) =>
-  response.render('admin', { ...localsOf(request, 'mail'), adminMenuLinks: menuConfig.adminMenu, ...more });
+  response.render('admin', {
+    ...localsOf(request, 'mail'),
+    adminMenuLinks: menuConfig.adminMenu,
+    publicAddress,
+    ...more,
+  });

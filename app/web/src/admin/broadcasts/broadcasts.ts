@@ -1,9 +1,18 @@
 import type { Click } from '../desk/clicks.ts';
+import { updateManualRecipients } from './audiences.ts';
+import { field } from './campaignForm.ts';
+import { resumeCampaign, showCampaignDetail } from './report.ts';
+import { bindReview } from './review.ts';
 
-export const BROADCAST_CLICKS: Click[] = [];
+export { loadAudiences } from './audiences.ts';
+export { loadCampaigns } from './history.ts';
 
-export function bindBroadcasts(): void {}
+export const BROADCAST_CLICKS: Click[] = [
+  ['data-resume-campaign', resumeCampaign],
+  ['data-campaign-id', ({ dataset }) => showCampaignDetail(dataset.campaignId!)],
+];
 
-export const loadAudiences = async () => true;
-
-export const loadCampaigns = async () => true;
+export function bindBroadcasts(): void {
+  field('audience').addEventListener('change', updateManualRecipients);
+  bindReview();
+}

@@ -1,6 +1,54 @@
 import type { Click } from '../desk/clicks.ts';
+import { part } from '../desk/page.ts';
+import { updateSignalChain } from '../desk/signalChain.ts';
+import { state } from '../desk/state.ts';
+import { moveByKeys } from '../desk/tabKeys.ts';
+import { field } from './campaignForm.ts';
+import { addBlock, moveBlock, renderBlocks, returnToBlocks, selectBlock } from './canvas.ts';
+import { defaultBlocks } from './emailBlocks.ts';
+import { changeBlock } from './inspector.ts';
+import { loadLocalDraft, saveLocalDraft } from './localDraft.ts';
+import { markDevice, setBuilderView, setPreviewDevice, updatePreview } from './stage.ts';
 
-export const BUILDER_CLICKS: Click[] = [];
+const blockAround = (element: HTMLElement) => element.closest<HTMLElement>('[data-block-id]')!.dataset.blockId!;
+
+export const BUILDER_CLICKS: Click[] = [
+  ['data-add-block', ({ dataset }) => addBlock(dataset.addBlock!)],
+  ['data-block-action', (key) => moveBlock(blockAround(key), key.dataset.blockAction!)],
+  ['data-block-id', ({ dataset }) => selectBlock(dataset.blockId!)],
+  ['data-reset-source', returnToBlocks],
+  ['data-builder-view', ({ dataset }) => setBuilderView(dataset.builderView!)],
+  ['data-preview-device', ({ dataset }) => setPreviewDevice(dataset.previewDevice!)],
+];
 
 /** The first e-mail on the canvas. */
-export function startBuilder(): void {}
+export function startBuilder(): void {
+  state.blocks = defaultBlocks();
+  state.selectedBlockId = state.blocks[0]!.id;
+  bindBuilder();
+  renderBlocks();
+  setBuilderView('build');
+  markDevice('desktop');
+}
+
+function bindBuilder(): void {
+  part('blockProperties').addEventListener('input', ({ target }) => {
+    changeBlock(target as HTMLInputElement);
+    renderBlocks();
+  });
+  part('campaignHtml').addEventListener('input', ({ target }) => {
+    state.customHtml = (target as HTMLTextAreaElement).value;
+    state.activeTemplateId = undefined;
+    renderBlocks();
+  });
+  field('subject').addEventListener('input', () => {
+    updatePreview();
+    updateSignalChain();
+  });
+  field('preheader').addEventListener('input', updatePreview);
+  for (const tab of document.querySelectorAll<HTMLElement>('[data-builder-view]')) {
+    tab.addEventListener('keydown', (event) => moveByKeys(event, (next) => setBuilderView(next.dataset.builderView!)));
+  }
+  part('saveDraft').addEventListener('click', saveLocalDraft);
+  part('loadDraft').addEventListener('click', loadLocalDraft);
+}

@@ -1,4 +1,5 @@
-import type { DeskAudience, DeskCampaign, DeskTemplate, EmailBlock } from '../broadcasts/records.ts';
+import type { EmailBlock } from '../broadcasts/emailBlocks.ts';
+import type { DeskAudience, DeskCampaign, DeskTemplate } from '../broadcasts/records.ts';
 import type { DeskMessage } from '../inbox/deskMessage.ts';
 import type { DeskSender } from '../senders/deskSender.ts';
 import type { View } from './views.ts';

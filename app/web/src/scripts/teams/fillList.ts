@@ -4,6 +4,8 @@ interface Row {
   /** The row's keys find on it whom or what they are about. */
   id: number;
   texts: Record<string, string>;
+  /** What else clicks and styles find on it. */
+  marks?: Record<string, string>;
   /** Hidden keys are for others. */
   hasKeys?: boolean;
 }
@@ -15,14 +17,14 @@ export function fillList(name: string, template: string, rows: Row[]): void {
   list.replaceChildren(
     ...rows.map((row) => filled(list.querySelector<HTMLElement>(`[data-id="${row.id}"]`) ?? copyOf(template), row)),
   );
-  focused.focus();
+  focused.focus({ preventScroll: true });
 }
 
 const copyOf = (template: string) =>
   part<HTMLTemplateElement>(template).content.firstElementChild!.cloneNode(true) as HTMLElement;
 
-function filled(row: HTMLElement, { id, texts, hasKeys = true }: Row): HTMLElement {
-  row.dataset.id = String(id);
+function filled(row: HTMLElement, { id, texts, marks, hasKeys = true }: Row): HTMLElement {
+  Object.assign(row.dataset, { id: String(id), ...marks });
   for (const [name, text] of Object.entries(texts)) row.querySelector(`[data-text=${name}]`)!.textContent = text;
   for (const key of row.querySelectorAll('button')) key.hidden = !hasKeys;
   return row;

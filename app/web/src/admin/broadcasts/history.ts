@@ -1,0 +1,68 @@
+import { wordsOf } from '../../../../pages/shared/api.ts';
+import { fillList } from '../../scripts/teams/fillList.ts';
+import { formatDate } from '../desk/dates.ts';
+import { note, part, setText } from '../desk/page.ts';
+import { unwrapArray } from '../desk/reading.ts';
+import { API, request } from '../desk/request.ts';
+import { state } from '../desk/state.ts';
+import { type DeskCampaign, normalizeCampaign } from './records.ts';
+
+const FOLLOW_MS = 2000;
+
+let next: ReturnType<typeof setTimeout> | undefined;
+
+export const isOnItsWay = ({ status }: DeskCampaign) => status === 'sending';
+
+/** Shows what was sent. While a broadcast is on its way, the list follows it. */
+export async function loadCampaigns(): Promise<boolean> {
+  try {
+    const answer = await request(`${API}/campaigns`);
+    state.campaigns = unwrapArray(answer, ['campaigns', 'items', 'results']).map(normalizeCampaign);
+    renderCampaigns();
+    clearTimeout(next);
+    if (state.campaigns.some(isOnItsWay)) next = setTimeout(loadCampaigns, FOLLOW_MS);
+    return true;
+  } catch (error) {
+    state.campaigns = [];
+    renderCampaigns(wordsOf(error));
+    return false;
+  }
+}
+
+/** A broadcast as the history has it in a moment. Where that doesn't answer, it is asked until it does. */
+export async function campaignInHistory(
+  isMeant: (campaign: DeskCampaign) => boolean,
+): Promise<DeskCampaign | undefined> {
+  do {
+    clearTimeout(next);
+    await new Promise((resolve) => setTimeout(resolve, FOLLOW_MS));
+  } while (!(await loadCampaigns()));
+  return state.campaigns.find(isMeant);
+}
+
+function renderCampaigns(error?: string): void {
+  const { campaigns } = state;
+  setText('campaignCount', campaigns.length === 1 ? '1 broadcast' : `${campaigns.length} broadcasts`);
+  fillList('campaignList', 'campaignLine', campaigns.map(campaignLine));
+  if (campaigns.length > 0) return;
+  part('campaignList').append(
+    error ? note(error) : note('No broadcasts sent.', 'Your delivery history will appear here.'),
+  );
+}
+
+const campaignLine = (campaign: DeskCampaign) => ({
+  id: campaign.id,
+  marks: { campaignId: String(campaign.id), status: campaign.status },
+  texts: {
+    name: campaign.name,
+    subject: campaign.subject,
+    state: stateLine(campaign),
+    date: formatDate(campaign.createdAt),
+  },
+});
+
+function stateLine({ status, audience, sentCount }: DeskCampaign): string {
+  if (status === 'paused') return `Paused · ${sentCount ?? 0} delivered`;
+  if (status === 'sending') return `Sending · ${sentCount ?? 0} delivered`;
+  return sentCount === undefined ? audience : `${sentCount} delivered`;
+}

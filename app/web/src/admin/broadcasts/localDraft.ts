@@ -1,0 +1,66 @@
+import { formatDate } from '../desk/dates.ts';
+import { state } from '../desk/state.ts';
+import { showToast } from '../desk/toast.ts';
+import { updateManualRecipients } from './audiences.ts';
+import { CAMPAIGN_FIELDS, field } from './campaignForm.ts';
+import { renderBlocks } from './canvas.ts';
+import { defaultBlocks, type EmailBlock } from './emailBlocks.ts';
+import { setBuilderView } from './stage.ts';
+
+const DRAFT_KEY = 'torva-admin-mail-draft-v1';
+
+type BroadcastDraft = Record<(typeof CAMPAIGN_FIELDS)[number], string> & {
+  blocks: EmailBlock[];
+  customHtml: string | null;
+  activeTemplateId: number | null;
+  savedAt: string;
+};
+
+/** Keeps the broadcast in this browser, in the place of the one before. */
+export function saveLocalDraft(): void {
+  const written = Object.fromEntries(CAMPAIGN_FIELDS.map((name) => [name, field(name).value]));
+  const draft = {
+    ...(written as Record<(typeof CAMPAIGN_FIELDS)[number], string>),
+    blocks: state.blocks,
+    customHtml: state.customHtml ?? null,
+    activeTemplateId: state.activeTemplateId ?? null,
+    savedAt: new Date().toISOString(),
+  } satisfies BroadcastDraft;
+  try {
+    localStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+    showToast('Draft saved in this browser.');
+  } catch {
+    showToast('The browser could not save this draft.', 'error');
+  }
+}
+
+export function loadLocalDraft(): void {
+  const draft = readDraft();
+  if (!draft) return void showToast('No local draft is saved in this browser.', 'error');
+  for (const name of CAMPAIGN_FIELDS) fill(name, draft[name]);
+  state.blocks = Array.isArray(draft.blocks) ? draft.blocks : defaultBlocks();
+  state.selectedBlockId = state.blocks[0]?.id;
+  state.customHtml = draft.customHtml ?? undefined;
+  state.activeTemplateId = draft.activeTemplateId ?? undefined;
+  updateManualRecipients();
+  renderBlocks();
+  setBuilderView('build');
+  showToast(draft.savedAt ? `Draft restored from ${formatDate(draft.savedAt)}.` : 'Draft restored.');
+}
+
+function readDraft(): Partial<BroadcastDraft> | null {
+  try {
+    return JSON.parse(localStorage.getItem(DRAFT_KEY) ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+/** An audience stays chosen where the draft has none; a sender that is gone has to be chosen anew. */
+function fill(name: (typeof CAMPAIGN_FIELDS)[number], value = ''): void {
+  const control = field<HTMLInputElement | HTMLSelectElement>(name);
+  const before = control.value;
+  control.value = value;
+  if (name === 'audience' && !control.value) control.value = before;
+  if (name === 'accountId' && !control.value) control.value = '';
+}

@@ -1,0 +1,55 @@
+import { wordsOf } from '../../../../pages/shared/api.ts';
+import { formatDate } from '../desk/dates.ts';
+import { closeDialog, openDialog } from '../desk/dialogs.ts';
+import { copyOf, note, part } from '../desk/page.ts';
+import type { Loose } from '../desk/reading.ts';
+import { API, request } from '../desk/request.ts';
+import { showToast, working } from '../desk/toast.ts';
+import { loadOverview } from '../inbox/overview.ts';
+import { deliver } from './delivery.ts';
+import { loadCampaigns } from './history.ts';
+import { type DeskCampaign, normalizeCampaign } from './records.ts';
+
+const campaignIn = (answer: Loose) => normalizeCampaign((answer.campaign ?? answer) as Loose);
+
+/** Opens the delivery report of a broadcast. */
+export async function showCampaignDetail(id: string): Promise<void> {
+  const report = part('report');
+  const loading = note('Loading report…');
+  report.replaceChildren(loading);
+  openDialog('reportDialog');
+  const shown = await request<Loose>(`${API}/campaigns/${id}`).then(
+    (answer) => reportOf(campaignIn(answer)),
+    (error) => note(wordsOf(error)),
+  );
+  // Another one may have been opened meanwhile.
+  if (loading.isConnected) report.replaceChildren(shown);
+}
+
+function reportOf({ id, name, status, subject, audience, sentCount, failedCount, createdAt }: DeskCampaign) {
+  const report = copyOf('campaignReport', {
+    ...{ status, name, subject, audience },
+    sent: String(sentCount ?? '—'),
+    failed: String(failedCount ?? '—'),
+    date: formatDate(createdAt),
+  });
+  const resume = report.querySelector<HTMLElement>('[data-resume-campaign]')!;
+  resume.dataset.resumeCampaign = String(id);
+  resume.hidden = status !== 'paused';
+  return report;
+}
+
+export async function resumeCampaign(key: HTMLElement): Promise<void> {
+  if (!confirm('Resume delivery to the remaining queued recipients?')) return;
+  const id = key.dataset.resumeCampaign!;
+  const label = key.textContent;
+  key.textContent = 'Resuming…';
+  await working(key, async () => {
+    const isMeant = (campaign: DeskCampaign) => String(campaign.id) === id;
+    const answer = await deliver({ route: `campaigns/${id}/resume`, dialog: 'reportDialog', isMeant });
+    showToast(`Delivery resumed. ${campaignIn(answer).sentCount ?? 0} messages delivered in total.`);
+    closeDialog('reportDialog');
+    await Promise.all([loadCampaigns(), loadOverview()]);
+  });
+  key.textContent = label;
+}

@@ -1,0 +1,91 @@
+import type { CampaignEntry } from '../../../../shared/mail/broadcasts.ts';
+import { closeDialog, openDialog } from '../desk/dialogs.ts';
+import { part, setText } from '../desk/page.ts';
+import { firstPresent, type Loose } from '../desk/reading.ts';
+import { updateSignalChain } from '../desk/signalChain.ts';
+import { state } from '../desk/state.ts';
+import { setSystemStatus } from '../desk/status.ts';
+import { showToast, working } from '../desk/toast.ts';
+import { loadOverview } from '../inbox/overview.ts';
+import { audienceDisplay, isManualAudience, parseRecipients } from './audiences.ts';
+import { campaignForm, field } from './campaignForm.ts';
+import { deliver } from './delivery.ts';
+import { getCampaignHtml, textPartOf } from './emailHtml.ts';
+import { loadCampaigns } from './history.ts';
+
+export function bindReview(): void {
+  part('reviewCampaign').addEventListener('click', reviewCampaign);
+  part('reviewForm').addEventListener('submit', submitCampaign);
+  part('reviewDialog').addEventListener('close', () => followReview(false));
+}
+
+function followReview(isOpen: boolean): void {
+  state.reviewOpen = isOpen;
+  updateSignalChain();
+}
+
+/** Shows once more who gets what from whom. */
+function reviewCampaign(): void {
+  if (!campaignForm().reportValidity()) return;
+  if (isManualAudience() && parseRecipients().length === 0) {
+    showToast('Add at least one manual recipient.', 'error');
+    return void field('recipients').focus();
+  }
+  setText('reviewSender', field<HTMLSelectElement>('accountId').selectedOptions[0]?.text ?? 'No sender selected');
+  setText('reviewAudience', audienceDisplay());
+  setText('reviewSubject', field('subject').value.trim());
+  const kilobytes = Math.round(new Blob([getCampaignHtml()]).size / 1024);
+  setText('reviewMessage', `${Math.max(1, kilobytes)} KB HTML`);
+  part<HTMLFormElement>('reviewForm').reset();
+  openDialog('reviewDialog');
+  followReview(true);
+}
+
+async function submitCampaign(event: SubmitEvent): Promise<void> {
+  event.preventDefault();
+  await working(event.submitter!, async () => {
+    setSystemStatus('Delivering broadcast', 'busy');
+    try {
+      const answer = await sendBroadcast(broadcastBody());
+      closeDialog('reviewDialog');
+      showToast(deliveryWords(answer));
+      setSystemStatus('Mail system ready', 'ready');
+    } catch (error) {
+      setSystemStatus('Broadcast failed', 'error');
+      throw error;
+    }
+  });
+  await Promise.all([loadCampaigns(), loadOverview()]);
+}
+
+async function sendBroadcast(body: CampaignEntry): Promise<Loose> {
+  await loadCampaigns();
+  const newest = Math.max(0, ...state.campaigns.map(({ id }) => id));
+  return deliver({
+    route: 'campaigns/send',
+    body,
+    dialog: 'reviewDialog',
+    isMeant: ({ id, subject }) => id > newest && subject === body.subject,
+  });
+}
+
+function broadcastBody(): CampaignEntry {
+  const html = getCampaignHtml();
+  const subject = field('subject').value.trim();
+  return {
+    accountId: field('accountId').value,
+    name: field('name').value.trim() || subject,
+    subject,
+    html,
+    text: textPartOf(html),
+    audience: field('audience').value as CampaignEntry['audience'],
+    recipients: parseRecipients(),
+    templateId: state.activeTemplateId ?? null,
+  };
+}
+
+function deliveryWords(answer: Loose): string {
+  const count = firstPresent(answer, 'sent', 'sentCount', 'recipientCount');
+  if (count === undefined) return 'Broadcast queued for delivery.';
+  return `Broadcast sent to ${count} ${count === 1 ? 'recipient' : 'recipients'}.`;
+}
