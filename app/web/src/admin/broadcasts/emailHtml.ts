@@ -115,15 +115,17 @@ function writingOf(block: EmailBlock): string {
 const buttonOf = ({ url, label }: EmailBlock, color: string) =>
   `<a href="${escapeAttribute(safeUrl(url))}" style="display:inline-block;padding:13px 20px;background:#57b8ff;color:${color};font:700 14px Arial,sans-serif;text-decoration:none;border-radius:3px">${escapeHtml(label)}</a>`;
 
+/** Where pictures are off, its description stands there, readable on light and dark. */
 const pictureOf = ({ url, alt }: EmailBlock) =>
-  `<img src="${escapeAttribute(safeUrl(url, ''))}" width="600" alt="${escapeAttribute(alt)}" style="width:100%;max-width:600px;height:auto;display:block;border:0">`;
+  `<img src="${escapeAttribute(safeUrl(url, ''))}" width="600" alt="${escapeAttribute(alt)}" style="width:100%;max-width:600px;height:auto;display:block;border:0;color:#6f7d91;font:400 14px/1.5 Arial,sans-serif">`;
 
-/** The same e-mail for who reads text only: the addresses of its links are there too. */
+/** The same e-mail for who reads text only: with the addresses of its links, and what its pictures show. */
 export function textPartOf(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const link of body.querySelectorAll('a[href]')) {
     const address = link.getAttribute('href')!;
     if (address !== '#' && address !== link.textContent) link.append(` (${address})`);
   }
+  for (const picture of body.querySelectorAll('img')) picture.replaceWith(picture.alt);
   return plainTextFromHtml(body.innerHTML);
 }

@@ -33,9 +33,8 @@ function reportOf({ id, name, status, subject, audience, sentCount, failedCount,
     failed: String(failedCount ?? '—'),
     date: formatDate(createdAt),
   });
-  const resume = report.querySelector<HTMLElement>('[data-resume-campaign]')!;
-  resume.dataset.resumeCampaign = String(id);
-  resume.hidden = status !== 'paused';
+  report.querySelector<HTMLElement>('[data-resume-campaign]')!.dataset.resumeCampaign = String(id);
+  report.querySelector<HTMLElement>('.acts')!.hidden = status !== 'paused';
   return report;
 }
 
