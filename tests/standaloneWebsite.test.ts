@@ -1,5 +1,4 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import jwt from 'jsonwebtoken';
@@ -40,11 +39,8 @@ test('starts with its three settings only, and keeps its accounts when it starts
 });
 
 test('shows its pages, with their styles and scripts', async () => {
-  const templates = readdirSync(new URL('../app/web/templates', import.meta.url))
-    .join()
-    .match(/\w+(?=\.ejs)/g)!;
-  assert.ok(templates.length >= 7);
-  for (const page of templates.map((name) => name.replace('index', ''))) {
+  const pages = ['', 'features', 'downloads', 'studioclock', 'contact', 'login', 'register', 'dashboard', 'admin'];
+  for (const page of pages) {
     const response = await get(`/${page}`);
     const html = await response.text();
     assert.equal(response.status, 200, html);

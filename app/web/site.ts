@@ -47,6 +47,9 @@ export async function startSite({ port, secret, administrator, isProduction }: S
     response.sendStatus(204);
   });
   app.use(express.static(join(import.meta.dirname, 'public'), { redirect: false, index: false }));
+  app.get('/studioclock', (_request, response) => {
+    response.sendFile('index.html', { root: join(import.meta.dirname, '../studioclock') });
+  });
   registerAccounts(app, auth, users);
   registerContacts(app, auth, new ContactRepository({ getDb: () => db }));
   registerPages(app, auth);
