@@ -41,7 +41,7 @@ test('a fresh file in a new folder has every table and waits for locks; deletion
     INSERT INTO mail_accounts (id, name, email, smtp_host, smtp_user, smtp_password_encrypted, created_by)
       VALUES (1, 'Desk', 'desk@example.com', 'localhost', '', '', 2);
     INSERT INTO mail_campaigns (account_id, name, subject, html_body) VALUES (1, 'News', '', '');`);
-  assert.deepEqual(db.prepare('SELECT render_target FROM playlist_items').pluck().all(), ['both', 2]);
+  assert.deepEqual(db.prepare('SELECT render_target FROM playlist_items ORDER BY id').pluck().all(), ['both', 2]);
   assert.throws(() => db.exec('DELETE FROM mail_accounts'), /FOREIGN KEY/);
   db.exec('DELETE FROM teams WHERE id = 1; DELETE FROM users WHERE id = 2');
   const left =

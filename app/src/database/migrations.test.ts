@@ -75,7 +75,7 @@ const rows = (db: Database.Database, sql: string) =>
 
 function assertUpToDate(db: Database.Database) {
   const bookings =
-    'SELECT id, team_id, slot, start_time, end_date_key, end_time, event_status, name, updated_at FROM playlist_hour_schedules';
+    'SELECT id, team_id, slot, start_time, end_date_key, end_time, event_status, name, updated_at FROM playlist_hour_schedules ORDER BY id';
   const day = { end_date_key: '2024-05-01', event_status: 'new' };
   assert.deepEqual(rows(db, bookings), [
     {
@@ -109,7 +109,7 @@ function assertUpToDate(db: Database.Database) {
   const teams = rows(
     db,
     `SELECT u.id, u.render_token, t.name, t.broadcast_token, m.role FROM users u
-    JOIN teams t ON t.id = u.active_team_id JOIN team_members m ON m.team_id = t.id AND m.user_id = u.id`,
+    JOIN teams t ON t.id = u.active_team_id JOIN team_members m ON m.team_id = t.id AND m.user_id = u.id ORDER BY u.id`,
   );
   assert.deepEqual(
     teams.map((row) => [row.id, row.name, row.role]),
@@ -157,7 +157,7 @@ test('a file of the first version is brought up to date, and the next start find
 
 test('bookings that excluded each other may overlap afterwards', () => {
   const { database, db } = open(write('slots.sqlite', ONE_PER_SLOT));
-  const kept = rows(db, 'SELECT id, slot, end_date_key, event_status, name FROM playlist_hour_schedules');
+  const kept = rows(db, 'SELECT id, slot, end_date_key, event_status, name FROM playlist_hour_schedules ORDER BY id');
   assert.deepEqual(kept, [
     { id: 3, slot: 14, end_date_key: '2024-05-01', event_status: 'new', name: 'Breakfast' },
     { id: 8, slot: 47, end_date_key: '2024-05-02', event_status: 'new', name: 'Late' },

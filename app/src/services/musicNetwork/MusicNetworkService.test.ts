@@ -72,7 +72,7 @@ test('desktops find each other, pair after a yes, and each controls and follows 
   studio.network.start(studio.port);
   await heard;
   gallery.network.announce();
-  await once(studio.network, 'changed');
+  while (studio.network.devices('music_1').length === 0) await once(studio.network, 'changed');
   const [found] = studio.network.devices('music_1');
   assert.deepEqual(found, {
     deviceId: `lan:${gallery.network.nodeId}`,

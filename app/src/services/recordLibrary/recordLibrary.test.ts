@@ -125,15 +125,18 @@ test('the second address takes over from one that went silent, and a locked one 
   assert.throws(() => new RecordMediaLibraryService().setRouteLock(withSecond(), true, () => {}), { statusCode: 409 });
 });
 
-test('the second address takes over also from one that went silent while no session was open', async () => {
+test('the second address takes over also from one that went silent while no session was open', async (test) => {
+  // the first address never fails: who waits for that waits for ever
+  const { setTimeout: begin } = globalThis;
+  const patient = (end: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) =>
+    begin(ms < CONNECT_TIMEOUT_MS ? end : () => {}, ms, ...given);
+  test.mock.method(globalThis, 'setTimeout', patient as typeof begin);
   await service.test(withSecond());
   library.dropSockets();
   library.addresses[0].isSilent = true;
-  const begun = performance.now();
   const picture = lengthOf(service.stream(withSecond(), path));
   await setTimeout(100); // its sound is asked for a moment later
   assert.deepEqual(await Promise.all([picture, lengthOf(service.stream(withSecond(), path))]), [LONG, LONG]);
-  assert.ok(performance.now() - begun < CONNECT_TIMEOUT_MS, 'it waited until the first had failed');
   assert.equal(service.routeStatus(withSecond()).active, 'vpn');
 });
 
