@@ -4,7 +4,7 @@ export const API = '/api/admin/mail';
 
 interface Options {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
-  body?: unknown;
+  body?: object;
 }
 
 /** One request of the mail desk. It waits as long as the server works: a delivery takes minutes. */
@@ -12,7 +12,7 @@ export async function request<Answer = unknown>(path: string, { method = 'GET', 
   const response = await fetch(path, {
     method,
     headers: { Accept: 'application/json', ...(body !== undefined && { 'Content-Type': 'application/json' }) },
-    body: body === undefined || typeof body === 'string' ? body : JSON.stringify(body),
+    body: JSON.stringify(body),
   });
   const answer = await read(response);
   if (response.ok) return (answer ?? {}) as Answer;

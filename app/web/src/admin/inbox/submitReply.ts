@@ -10,17 +10,20 @@ import { loadOverview } from './overview.ts';
 import { emptyReply, textToHtml } from './replyForm.ts';
 import { loadConversation, pathOf, renderTimeline, selectMessage } from './thread.ts';
 
-const typedIn = (id: string) => part<HTMLInputElement>(id).value;
-
 export async function submitReply(event: SubmitEvent): Promise<void> {
   event.preventDefault();
-  const message = state.selectedMessage;
-  const text = typedIn('replyText').trim();
-  const subject = typedIn('replySubject').trim();
-  if (!message || !text || !subject) return;
-  await working(event.submitter!, () =>
-    send(message, { accountId: typedIn('replySender'), subject, text, html: textToHtml(text) }),
-  );
+  const message = state.selectedMessage!;
+  const accountId = part<HTMLSelectElement>('replySender').value;
+  const [subject, text] = ['replySubject', 'replyText'].map(trimmed) as [string, string];
+  // blanks alone have passed the browser's check
+  if (!part<HTMLFormElement>('replyForm').reportValidity()) return;
+  await working(event.submitter!, () => send(message, { accountId, subject, text, html: textToHtml(text) }));
+}
+
+function trimmed(id: string): string {
+  const field = part<HTMLInputElement>(id);
+  field.value = field.value.trim();
+  return field.value;
 }
 
 async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
