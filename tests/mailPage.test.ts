@@ -77,7 +77,6 @@ test('a visitor is answered from a new sender, and what comes back stands in the
     const fields = page.getByRole('group', { name: group });
     await fields.getByLabel('Host').fill('127.0.0.1');
     await fields.getByLabel('Port').fill(String(port));
-    await fields.getByLabel('Username').fill(provider.email);
     await fields.getByLabel('Use a secure TLS connection').uncheck();
     if (group === 'Outgoing / SMTP') await fields.getByLabel('Password').fill(provider.password);
   }
