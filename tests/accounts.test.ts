@@ -167,6 +167,15 @@ test('lets strangers’ scripts run on the render domain only, where no session 
     const answer = await fetch(hosted.url + path, { headers: at('app.torva.test:8443'), redirect: 'manual' });
     assert.equal(answer.headers.get('location'), `http://render.torva.test:8443${path}`);
   }
+  const { team } = (await ask(hosted, 'GET /api/teams/active', { headers })).body;
+  const ownOutputs: [site: string, address: string][] = [
+    ['same-origin', `/1/${team.broadcast_token}?preview=1`],
+    ['same-site', 'http://render.torva.test/1/?preview=1'],
+  ];
+  for (const [site, address] of ownOutputs) {
+    const asked = { headers: { ...at('app.torva.test'), 'Sec-Fetch-Site': site }, redirect: 'manual' } as const;
+    assert.equal((await fetch(`${hosted.url}/1/?preview=1`, asked)).headers.get('location'), address);
+  }
   const page = await fetch(`${hosted.url}/1/token`, { headers: at('render.torva.test'), redirect: 'manual' });
   assert.equal(page.status, 200);
   assert.equal((await ask(hosted, 'GET /api/auth/me', { headers: at('app.torva.test') })).status, 200);

@@ -5,6 +5,7 @@ import Database from 'better-sqlite3';
 import type { Browser, BrowserContextOptions, Page, Route } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 const ADMIN = { email: 'admin@example.com', password: 'a long password' };
@@ -26,14 +27,8 @@ after(async () => {
   await server?.stop();
 });
 
-/** A browser of its own, signed in with a session's token. */
-async function open(path: string, token = '', options: BrowserContextOptions = {}): Promise<Page> {
-  const context = await browser.newContext({ viewport: { width: 1366, height: 768 }, ...options });
-  if (token) await context.addCookies([{ name: 'token', value: token, url: server.url }]);
-  const page = await context.newPage();
-  await page.goto(server.url + path);
-  return page;
-}
+const open = (path: string, token?: string, options?: BrowserContextOptions) =>
+  openSignedIn(browser, server.url + path, token, options);
 
 function inDatabase(statement: string, ...values: unknown[]): void {
   const database = new Database(join(server.folder, 'dist/app/database.sqlite'), { timeout: 60_000 });
@@ -193,7 +188,7 @@ test('a team writes to each other from every view', async () => {
   await input.fill('the next one');
   await sending.continue();
   await page.getByRole('listitem').getByText(NAME, { exact: true }).waitFor();
-  assert.deepEqual(await page.getByRole('listitem').filter({ hasText: 'Me' }).allTextContents(), [`Me${NAME}`]);
+  assert.deepEqual(await page.getByRole('listitem').filter({ hasText: /^Me/ }).allTextContents(), [`Me${NAME}`]);
   assert.equal(await input.inputValue(), 'the next one');
   await press(page, 'Close');
   await press(page, 'Team Chat');

@@ -1,5 +1,5 @@
 import { isIP } from 'node:net';
-import type { RequestHandler } from 'express';
+import type { Request, RequestHandler } from 'express';
 import { config } from '../config/index.ts';
 
 // Uploaded templates are scripts of strangers, and may stay open until their viewer signs in. Where the hosted service
@@ -11,11 +11,27 @@ export function isRenderHost(host = ''): boolean {
   return renderHost !== undefined && host.replace(/:\d+$/, '') === renderHost;
 }
 
+/** Whether a browser may stay: no session of the service reaches a bare address or this computer's own name. */
+const isAtHome = ({ hostname }: Request) =>
+  !renderHost || !hostname || [renderHost, 'localhost'].includes(hostname) || isIP(hostname) !== 0;
+
 /** Sends browsers to the render domain. Also those with a session: a script could have slipped them its author's. */
 export const onRenderDomain: RequestHandler = (request, response, next) => {
   const { hostname, host, protocol, originalUrl } = request;
-  // No session of the service reaches a bare address or this computer's own name.
-  const isAtHome = !renderHost || !hostname || [renderHost, 'localhost'].includes(hostname) || isIP(hostname);
-  if (isAtHome) next();
-  else response.redirect(`${protocol}://${host.replace(hostname, renderHost)}${originalUrl}`);
+  if (isAtHome(request)) next();
+  else response.redirect(`${protocol}://${host.replace(hostname, renderHost!)}${originalUrl}`);
 };
+
+/**
+ * An output without a token is that of the visitor's active team. Only the token tells the render domain which one that
+ * is, and it isn't given to pages of other sites: scripts there could read the address that they opened or framed.
+ */
+export const asOwnTeam =
+  (teamTokenOf: (user: number) => string | null | undefined): RequestHandler =>
+  (request, response, next) => {
+    const { user, query, originalUrl } = request;
+    const isOwnWish = ['same-origin', 'none', undefined].includes(request.get('Sec-Fetch-Site'));
+    const token = user && isOwnWish && !query.token && !isAtHome(request) && teamTokenOf(user.id);
+    if (token) response.redirect(originalUrl.replace(/^\/([12])\/?/, `/$1/${token}`));
+    else next();
+  };

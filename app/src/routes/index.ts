@@ -70,7 +70,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerAdministration,
   registerContactForm,
   registerWebsite,
-  ({ app }) => registerPageRoutes(app),
+  registerPageRoutes,
   registerStaticRoots,
   registerChatRoutes,
   registerGraphicsUpdate,

@@ -2,7 +2,8 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
-import { onRenderDomain } from '../middleware/renderDomain.ts';
+import { asOwnTeam, onRenderDomain } from '../middleware/renderDomain.ts';
+import type { ServerContext } from './context.ts';
 
 /** What is shown to others: another site may have it in a frame. */
 const DISPLAY_FILES = [
@@ -66,9 +67,14 @@ export function registerEarlyPages(app: Express): void {
 }
 
 /** The pages that displays, browsers and the hidden output windows open by address. */
-export function registerPageRoutes(app: Express): void {
+export function registerPageRoutes({ app, container }: ServerContext): void {
+  const teams = container.resolve('teamService');
   app.get(['/stage-timer{/:token}', '/stagetimer{/:token}'], appFile('StageTimer.html'));
   app.get('/prompter{/:token}', appFile('Prompter.html'));
+  app.get(
+    ['/1', '/2'],
+    asOwnTeam((user) => teams.getActiveTeam(user)?.broadcast_token),
+  );
   app.get(['/1{/:name}', '/render1'], onRenderDomain, appFile('Render1.html'));
   app.get(['/2{/:name}', '/render2'], onRenderDomain, appFile('Render2.html'));
   app.get('/manifest.json', appFile('manifest.json'));

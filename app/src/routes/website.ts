@@ -26,7 +26,9 @@ export function registerWebsite({ app, container }: ServerContext): void {
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
   app.use('/dashboard/assets', express.static(join(dashboardApp, 'assets'), { setHeaders: keptForAYear }));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
-  app.get('/dashboard/*path', (_request, response) => response.sendFile('index.html', { root: dashboardApp }));
+  app.get('/dashboard/*path', outOfReach, (_request, response) =>
+    response.sendFile('index.html', { root: dashboardApp }),
+  );
   app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, (request, response) => {
     const { enabled } = container.resolve('mailService').microsoft;
     showAdministration(request, response, { microsoftMailEnabled: enabled });
@@ -72,6 +74,12 @@ const websiteOnly: RequestHandler = (request, response, next) => {
 
 const neverStored: RequestHandler = (_request, response, next) => {
   response.set('Cache-Control', 'no-store');
+  next();
+};
+
+/** The app has outputs of the team in frames: a script that has come to the render domain could read their token there. */
+const outOfReach: RequestHandler = (_request, response, next) => {
+  response.set('Cross-Origin-Opener-Policy', 'same-origin');
   next();
 };
 

@@ -1,4 +1,5 @@
 import type { Server } from 'socket.io';
+import { isDesktopRuntime } from '../config/index.ts';
 import { LatestMap } from '../utils/LatestMap.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
@@ -29,7 +30,11 @@ export class TeamBroadcasts {
       this.live.delete(token);
       this.shown.delete(token);
     }
-    if (active !== wasActive) this.io.to(teamRoom(token)).emit('broadcast:status', { active });
+    if (active === wasActive) return;
+    const pages = this.io.to(teamRoom(token));
+    pages.emit('broadcast:status', { active });
+    // Members' pages without a token show more than the team on a desktop, and nothing else here.
+    if (!active && !isDesktopRuntime()) pages.emit('clear:all', {});
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {

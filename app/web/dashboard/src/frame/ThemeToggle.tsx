@@ -8,11 +8,10 @@ const THEMES = [
   ['system', 'System', '💻', Laptop],
 ] as const;
 
-export function ThemeToggle({ hasCaption = false }) {
+export function ThemeToggle() {
   const { theme, setTheme } = useTheme();
   return (
     <div className="theme-toggle">
-      {hasCaption && <span>Theme:</span>}
       {THEMES.map(([value, label, sign, icon]) => (
         <button type="button" key={value} aria-pressed={value === theme} onClick={() => setTheme(value)}>
           <Sign icon={icon}>{sign}</Sign> {label}

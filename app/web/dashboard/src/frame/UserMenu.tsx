@@ -18,12 +18,14 @@ export function UserMenu({ user }: { user: User }) {
   const { name, email } = user;
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger className="me" aria-label={isOpen ? undefined : name || email}>
-        <Avatar fallback={userInitials(user)} />
-        {isOpen && <Person name={name || email} email={email} />}
-        {isOpen && <ChevronUp size={18} />}
+      <DropdownMenuTrigger>
+        <button type="button" className="me" aria-label={isOpen ? undefined : name || email}>
+          <Avatar fallback={userInitials(user)} />
+          {isOpen && <Person name={name || email} email={email} />}
+          {isOpen && <ChevronUp size={18} />}
+        </button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent side="top" align="start" className="user-menu">
+      <DropdownMenuContent side="top" className="user-menu">
         <DropdownMenuLabel className="who">
           <Avatar size="sm" fallback={userInitials(user)} />
           <Person name={name || 'User'} email={email} />

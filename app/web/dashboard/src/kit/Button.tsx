@@ -7,12 +7,11 @@ const LOOKS = {
   secondary: 'button',
   ghost: 'button ghost',
   link: 'button words',
-  none: '',
 };
 
 interface Options {
   variant?: keyof typeof LOOKS;
-  size?: 'default' | 'sm' | 'lg' | 'icon' | 'xs';
+  size?: 'default' | 'sm' | 'xs' | 'icon';
 }
 
 export const Button = ({

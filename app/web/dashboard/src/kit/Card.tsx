@@ -8,4 +8,3 @@ export const CardHeader = (rest: ComponentProps<'header'>) => <header {...rest} 
 export const CardTitle = ({ children, ...rest }: ComponentProps<'h3'>) => <h3 {...rest}>{children}</h3>;
 export const CardDescription = (rest: ComponentProps<'p'>) => <p {...rest} />;
 export const CardContent = (rest: ComponentProps<'div'>) => <div {...rest} />;
-export const CardFooter = (rest: ComponentProps<'footer'>) => <footer {...rest} />;

@@ -17,20 +17,8 @@ interface MenuState {
 
 const Menu = createContext<MenuState>({ isOpen: false, setOpen() {} });
 
-interface Holder {
-  /** Who gives it also changes it; otherwise the menu keeps it by itself. */
-  open?: boolean;
-  onOpenChange?(isOpen: boolean): void;
-  children: ReactNode;
-}
-
-export function DropdownMenu({ open, onOpenChange, children }: Holder) {
-  const [ownOpen, setOwnOpen] = useState(false);
-  const isOpen = open ?? ownOpen;
-  const setOpen = (isOpen: boolean) => {
-    setOwnOpen(isOpen);
-    onOpenChange?.(isOpen);
-  };
+export function DropdownMenu({ children }: { children: ReactNode }) {
+  const [isOpen, setOpen] = useState(false);
   const holder = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (!isOpen) return;
@@ -41,7 +29,7 @@ export function DropdownMenu({ open, onOpenChange, children }: Holder) {
     };
     addEventListener('keydown', close);
     return () => removeEventListener('keydown', close);
-  });
+  }, [isOpen]);
   return (
     <Menu value={{ isOpen, setOpen }}>
       <div className="dropdown" ref={holder}>
@@ -51,49 +39,31 @@ export function DropdownMenu({ open, onOpenChange, children }: Holder) {
   );
 }
 
-type Pressable = ReactElement<ComponentProps<'button'>>;
-
-/** `asChild`: its child opens and closes the menu, without a button of the menu's own. */
-export function DropdownMenuTrigger({
-  asChild = false,
-  children,
-  ...rest
-}: { asChild?: boolean } & ComponentProps<'button'>) {
+/** Its child opens and closes the menu. */
+export function DropdownMenuTrigger({ children }: { children: ReactElement<ComponentProps<'button'>> }) {
   const { isOpen, setOpen } = useContext(Menu);
-  const opening = { 'aria-expanded': isOpen, onClick: () => setOpen(!isOpen) };
-  if (asChild) return cloneElement(children as Pressable, opening);
-  return (
-    <button type="button" {...rest} {...opening}>
-      {children}
-    </button>
-  );
-}
-
-interface Place {
-  side?: 'bottom' | 'top';
-  align?: 'start' | 'center' | 'end';
+  return cloneElement(children, { 'aria-expanded': isOpen, onClick: () => setOpen(!isOpen) });
 }
 
 export function DropdownMenuContent({
   side = 'bottom',
-  align = 'end',
   className = '',
   ...rest
-}: Place & ComponentProps<'div'>) {
+}: { side?: 'bottom' | 'top' } & ComponentProps<'div'>) {
   const { isOpen, setOpen } = useContext(Menu);
   const panel = useRef<HTMLDivElement>(null);
   useEffect(() => {
+    if (!isOpen) return;
     const closeOutside = ({ target }: MouseEvent) => {
       // Its trigger closes it by itself, and would open it again.
       const isHandled = panel.current?.contains(target as Node) || (target as Element).closest('[aria-expanded]');
       if (!isHandled) setOpen(false);
     };
-    if (!isOpen) return;
     document.addEventListener('mousedown', closeOutside);
     return () => document.removeEventListener('mousedown', closeOutside);
-  });
+  }, [isOpen, setOpen]);
   if (!isOpen) return null;
-  return <div className={`dropdown-panel ${side} ${align} ${className}`} ref={panel} {...rest} />;
+  return <div className={`dropdown-panel ${side} ${className}`} ref={panel} {...rest} />;
 }
 
 export function DropdownMenuItem({ onClick, ...rest }: ComponentProps<'button'>) {
@@ -114,4 +84,3 @@ export const DropdownMenuLabel = ({ className = '', ...rest }: ComponentProps<'d
   <div className={`caption ${className}`} {...rest} />
 );
 export const DropdownMenuSeparator = () => <hr />;
-export const DropdownMenuGroup = (rest: ComponentProps<'div'>) => <div {...rest} />;

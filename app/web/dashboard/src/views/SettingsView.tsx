@@ -4,8 +4,8 @@ import { activeTeamToken } from '../../../src/scripts/teams/activeTeamToken.ts';
 import { ThemeToggle } from '../frame/ThemeToggle.tsx';
 import { Button } from '../kit/Button.tsx';
 import { Input, Label } from '../kit/Field.tsx';
-import { Switch } from '../kit/Switch.tsx';
 import { answerOf } from '../server.ts';
+import { Choice } from './Choice.tsx';
 import type { Team } from './team.ts';
 import { useLoading } from './useLoading.ts';
 import { Section, View } from './View.tsx';
@@ -72,33 +72,5 @@ function ActiveTeam() {
         </Button>
       </div>
     </>
-  );
-}
-
-interface Words {
-  title: string;
-  about: string;
-  isOn?: boolean;
-  disabled?: boolean;
-}
-
-/** A switch of this view alone: nothing else follows it yet. */
-function Choice({ title, about, isOn = false, disabled = false }: Words) {
-  const [checked, setChecked] = useState(isOn);
-  const id = title.toLowerCase().replaceAll(' ', '-');
-  return (
-    <div className="setting">
-      <div>
-        <Label htmlFor={id}>{title}</Label>
-        <small id={`${id}-about`}>{about}</small>
-      </div>
-      <Switch
-        id={id}
-        aria-describedby={`${id}-about`}
-        checked={checked}
-        onCheckedChange={setChecked}
-        disabled={disabled}
-      />
-    </div>
   );
 }

@@ -1,0 +1,88 @@
+import { Clock, Link, Unlink } from 'lucide-react';
+import { useState } from 'react';
+import { Input } from '../../kit/Field.tsx';
+import type { ControllerRow } from '../ControllerRow.ts';
+import { PLACEMENT_OPTIONS } from '../catalog.ts';
+import type { Playlist } from '../usePlaylist.ts';
+import { DeleteButton, PlayingSwitch, RenderTargets, TextField } from './parts.tsx';
+
+interface Options {
+  row: ControllerRow;
+  /** Its place in the playlist, from 0. */
+  at: number;
+  playlist: Playlist;
+}
+
+export function RowLine({ row, at, playlist }: Options) {
+  const { id, template, isLinked, placement } = row;
+  const { rows, moveRow, toggleRowLinked, setRowPlacement } = playlist;
+  const LinkIcon = isLinked ? Link : Unlink;
+  return (
+    <>
+      <b>{at + 1}</b>
+      <span className="move">
+        <button type="button" aria-label="Move up" disabled={at === 0} onClick={() => moveRow(id, 'up')}>
+          ▲
+        </button>
+        <button
+          type="button"
+          aria-label="Move down"
+          disabled={at === rows.length - 1}
+          onClick={() => moveRow(id, 'down')}
+        >
+          ▼
+        </button>
+      </span>
+      <button
+        type="button"
+        className="icon"
+        aria-label="Link"
+        aria-pressed={isLinked}
+        onClick={() => toggleRowLinked(id)}
+      >
+        <LinkIcon size={16} />
+      </button>
+      <span className="template">{template}</span>
+      <TextField row={row} field="f0" label="Name" playlist={playlist} />
+      <TextField row={row} field="f1" label="Title" playlist={playlist} />
+      <select
+        className="input"
+        aria-label="Placement"
+        value={placement}
+        onChange={({ target }) => setRowPlacement(id, target.value)}
+      >
+        {PLACEMENT_OPTIONS.map(({ value, label }) => (
+          <option key={value} value={value}>
+            {label}
+          </option>
+        ))}
+      </select>
+      <DurationField row={row} playlist={playlist} />
+      <RenderTargets row={row} playlist={playlist} />
+      <PlayingSwitch row={row} playlist={playlist} />
+      <DeleteButton row={row} playlist={playlist} />
+    </>
+  );
+}
+
+/** Shows what is typed for as long as somebody types, and then what it came to. */
+function DurationField({ row: { id, duration }, playlist }: Omit<Options, 'at'>) {
+  const [typed, setTyped] = useState<string>();
+  return (
+    <span className="duration">
+      <Clock size={15} />
+      <Input
+        type="number"
+        aria-label="Duration in seconds"
+        min={0}
+        max={999}
+        value={typed ?? duration}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          playlist.setRowDuration(id, target.value);
+        }}
+        onBlur={() => setTyped(undefined)}
+      />
+    </span>
+  );
+}
