@@ -11,7 +11,8 @@ import type {
 // colour of a picture's first pixel, so that a test steers it through the sender process's own messages. What a source
 // gives is its name: one word for each capture, the last one from then on.
 
-export const SLOW_BLUE = 1;
+/** Such a picture is on its way until the process is told to stop. */
+export const LASTING_BLUE = 1;
 export const FAILING_BLUE = 2;
 export const CRASHING_BLUE = 3;
 
@@ -28,6 +29,9 @@ export async function send({ name }: { name: string }): Promise<NdiSender> {
       timecode: String(frame.timecode),
       data: [...frame.data.subarray(0, 8)],
     });
+  const stopped = new Promise<void>((stop) => {
+    process.on('message', ({ type }: { type: string }) => type === 'stop' && stop());
+  });
   return {
     sourcename: () => `COMPUTER (${name})`,
     connections: () => 2,
@@ -35,7 +39,7 @@ export async function send({ name }: { name: string }): Promise<NdiSender> {
     video: async (frame) => {
       const [blue] = frame.data;
       if (blue === CRASHING_BLUE) process.exit(7);
-      if (blue === SLOW_BLUE) await pause(150);
+      if (blue === LASTING_BLUE) await stopped;
       if (blue === FAILING_BLUE) throw Object.assign(new Error('The adapter is gone'), { code: 'ADAPTER_GONE' });
       tell('video', frame);
     },

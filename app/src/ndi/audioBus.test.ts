@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { engineCore } from '../../../tests/support/engineCore.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
 import { nextBlock, setOutputAudioControls } from './audioBus.ts';
@@ -13,6 +13,12 @@ import {
   takeMicrophoneAudio,
 } from './microphones.ts';
 import { commandTestPattern } from './testPattern.ts';
+
+// The clocks stand still: else a busy computer lets time pass between one line and the next.
+for (const clock of [Date, performance]) {
+  const now = clock.now();
+  mock.method(clock, 'now', () => now);
+}
 
 const half = 24_000;
 const packet = (level: number, frames = half, change = {}) => ({

@@ -53,19 +53,17 @@ test('a failed send reaches its caller alone, and outputs run independently', as
   free();
 });
 
-test('the first sends of an output wait for the prebuffer once', async () => {
+test('the first sends of an output wait for the prebuffer once', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const sends = new SerializedSendBuffer({ prebufferMs: 40 });
-  const waits: number[] = [];
-  const send = () =>
-    sends.enqueue(
-      'a',
-      'audio',
-      async () => {},
-      ({ queueWaitMs }) => waits.push(queueWaitMs),
-    );
-  await Promise.all([send(), send()]);
-  await send();
+  const sent: string[] = [];
+  const send = (name: string) => sends.enqueue('a', 'audio', async () => sent.push(name));
+  const first = [send('one'), send('two')];
+  t.mock.timers.tick(39);
   await turn();
-  assert.ok(waits[0]! >= 35 && waits[1]! >= 35, `first sends waited ${waits}`);
-  assert.ok(waits[2]! < 20, `a later send waited ${waits[2]} ms`);
+  assert.deepEqual(sent, []);
+  t.mock.timers.tick(1);
+  await Promise.all(first);
+  await send('three');
+  assert.deepEqual(sent, ['one', 'two', 'three']);
 });

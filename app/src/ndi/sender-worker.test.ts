@@ -3,7 +3,7 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { afterEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
-import { FAILING_BLUE, SLOW_BLUE } from '../../../tests/support/fakeBinding.ts';
+import { FAILING_BLUE, LASTING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import { talkTo } from '../../../tests/support/helperTalk.ts';
 import type { SenderCommand } from './senderMessages.ts';
 
@@ -78,7 +78,7 @@ test('frames reach native code exactly, and every end is reported with its kind'
 test('stop lets running sends end in silence', async () => {
   const { post, heard, said } = await startSender();
   await heard(({ type }) => type === 'ready');
-  for (const id of [1, 2, 3, 4, 5, 6, 7]) post(picture(id, id === 1 ? SLOW_BLUE : 0));
+  for (const id of [1, 2, 3, 4, 5, 6, 7]) post(picture(id, LASTING_BLUE));
   await heard(({ type }) => type === 'video-dropped');
   post({ type: 'stop' });
   const [code] = await once(child, 'exit');

@@ -80,13 +80,22 @@ test('the tunnel speaks only to a server whose certificate verifies', async () =
   server.close();
 });
 
+const sign = join(folder, 'sign');
+/** What a script of `fakeFfmpeg` does `whenTold` happens now. */
+const tellFfmpeg = () => writeFileSync(sign, '');
+
 /** Takes pictures and sound like ffmpeg, and lives as its script says. */
 function fakeFfmpeg(script: string): string {
   const path = join(folder, `ffmpeg-${Math.random()}.cjs`);
   // A stream of the file system would keep it from ending for as long as no sound comes.
   const pipes = `const fs = require('node:fs'); const taken = [0, 0];
     process.stdin.on('data', (data) => (taken[0] += data.length));
-    new (require('node:net').Socket)({ fd: 3 }).on('data', (data) => (taken[1] += data.length));`;
+    new (require('node:net').Socket)({ fd: 3 }).on('data', (data) => (taken[1] += data.length));
+    const whenTold = (act) => {
+      if (!fs.existsSync('${sign}')) return void setTimeout(whenTold, 20, act);
+      fs.rmSync('${sign}');
+      act();
+    };`;
   writeFileSync(path, `#!${process.execPath}\n${pipes}\n${script}`);
   chmodSync(path, 0o755);
   return path;
@@ -135,11 +144,12 @@ test('a broadcast goes live, ends in an error that tells no secret, and connects
       if (taken[0] < 64 * 36 * 2 * 10 || taken[1] < 10 * 7680) return;
       clearInterval(ask);
       fs.writeSync(4, 'out_time_us=200000\\nprogress=continue\\n');
-      setTimeout(() => { fs.writeSync(2, process.argv.at(-1) + ': Broken pipe\\n'); process.exit(1); }, 300);
+      whenTold(() => { fs.writeSync(2, process.argv.at(-1) + ': Broken pipe\\n'); process.exit(1); });
     }, 10);`);
   await service.start(config);
   await assert.rejects(service.start(config), { code: 'RTMP_ALREADY_CONNECTED' });
   assert.ok((await reached('live')).startedAt);
+  tellFfmpeg();
   const { error, message } = await reached('error');
   assert.deepEqual([error?.code, message], ['RTMP_ENCODER_EXITED', '[RTMP endpoint]: Broken pipe']);
   await service.start({});
@@ -156,7 +166,7 @@ test('a server that takes nothing more is told after three seconds, and ends the
     const take = (time) => fs.writeSync(4, 'out_time_us=' + time + '\\nprogress=continue\\n');
     take(200000);
     setInterval(() => take(200000), 100);
-    setTimeout(() => take(400000), 1500);`);
+    whenTold(() => take(400000));`);
   const hold = setInterval(() => {}, 1000); // nothing else holds the process while it waits for the stream
   t.after(() => hold.unref());
   t.mock.timers.enable({ apis: ['setInterval'] });
@@ -166,6 +176,7 @@ test('a server that takes nothing more is told after three seconds, and ends the
   assert.equal(service.getStatus().message, 'Live');
   t.mock.timers.tick(1000);
   assert.match(service.getStatus().message, /taken nothing for 3 seconds/);
+  tellFfmpeg();
   while (service.getStatus().message !== 'Live') await once(service, 'status');
   t.mock.timers.tick(19_000);
   assert.equal(service.getStatus().state, 'live');
