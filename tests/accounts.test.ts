@@ -217,6 +217,7 @@ test('opens a team to its members only, and to a render token only to read and t
   const signedIn = await ask(hosted, 'POST /api/auth/login', { body: { ...invitee, password: 'secret' } });
   const headers = { 'X-Render-Token': signedIn.body.user.render_token };
   const { token } = invited.body.invitation;
+  assert.equal((await ask(hosted, 'GET /api/teams/invitations', { headers })).status, 401);
   assert.equal((await ask(hosted, 'POST /api/teams/invitations/accept', { headers, body: { token } })).status, 200);
   assert.equal((await ask(hosted, `GET ${path}/members`, { headers })).body.members.length, 2);
   assert.equal((await ask(hosted, `GET ${path}`, { headers })).status, 401);

@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
-import { connectPage, postJson } from './support/accounts.ts';
+import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -13,12 +13,14 @@ import { startTestServer, type TestServer } from './support/startTestServer.ts';
 let server: TestServer;
 let browser: Browser;
 let output: Socket;
+let operator: TestAccount;
 let renderToken: string;
 
 before(async () => {
   const desk = await startDesk();
   server = desk.server;
-  renderToken = desk.operator.render_token;
+  operator = desk.operator;
+  renderToken = operator.render_token;
   output = await connectPage(server.url, { renderToken });
   browser = await launchBrowser();
 });
@@ -289,6 +291,25 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await press('3');
   assert.equal(await selected.innerText(), '3');
   assert.equal(await page.locator('.run .row').count(), 3);
+  await page.close();
+});
+
+test('an operator who is invited to a team answers in the controller', async () => {
+  const chief = await registerAccount(server.url, 'chief@example.com');
+  for (const name of ['Harbour News', 'Night Desk']) {
+    const [, { team }] = await ask(server.url, 'POST /api/teams', chief.headers, { name });
+    await ask(server.url, `POST /api/teams/${team.id}/members/invite`, chief.headers, { email: operator.email });
+  }
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'People' }).click();
+  const line = (name: string) => page.getByRole('listitem').filter({ hasText: name });
+  await line('Harbour News').getByText('chief invites you to this team').waitFor();
+  await line('Harbour News').getByRole('button', { name: 'Accept' }).click();
+  await line('Harbour News').getByText('Team', { exact: true }).waitFor();
+  await line('Night Desk').getByRole('button', { name: 'Decline' }).click();
+  await line('Night Desk').waitFor({ state: 'detached' });
   await page.close();
 });
 

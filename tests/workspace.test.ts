@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
-import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -71,21 +71,15 @@ test('a new team gets its people, and graphics at the addresses that are copied 
   await page.locator('#teamList').getByText(MARKUP).click();
   await page.getByRole('dialog', { name: MARKUP }).waitFor();
 
-  const ben = await connectPage(server.url, { token: benToken });
-  const invitation = new Promise<{ token: string }>((heard) => ben.once('team:invitation', heard));
   await key(page, 'Invite Member').click();
   await page.getByLabel('Email Address').fill('ben@example.com');
   await page.getByLabel('Role').selectOption('Admin');
   assert.equal(await toldAfter(page, () => key(page, 'Send Invitation').click()), 'Invitation sent successfully!');
   await page.getByText('Pending Invitations (1)').waitFor();
-  const { token } = await invitation;
-  ben.disconnect();
-  const accepted = await postJson(
-    `${server.url}/api/teams/invitations/accept`,
-    { token },
-    { Cookie: `token=${benToken}` },
-  );
-  assert.equal(accepted.status, 200);
+  const ben = await openWorkspace({ token: benToken });
+  assert.equal(await toldAfter(ben, () => key(ben, 'Accept').click()), `You have joined ${MARKUP}!`);
+  await ben.locator('#teamList').getByText(MARKUP).waitFor();
+  await key(ben, 'Accept').waitFor({ state: 'detached' });
 
   const add = async (email: string) => {
     await key(page, 'Add Existing User').click();
@@ -173,6 +167,31 @@ test('a team is switched to, renamed, rid of people and invitations, and deleted
   assert.equal(await teams.locator('li').count(), 1);
   await teams.getByText("fay's Team").click();
   assert.equal(await remove(), 'Failed to delete team: Cannot delete your only team');
+});
+
+test('whoever is invited before having an account comes by the link, and declines or joins', async () => {
+  const ivy = await registerAccount(server.url, 'ivy@example.com');
+  const ask = (path: string, body: object) => postJson(`${server.url}/api/teams${path}`, body, ivy.headers);
+  const { team } = (await (await ask('', { name: 'Regatta' })).json()) as { team: { id: number } };
+  await ask(`/${team.id}/members/invite`, { email: 'jon@example.com' });
+  const page = await openWorkspace(ivy, { permissions: ['clipboard-read', 'clipboard-write'] });
+  await page.locator('#teamList').getByText('Regatta').click();
+  assert.equal(await toldAfter(page, () => key(page, 'Copy link').click()), 'Invitation link copied to clipboard!');
+  const link = (await page.evaluate('navigator.clipboard.readText()')) as string;
+
+  const jon = await (await browser.newContext()).newPage();
+  await jon.goto(link);
+  await jon.waitForURL('**/login');
+  const { token } = await registerAccount(server.url, 'jon@example.com');
+  await jon.context().addCookies([{ name: 'token', value: token, url: server.url }]);
+  await jon.goto(`${server.url}/dashboard`);
+  await jon.getByText('You are invited by ivy').waitFor();
+  jon.once('dialog', (question) => question.accept());
+  await key(jon, 'Decline').click();
+  await key(jon, 'Decline').waitFor({ state: 'detached' });
+  assert.equal(await jon.locator('#uselessInvitation').isVisible(), false);
+  await jon.goto(link);
+  await jon.getByText('The invitation of this link has been answered').waitFor();
 });
 
 test('a changed password and a new recovery code are the ones that sign in', async () => {

@@ -79,6 +79,11 @@ export class TeamController {
     response.json({ invitations: this.teams.getTeamInvitations(teamOf(request), callerOf(request)) });
   };
 
+  readonly getReceivedInvitations: RequestHandler = (request, response) => {
+    const token = asText(request.query.token);
+    response.json({ invitations: this.teams.getReceivedInvitations(callerOf(request), token) });
+  };
+
   readonly cancelInvitation: RequestHandler = (request, response) => {
     this.teams.cancelInvitation(leadingInteger(request.params.invitationId), callerOf(request));
     response.json({ success: true, message: 'Invitation cancelled' });

@@ -1,6 +1,7 @@
 import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
 import { newToken } from '../database/personalTeam.ts';
+import type { UserRecord } from './UserRepository.ts';
 
 export type TeamRole = 'owner' | 'admin' | 'member';
 export type InvitedRole = Exclude<TeamRole, 'owner'>;
@@ -65,6 +66,11 @@ export interface InvitationWithInviter extends TeamInvitation {
   invited_by_email: string;
 }
 
+/** An invitation as the invited account sees it. */
+export interface ReceivedInvitation extends InvitationWithInviter {
+  team_name: string;
+}
+
 export type NewInvitation = Pick<TeamInvitation, 'team_id' | 'email' | 'role' | 'token' | 'invited_by' | 'expires_at'>;
 
 const MEMBERSHIP = 'team_members.id, team_id, user_id, role, joined_at';
@@ -73,6 +79,13 @@ const MEMBER_ENTRIES = `
   SELECT ${MEMBERSHIP}, users.email, users.name
   FROM team_members JOIN users ON users.id = team_members.user_id
   WHERE team_members.team_id = ?`;
+
+const RECEIVED_INVITATIONS = `
+  SELECT team_invitations.*, teams.name AS team_name,
+    users.name AS invited_by_name, users.email AS invited_by_email
+  FROM team_invitations
+  JOIN teams ON teams.id = team_invitations.team_id
+  JOIN users ON users.id = team_invitations.invited_by`;
 
 /** The rows of teams, memberships and invitations; who may do what is the team service's business. */
 export class TeamRepository {
@@ -194,17 +207,19 @@ export class TeamRepository {
     return this.db.prepare<[number], TeamInvitation>('SELECT * FROM team_invitations WHERE id = ?').get(invitationId);
   }
 
-  findInvitationByToken(token: string): (InvitationWithInviter & { team_name: string }) | undefined {
+  findInvitationByToken(token: string): ReceivedInvitation | undefined {
+    return this.db.prepare<[string], ReceivedInvitation>(`${RECEIVED_INVITATIONS} WHERE token = ?`).get(token);
+  }
+
+  /** What an address was invited to since it has had its account, the newest first. */
+  getInvitationsTo({ email, created_at }: Pick<UserRecord, 'email' | 'created_at'>): ReceivedInvitation[] {
     return this.db
-      .prepare<[string], InvitationWithInviter & { team_name: string }>(
-        `SELECT team_invitations.*, teams.name AS team_name,
-          users.name AS invited_by_name, users.email AS invited_by_email
-        FROM team_invitations
-        JOIN teams ON teams.id = team_invitations.team_id
-        JOIN users ON users.id = team_invitations.invited_by
-        WHERE token = ?`,
+      .prepare<[string, string], ReceivedInvitation>(
+        `${RECEIVED_INVITATIONS}
+        WHERE team_invitations.email = ? AND team_invitations.created_at >= ?
+        ORDER BY team_invitations.created_at DESC, team_invitations.id DESC`,
       )
-      .get(token);
+      .all(email, created_at);
   }
 
   /** The invitations nobody has accepted yet, newest first; expired ones too until they are purged. */

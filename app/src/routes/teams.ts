@@ -10,6 +10,8 @@ export function registerTeamRoutes({ app, auth, container }: ServerContext): voi
   app.post('/api/teams', session, teams.createTeam);
   app.get('/api/teams/active', session, teams.getActiveTeam);
   app.post('/api/teams/switch/:teamId', session, teams.switchTeam);
+  // With an invitation comes its token, which render pages and their addresses mustn't get.
+  app.get('/api/teams/invitations', session, teams.getReceivedInvitations);
   app.get('/api/teams/:teamId', session, teams.getTeam);
   app.put('/api/teams/:teamId', session, teams.updateTeam);
   app.delete('/api/teams/:teamId', session, teams.deleteTeam);

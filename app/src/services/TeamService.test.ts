@@ -140,6 +140,27 @@ test('invites an address once, tells its account, and lets only that account in'
   refused(() => service.acceptInvitation(invitation.token, outsider), 'This invitation has already been accepted');
 });
 
+test('shows invitations to whom they were told, and to a later owner of the address only by their token', () => {
+  const received = (userId: number, token = '') => service.getReceivedInvitations(userId, token).map(({ id }) => id);
+  const told = service.inviteUser(team, owner, `outsider${round}@example.com`);
+  assert.deepEqual(received(outsider), [told.id]);
+  assert.deepEqual(received(outsider, told.token), [told.id]);
+  assert.deepEqual(received(member, told.token), []);
+  refused(() => service.cancelInvitation(told.id, member), NOT_ALLOWED);
+  service.cancelInvitation(told.id, outsider);
+  assert.deepEqual(received(outsider), []);
+
+  const email = `newcomer${round}@example.com`;
+  const early = service.inviteUser(team, owner, email);
+  const backdate = "UPDATE team_invitations SET created_at = datetime('now', '-1 minute') WHERE id = ?";
+  database.getDb().prepare(backdate).run(early.id);
+  const newcomer = users.create({ email }).id;
+  assert.deepEqual(received(newcomer), []);
+  assert.deepEqual(received(newcomer, early.token), [early.id]);
+  service.acceptInvitation(early.token, newcomer);
+  assert.deepEqual(received(newcomer, early.token), []);
+});
+
 test('ends an invitation after seven days and purges it when invitations are listed', (t) => {
   const invitation = service.inviteUser(team, owner, `outsider${round}@example.com`);
   const accepted = service.inviteUser(team, owner, `guest${round}@example.com`);
@@ -147,6 +168,7 @@ test('ends an invitation after seven days and purges it when invitations are lis
   const expiry = Date.parse(invitation.expires_at);
   t.mock.timers.enable({ apis: ['Date'], now: expiry + 1 });
   refused(() => service.acceptInvitation(invitation.token, outsider), 'This invitation has expired');
+  assert.deepEqual(service.getReceivedInvitations(outsider, invitation.token), []);
   refused(() => service.inviteUser(team, owner, invitation.email), 'An invitation has already been sent to this email');
   assert.deepEqual(service.getTeamInvitations(team, owner), []);
   assert.equal(teams.findInvitationById(invitation.id), undefined);

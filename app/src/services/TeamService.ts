@@ -3,6 +3,7 @@ import { parseStoredTime } from '../../shared/storedTime.ts';
 import type {
   InvitationWithInviter,
   InvitedRole,
+  ReceivedInvitation,
   TeamInvitation,
   TeamMemberEntry,
   TeamMembership,
@@ -143,8 +144,8 @@ export class TeamService {
     const invitation = this.teams.findInvitationByToken(token);
     if (!invitation) throw refusal('Invalid invitation token');
     if (invitation.accepted_at) throw refusal('This invitation has already been accepted');
-    if ((parseStoredTime(invitation.expires_at) ?? 0) < Date.now()) throw refusal('This invitation has expired');
-    if (this.users.findById(userId)?.email.toLowerCase() !== invitation.email.toLowerCase()) {
+    if (hasExpired(invitation)) throw refusal('This invitation has expired');
+    if (!this.isInvited(invitation, userId)) {
       throw refusal('This invitation was sent to a different email address', 403);
     }
     if (this.teams.findMember(invitation.team_id, userId)) throw refusal(ALREADY_MEMBER);
@@ -155,10 +156,32 @@ export class TeamService {
     });
   }
 
+  private isInvited({ email }: TeamInvitation, userId: number): boolean {
+    return this.users.findById(userId)?.email.toLowerCase() === email.toLowerCase();
+  }
+
+  /**
+   * What an account can accept or decline. Addresses aren't verified: whoever took one after it was invited has to know
+   * the token, from the inviter.
+   */
+  getReceivedInvitations(userId: number, token: string): ReceivedInvitation[] {
+    const told = this.teams.getInvitationsTo(this.users.findById(userId)!);
+    const handed = this.teams.findInvitationByToken(token);
+    const known = handed && told.every(({ id }) => id !== handed.id) ? [handed, ...told] : told;
+    return known.filter(
+      (invitation) =>
+        !invitation.accepted_at &&
+        !hasExpired(invitation) &&
+        this.isInvited(invitation, userId) &&
+        !this.teams.findMember(invitation.team_id, userId),
+    );
+  }
+
+  /** Takes it back, or declines it. */
   cancelInvitation(invitationId: number, userId: number): void {
     const invitation = this.teams.findInvitationById(invitationId);
     if (!invitation) throw refusal('Invitation not found', 404);
-    this.requireRole(invitation.team_id, userId, MANAGERS);
+    if (!this.isInvited(invitation, userId)) this.requireRole(invitation.team_id, userId, MANAGERS);
     this.teams.deleteInvitation(invitationId);
   }
 
@@ -263,6 +286,8 @@ function requireInvitedRole(role: string): InvitedRole {
   if (role !== 'admin' && role !== 'member') throw refusal('Invalid role. Must be "admin" or "member"');
   return role;
 }
+
+const hasExpired = ({ expires_at }: TeamInvitation) => (parseStoredTime(expires_at) ?? 0) < Date.now();
 
 /** The same clock time seven days on, also across a change of summer time. */
 function invitationExpiry(): string {

@@ -17,6 +17,15 @@ export interface Friend {
   name: string | null;
 }
 
+/** To a team that others are in. */
+export interface Invitation {
+  id: number;
+  token: string;
+  team_name: string;
+  invited_by_name: string;
+  invited_by_email: string;
+}
+
 export interface Message {
   sender_id: number;
   sender_email: string;
@@ -37,19 +46,31 @@ async function ask<T>(method: Method, path: string, body?: unknown): Promise<T> 
   return answer.data as T;
 }
 
-export async function readPeople(): Promise<{ friends: Friend[]; requests: Friend[]; teams: Partner[] }> {
-  const [{ friends }, { requests }, { teams }] = await Promise.all([
+interface People {
+  friends: Friend[];
+  requests: Friend[];
+  teams: Partner[];
+  invitations: Invitation[];
+}
+
+export async function readPeople(): Promise<People> {
+  const [{ friends }, { requests }, { teams }, { invitations }] = await Promise.all([
     ask<{ friends: Friend[] }>('GET', '/api/friends'),
     ask<{ requests: Friend[] }>('GET', '/api/friends/pending'),
     ask<{ teams: { id: number; name: string }[] }>('GET', '/api/teams'),
+    // Only a session gets these. A desktop that couldn't keep its own writes to its friends all the same.
+    ask<{ invitations: Invitation[] }>('GET', '/api/teams/invitations').catch(() => ({ invitations: [] })),
   ]);
-  return { friends, requests, teams: teams.map(({ id, name }) => ({ kind: 'team', id, name })) };
+  return { friends, requests, teams: teams.map(({ id, name }) => ({ kind: 'team', id, name })), invitations };
 }
 
 export const befriend = (email: string) => ask('POST', '/api/friends/request', { email });
 export const accept = ({ id }: Friend) => ask('POST', '/api/friends/accept', { requestId: id });
 export const decline = ({ id }: Friend) => ask('POST', '/api/friends/decline', { requestId: id });
 export const unfriend = ({ friend_id }: Friend) => ask('DELETE', `/api/friends/${friend_id}`);
+
+export const join = ({ token }: Invitation) => ask('POST', '/api/teams/invitations/accept', { token });
+export const stayOut = ({ id }: Invitation) => ask('DELETE', `/api/teams/invitations/${id}`);
 
 export async function readMessages({ kind, id }: Partner): Promise<Message[]> {
   const path = kind === 'team' ? `/api/message/team?teamId=${id}` : `/api/message/history/${id}`;

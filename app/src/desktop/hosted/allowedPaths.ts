@@ -3,7 +3,7 @@ const CHAT_PATHS = [
   /^\/api\/friends(\/pending|\/request|\/accept|\/decline|\/\d+)?$/,
   /^\/api\/message\/(send|history\/\d+|team|clear)$/,
   /^\/api\/templates\/share-package(\/[\da-fA-F-]{36})?$/,
-  /^\/api\/teams(\/\d+\/members|\/invitations\/accept|\/invitations\/\d+)?$/,
+  /^\/api\/teams(\/\d+\/members|\/invitations(\/accept|\/\d+)?)?$/,
 ];
 
 /** Dot segments are resolved; the host is never taken from the text. */

@@ -20,6 +20,8 @@ test('pages reach only the hosted paths made for them', () => {
     [normalizeRemoteApiPath, '/api/playlist-schedulerx', /^Unsupported scheduler API path/],
     [normalizeRemoteApiPath, '/api/teams', /^Unsupported desktop API path/],
     [normalizeRemoteChatApiPath, '/api/message/team?teamId=12', '/api/message/team?teamId=12'],
+    [normalizeRemoteChatApiPath, '/api/teams/invitations', '/api/teams/invitations'],
+    [normalizeRemoteChatApiPath, '/api/teams/invitations?token=1', /^Query strings are only supported/],
     [normalizeRemoteChatApiPath, `/api/templates/share-package/${id}`, `/api/templates/share-package/${id}`],
     [normalizeRemoteChatApiPath, '/api/message/team?teamId=12&x=1', /^Invalid team message history query/],
     [normalizeRemoteChatApiPath, '/api/message/team?teamId=', /^Invalid team message history query/],

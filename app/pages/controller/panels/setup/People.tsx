@@ -1,6 +1,16 @@
 import { type FormEvent, useCallback, useEffect, useState } from 'react';
 import { attempt, note } from '../../state/desk.ts';
-import { accept, befriend, decline, type Friend, type Partner, readPeople, unfriend } from '../../state/people.ts';
+import {
+  accept,
+  befriend,
+  decline,
+  type Friend,
+  join,
+  type Partner,
+  readPeople,
+  stayOut,
+  unfriend,
+} from '../../state/people.ts';
 import { Chat } from './Chat.tsx';
 
 type People = Awaited<ReturnType<typeof readPeople>>;
@@ -41,6 +51,17 @@ export function People() {
             kind={friend.email}
             open={() => setOpen(partnerOf(friend))}
             keys={[{ label: 'Remove', act: () => change(() => unfriend(friend)) }]}
+          />
+        ))}
+        {people.invitations.map((invitation) => (
+          <Line
+            key={`invitation ${invitation.id}`}
+            name={invitation.team_name}
+            kind={`${invitation.invited_by_name || invitation.invited_by_email} invites you to this team`}
+            keys={[
+              { label: 'Accept', act: () => change(() => join(invitation)) },
+              { label: 'Decline', act: () => change(() => stayOut(invitation)) },
+            ]}
           />
         ))}
         {people.requests.map((request) => (

@@ -2,6 +2,7 @@ import { get } from '../../../../pages/shared/api.ts';
 import { localDate } from '../localTimes.ts';
 import { closeDialog, copy, openDialog, part } from '../workspace/page.ts';
 import { fillList } from './fillList.ts';
+import { invitationLink } from './invitationLink.ts';
 import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
 import { roleName } from './words.ts';
 
@@ -72,7 +73,10 @@ function showMembers(members: TeamMember[], mayRemove: boolean): void {
   fillList('members', 'memberRow', rows);
 }
 
+let shownInvitations: Invitation[] = [];
+
 function showInvitations(invitations: Invitation[]): void {
+  shownInvitations = invitations;
   const rows = invitations.map(({ id, email, role, invited_by_name, invited_by_email, expires_at }) => ({
     id,
     texts: { email, role: roleName(role), inviter: invited_by_name || invited_by_email, expiry: localDate(expires_at) },
@@ -80,6 +84,12 @@ function showInvitations(invitations: Invitation[]): void {
   part('pendingInvitations').hidden = !invitations.length;
   part('invitationCount').textContent = String(invitations.length);
   fillList('invitations', 'invitationRow', rows);
+}
+
+/** For who has no account yet, and so can't find the invitation in a workspace. */
+export async function copyInvitationLink(invitationId: number): Promise<void> {
+  const { token } = shownInvitations.find(({ id }) => id === invitationId)!;
+  alert((await copy(invitationLink(token))) ? 'Invitation link copied to clipboard!' : 'Failed to copy link');
 }
 
 export async function copyBroadcastToken(): Promise<void> {

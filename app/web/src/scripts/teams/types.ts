@@ -26,4 +26,11 @@ export interface Invitation {
   expires_at: string;
   invited_by_name: string;
   invited_by_email: string;
+  /** What it is accepted with. */
+  token: string;
+}
+
+/** An invitation as the invited account sees it. */
+export interface ReceivedInvitation extends Invitation {
+  team_name: string;
 }

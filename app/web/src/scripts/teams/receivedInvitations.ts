@@ -1,0 +1,59 @@
+import { get, post, remove } from '../../../../pages/shared/api.ts';
+import { localDate } from '../localTimes.ts';
+import { part } from '../workspace/page.ts';
+import { attempt } from './attempt.ts';
+import { fillList } from './fillList.ts';
+import { linkedInvitation } from './invitationLink.ts';
+import { loadTeams } from './teamList.ts';
+import type { ReceivedInvitation } from './types.ts';
+import { roleName } from './words.ts';
+
+let received: ReceivedInvitation[] = [];
+
+/** Shows which teams invite this account. */
+export async function loadReceivedInvitations(): Promise<void> {
+  const linked = linkedInvitation.get();
+  const path = `/api/teams/invitations?token=${encodeURIComponent(linked)}`;
+  try {
+    received = (await get<{ invitations: ReceivedInvitation[] }>(path)).invitations;
+  } catch (error) {
+    console.error('The received invitations could not be loaded:', error);
+    return;
+  }
+  const isUseless = linked !== '' && !received.some(({ token }) => token === linked);
+  if (isUseless) linkedInvitation.forget();
+  part('uselessInvitation').hidden = !isUseless;
+  fillList('receivedInvitations', 'receivedInvitation', received.map(rowOf));
+}
+
+const rowOf = (invitation: ReceivedInvitation) => ({
+  id: invitation.id,
+  texts: {
+    name: invitation.team_name,
+    inviter: invitation.invited_by_name || invitation.invited_by_email,
+    role: roleName(invitation.role),
+    expiry: localDate(invitation.expires_at),
+  },
+});
+
+const findReceived = (invitationId: number) => received.find(({ id }) => id === invitationId)!;
+
+export async function acceptInvitation(invitationId: number): Promise<void> {
+  const { token, team_name } = findReceived(invitationId);
+  const joined = await attempt('accept invitation', () => post('/api/teams/invitations/accept', { token }));
+  if (!joined) return loadReceivedInvitations();
+  await Promise.all([showAnswered(token), loadTeams()]);
+  alert(`You have joined ${team_name}!`);
+}
+
+export async function declineInvitation(invitationId: number): Promise<void> {
+  const { token, team_name } = findReceived(invitationId);
+  if (!confirm(`Decline the invitation to ${team_name}?`)) return;
+  const path = `/api/teams/invitations/${invitationId}`;
+  if (await attempt('decline invitation', () => remove(path))) await showAnswered(token);
+}
+
+async function showAnswered(token: string): Promise<void> {
+  if (token === linkedInvitation.get()) linkedInvitation.forget();
+  await loadReceivedInvitations();
+}
