@@ -18,8 +18,8 @@ export interface MailServerStandIn {
   events: EventEmitter<{ sent: [ParsedMail] }>;
   /** How often somebody signed in to send. */
   signIns: number;
-  /** Says why a mail isn't taken; without it, all are. */
-  refuse?: ((recipient: string) => string | undefined) | undefined;
+  /** Says why a mail isn't taken, also after a while; without it, all are. */
+  refuse?: ((recipient: string) => string | undefined | Promise<string | undefined>) | undefined;
   /** Puts a mail into the mailbox, as it is or made from its parts. */
   deliver(mail: string | SendMailOptions): Promise<void>;
   mailbox: ReturnType<ReturnType<typeof startImap>['getMailbox']>;
@@ -44,8 +44,8 @@ export async function startMailServer(ports: [number, number] = [0, 0]): Promise
       if (username === email && given === password) done(null, { user: email });
       else done(new Error('Wrong user name or password'));
     },
-    onRcptTo({ address }, _session, done) {
-      const reason = standIn.refuse?.(address);
+    async onRcptTo({ address }, _session, done) {
+      const reason = await standIn.refuse?.(address);
       done(reason ? Object.assign(new Error(reason), { responseCode: 550 }) : null);
     },
     async onData(stream, _session, done) {
