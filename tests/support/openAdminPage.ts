@@ -10,8 +10,8 @@ export interface AdminDesk {
   browser: Browser;
   /** Headers that sign the administrator in. */
   headers: { Cookie: string };
-  /** The administrators' page in a browser of its own, with one of its views. */
-  open(view?: string): Promise<Page>;
+  /** The administrators' page in a browser of its own, with one of its views, also by way of another port. */
+  open(view?: string, url?: string): Promise<Page>;
   /** Puts a message of the website's contact page into the inbox, as old as the database is told. */
   writeContact(message: { name: string; email?: string; message?: string; age?: string }): void;
   stop(): Promise<void>;
@@ -29,12 +29,12 @@ export async function startAdminDesk(): Promise<AdminDesk> {
     server,
     browser,
     headers,
-    async open(view = 'mail') {
+    async open(view = 'mail', url = server.url) {
       const context = await browser.newContext({ locale: 'en-GB' });
       const [name, value] = headers.Cookie.split('=') as [string, string];
       await context.addCookies([{ name, value, url: server.url }]);
       const page = await context.newPage();
-      await page.goto(`${server.url}/admin#${view}`);
+      await page.goto(`${url}/admin#${view}`);
       return page;
     },
     writeContact({ name, email = 'ann@example.com', message = 'Does it key?', age = '-1 minute' }) {

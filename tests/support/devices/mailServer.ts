@@ -49,7 +49,9 @@ export async function startMailServer(ports: [number, number] = [0, 0]): Promise
       done(reason ? Object.assign(new Error(reason), { responseCode: 550 }) : null);
     },
     async onData(stream, _session, done) {
-      const mail = await simpleParser(await buffer(stream));
+      const received = await buffer(stream).catch(() => undefined);
+      if (!received) return; // hung up in the middle
+      const mail = await simpleParser(received);
       sent.push(mail);
       done();
       events.emit('sent', mail);

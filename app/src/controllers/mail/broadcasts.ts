@@ -3,6 +3,7 @@ import type { MailService } from '../../services/mail/MailService.ts';
 import { answerSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
 import { adminMailHandler } from './adminMailHandler.ts';
+import { sendOnce } from './sendOnce.ts';
 
 export const broadcastRoutes = (mail: () => MailService) => ({
   listTemplates: adminMailHandler((_request, response) => answerSlices(response, 'templates', mail().listTemplates())),
@@ -33,7 +34,8 @@ export const broadcastRoutes = (mail: () => MailService) => ({
   }),
 
   send: adminMailHandler(async (request, response) => {
-    const campaign = await mail().sendCampaign(bodyOf(request), request.user?.id);
+    const send = () => mail().sendCampaign(bodyOf(request), request.user?.id);
+    const campaign = await sendOnce(request, send);
     response.status(201).json({ ...deliveryOf(campaign), sent: campaign.sentCount });
   }),
 

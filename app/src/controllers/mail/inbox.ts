@@ -5,6 +5,7 @@ import { leadingInteger } from '../../utils/looseValues.ts';
 import { answerSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
 import { adminMailHandler } from './adminMailHandler.ts';
+import { sendOnce } from './sendOnce.ts';
 
 export const inboxRoutes = (mail: () => MailService) => ({
   overview: adminMailHandler((_request, response) => {
@@ -25,7 +26,8 @@ export const inboxRoutes = (mail: () => MailService) => ({
   }),
 
   reply: adminMailHandler(async (request, response) => {
-    const message = await mail().replyToInboxItem(...itemIn(request), bodyOf(request), request.user?.id);
+    const reply = () => mail().replyToInboxItem(...itemIn(request), bodyOf(request), request.user?.id);
+    const message = await sendOnce(request, reply);
     response.json({ success: true, message });
   }),
 

@@ -3,7 +3,7 @@ import { part } from '../desk/page.ts';
 import { updateSignalChain } from '../desk/signalChain.ts';
 import { state } from '../desk/state.ts';
 import { moveByKeys } from '../desk/tabKeys.ts';
-import { field } from './campaignForm.ts';
+import { field, website } from './campaignForm.ts';
 import { addBlock, moveBlock, renderBlocks, returnToBlocks, selectBlock } from './canvas.ts';
 import { defaultBlocks } from './emailBlocks.ts';
 import { changeBlock } from './inspector.ts';
@@ -23,7 +23,7 @@ export const BUILDER_CLICKS: Click[] = [
 
 /** The first e-mail on the canvas. */
 export function startBuilder(): void {
-  state.blocks = defaultBlocks();
+  state.blocks = defaultBlocks(website());
   state.selectedBlockId = state.blocks[0]!.id;
   bindBuilder();
   renderBlocks();

@@ -8,3 +8,6 @@ export const campaignForm = () => part<HTMLFormElement>('campaignForm');
 
 export const field = <Kind extends HTMLElement = HTMLInputElement>(name: CampaignField) =>
   campaignForm().elements.namedItem(name) as Element as Kind;
+
+/** What e-mails lead to; a site that runs by itself only knows where it was opened. */
+export const website = () => campaignForm().dataset.website || location.origin;

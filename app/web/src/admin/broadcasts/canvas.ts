@@ -1,8 +1,9 @@
 import { copyOf, note, part } from '../desk/page.ts';
 import { state } from '../desk/state.ts';
 import { showToast } from '../desk/toast.ts';
+import { blockPreview } from './blockHtml.ts';
+import { website } from './campaignForm.ts';
 import { type EmailBlock, makeBlock } from './emailBlocks.ts';
-import { blockPreview } from './emailHtml.ts';
 import { renderInspector } from './inspector.ts';
 import { updatePreview } from './stage.ts';
 
@@ -52,7 +53,7 @@ export function selectBlock(id: string): void {
 /** A new block comes after the selected one. */
 export function addBlock(type: string): void {
   if (state.customHtml !== undefined) return void showToast('Return to Torva blocks before adding a block.', 'error');
-  const block = makeBlock(type);
+  const block = makeBlock(type, website());
   const selectedAt = state.blocks.findIndex(({ id }) => id === state.selectedBlockId);
   state.blocks.splice(selectedAt < 0 ? state.blocks.length : selectedAt + 1, 0, block);
   state.selectedBlockId = block.id;

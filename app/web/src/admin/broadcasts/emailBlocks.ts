@@ -1,4 +1,4 @@
-import { part } from '../desk/page.ts';
+import { uniqueId } from '../desk/uniqueId.ts';
 
 /** One part of an e-mail, from the top to the bottom. */
 export interface EmailBlock {
@@ -71,12 +71,11 @@ const presets = (website: string): Record<string, Partial<EmailBlock>> => ({
   },
 });
 
-export function makeBlock(type: string): EmailBlock {
-  const kinds = presets(part('campaignForm').dataset.website || location.origin);
-  return { id: blockId(), type, ...COMMON, ...(kinds[type] ?? kinds.text) };
+/** Its links and pictures lead to the website. */
+export function makeBlock(type: string, website: string): EmailBlock {
+  const kinds = presets(website);
+  return { id: uniqueId('block'), type, ...COMMON, ...(kinds[type] ?? kinds.text) };
 }
 
-export const defaultBlocks = () => ['hero', 'text', 'button', 'footer'].map(makeBlock);
-
-/** A page that came over an open network has no `randomUUID`. */
-const blockId = () => crypto.randomUUID?.() ?? `block-${Date.now()}-${Math.random().toString(16).slice(2)}`;
+export const defaultBlocks = (website: string) =>
+  ['hero', 'text', 'button', 'footer'].map((type) => makeBlock(type, website));

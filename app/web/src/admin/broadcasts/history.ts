@@ -1,7 +1,7 @@
 import { wordsOf } from '../../../../pages/shared/api.ts';
 import { fillList } from '../../scripts/teams/fillList.ts';
 import { formatDate } from '../desk/dates.ts';
-import { note, part, setText } from '../desk/page.ts';
+import { note, part, say, setText } from '../desk/page.ts';
 import { unwrapArray } from '../desk/reading.ts';
 import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
@@ -11,16 +11,16 @@ const FOLLOW_MS = 2000;
 
 let next: ReturnType<typeof setTimeout> | undefined;
 
-export const isOnItsWay = ({ status }: DeskCampaign) => status === 'sending';
+const isOnItsWay = ({ status }: DeskCampaign) => status === 'sending';
 
 /** Shows what was sent. While a broadcast is on its way, the list follows it. */
 export async function loadCampaigns(): Promise<boolean> {
+  clearTimeout(next);
   try {
     const answer = await request(`${API}/campaigns`);
     state.campaigns = unwrapArray(answer, ['campaigns', 'items', 'results']).map(normalizeCampaign);
     renderCampaigns();
-    clearTimeout(next);
-    if (state.campaigns.some(isOnItsWay)) next = setTimeout(loadCampaigns, FOLLOW_MS);
+    if (state.campaigns.some(isOnItsWay)) followCampaigns();
     return true;
   } catch (error) {
     state.campaigns = [];
@@ -29,20 +29,26 @@ export async function loadCampaigns(): Promise<boolean> {
   }
 }
 
-/** A broadcast as the history has it in a moment. Where that doesn't answer, it is asked until it does. */
-export async function campaignInHistory(
-  isMeant: (campaign: DeskCampaign) => boolean,
-): Promise<DeskCampaign | undefined> {
-  do {
+export function followCampaigns(): void {
+  clearTimeout(next);
+  next = setTimeout(loadCampaigns, FOLLOW_MS);
+}
+
+/** A broadcast once nothing more of it is sent; undefined when the history doesn't have it. */
+export async function endInHistory(isMeant: (campaign: DeskCampaign) => boolean): Promise<DeskCampaign | undefined> {
+  for (;;) {
     clearTimeout(next);
     await new Promise((resolve) => setTimeout(resolve, FOLLOW_MS));
-  } while (!(await loadCampaigns()));
-  return state.campaigns.find(isMeant);
+    const isLoaded = await loadCampaigns();
+    const campaign = state.campaigns.find(isMeant);
+    if (isLoaded && !(campaign && isOnItsWay(campaign))) return campaign;
+  }
 }
 
 function renderCampaigns(error?: string): void {
   const { campaigns } = state;
   setText('campaignCount', campaigns.length === 1 ? '1 broadcast' : `${campaigns.length} broadcasts`);
+  say('deliveryProgress', campaigns.filter(isOnItsWay).map(progressOf).join(' '));
   fillList('campaignList', 'campaignLine', campaigns.map(campaignLine));
   if (campaigns.length > 0) return;
   part('campaignList').append(
@@ -60,6 +66,9 @@ const campaignLine = (campaign: DeskCampaign) => ({
     date: formatDate(campaign.createdAt),
   },
 });
+
+const progressOf = ({ name, sentCount }: DeskCampaign) =>
+  `“${name}” is on its way: ${sentCount ?? 0} delivered. It goes on when you leave this page.`;
 
 function stateLine({ status, audience, sentCount }: DeskCampaign): string {
   if (status === 'paused') return `Paused · ${sentCount ?? 0} delivered`;

@@ -2,7 +2,7 @@ import { formatDate } from '../desk/dates.ts';
 import { state } from '../desk/state.ts';
 import { showToast } from '../desk/toast.ts';
 import { updateManualRecipients } from './audiences.ts';
-import { CAMPAIGN_FIELDS, field } from './campaignForm.ts';
+import { CAMPAIGN_FIELDS, field, website } from './campaignForm.ts';
 import { renderBlocks } from './canvas.ts';
 import { defaultBlocks, type EmailBlock } from './emailBlocks.ts';
 import { setBuilderView } from './stage.ts';
@@ -38,7 +38,7 @@ export function loadLocalDraft(): void {
   const draft = readDraft();
   if (!draft) return void showToast('No local draft is saved in this browser.', 'error');
   for (const name of CAMPAIGN_FIELDS) fill(name, draft[name]);
-  state.blocks = Array.isArray(draft.blocks) ? draft.blocks : defaultBlocks();
+  state.blocks = Array.isArray(draft.blocks) ? draft.blocks : defaultBlocks(website());
   state.selectedBlockId = state.blocks[0]?.id;
   state.customHtml = draft.customHtml ?? undefined;
   state.activeTemplateId = draft.activeTemplateId ?? undefined;

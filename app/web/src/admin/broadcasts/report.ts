@@ -45,7 +45,7 @@ export async function resumeCampaign(key: HTMLElement): Promise<void> {
   key.textContent = 'Resuming…';
   await working(key, async () => {
     const isMeant = (campaign: DeskCampaign) => String(campaign.id) === id;
-    const answer = await deliver({ route: `campaigns/${id}/resume`, dialog: 'reportDialog', isMeant });
+    const answer = await deliver({ route: `campaigns/${id}/resume`, isMeant });
     showToast(`Delivery resumed. ${campaignIn(answer).sentCount ?? 0} messages delivered in total.`);
     closeDialog('reportDialog');
     await Promise.all([loadCampaigns(), loadOverview()]);

@@ -64,7 +64,6 @@ async function sendBroadcast(body: CampaignEntry): Promise<Loose> {
   return deliver({
     route: 'campaigns/send',
     body,
-    dialog: 'reviewDialog',
     isMeant: ({ id, subject }) => id > newest && subject === body.subject,
   });
 }
@@ -86,6 +85,9 @@ function broadcastBody(): CampaignEntry {
 
 function deliveryWords(answer: Loose): string {
   const count = firstPresent(answer, 'sent', 'sentCount', 'recipientCount');
+  if ((answer.campaign as Loose | undefined)?.status === 'paused') {
+    return `The delivery stopped after ${count} mails. Its report in the history resumes it.`;
+  }
   if (count === undefined) return 'Broadcast queued for delivery.';
   return `Broadcast sent to ${count} ${count === 1 ? 'recipient' : 'recipients'}.`;
 }

@@ -1,4 +1,4 @@
-export { part } from '../../scripts/workspace/page.ts';
+export { part, say } from '../../scripts/workspace/page.ts';
 
 /** Writes a value into the page; what isn't known leaves there what stands. */
 export function setText(id: string, value: unknown): void {

@@ -1,17 +1,27 @@
 import { ApiError } from '../../../../pages/shared/api.ts';
+import { uniqueId } from './uniqueId.ts';
 
 export const API = '/api/admin/mail';
 
 interface Options {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   body?: object;
+  /** It sends mail. The browser may repeat it when its connection breaks; the server doesn't. */
+  isMail?: boolean;
 }
 
 /** One request of the mail desk. It waits as long as the server works: a delivery takes minutes. */
-export async function request<Answer = unknown>(path: string, { method = 'GET', body }: Options = {}): Promise<Answer> {
+export async function request<Answer = unknown>(
+  path: string,
+  { method = 'GET', body, isMail = false }: Options = {},
+): Promise<Answer> {
   const response = await fetch(path, {
     method,
-    headers: { Accept: 'application/json', ...(body !== undefined && { 'Content-Type': 'application/json' }) },
+    headers: {
+      Accept: 'application/json',
+      ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      ...(isMail && { 'Idempotency-Key': uniqueId('mail') }),
+    },
     body: JSON.stringify(body),
   });
   const answer = await read(response);

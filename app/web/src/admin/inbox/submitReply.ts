@@ -29,7 +29,7 @@ function trimmed(id: string): string {
 async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
   setSystemStatus('Sending reply', 'busy');
   try {
-    await request(`${pathOf(message)}/reply`, { method: 'POST', body });
+    await request(`${pathOf(message)}/reply`, { method: 'POST', body, isMail: true });
   } catch (error) {
     setSystemStatus('Reply failed', 'error');
     if (isShown(message)) void loadConversation(message, renderTimeline);
