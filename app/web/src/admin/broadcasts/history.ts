@@ -48,7 +48,8 @@ export async function endInHistory(isMeant: (campaign: DeskCampaign) => boolean)
 function renderCampaigns(error?: string): void {
   const { campaigns } = state;
   setText('campaignCount', campaigns.length === 1 ? '1 broadcast' : `${campaigns.length} broadcasts`);
-  say('deliveryProgress', campaigns.filter(isOnItsWay).map(progressOf).join(' '));
+  const progress = campaigns.filter(isOnItsWay).map(progressOf).join(' ');
+  say('deliveryProgress', error ? `The delivery history doesn’t answer: ${error}` : progress);
   fillList('campaignList', 'campaignLine', campaigns.map(campaignLine));
   if (campaigns.length > 0) return;
   part('campaignList').append(
