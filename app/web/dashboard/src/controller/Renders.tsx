@@ -21,7 +21,7 @@ function Render({ output }: { output: 1 | 2 }) {
   const copyAddress = () => copyText(location.origin + path).catch(() => {});
   return (
     <div className="render">
-      <iframe title={name} src={`${path}?preview=1`} />
+      <iframe title={name} src={`${path}?preview=1`} tabIndex={-1} />
       <div className="over">
         <p>{name}</p>
         <div>
