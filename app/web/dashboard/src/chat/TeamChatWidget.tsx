@@ -3,34 +3,26 @@ import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button } from '../kit/Button.tsx';
 import { Input } from '../kit/Field.tsx';
-import { type ChatEntry, findActiveTeam, loadTeamHistory, sendChatMessage } from './messages.ts';
+import type { ChatEntry } from './messages.ts';
+import { useTeamChat } from './useTeamChat.ts';
 import './chat.css';
 
 /** The chat of the active team. Who has none sees nothing of it. */
 export function TeamChatWidget({ email }: { email: string }) {
-  const [teamId, setTeamId] = useState<number>();
-  const [entries, setEntries] = useState<ChatEntry[]>([]);
+  const { teamId, entries, send } = useTeamChat();
   const [text, setText] = useState('');
   const [isOpen, setOpen] = useState(false);
   const launcher = useRef<HTMLButtonElement>(null);
   const input = useRef<HTMLInputElement>(null);
-
-  useEffect(() => void findActiveTeam().then(setTeamId), []);
-  useEffect(() => {
-    if (teamId) void loadTeamHistory(teamId).then(setEntries);
-  }, [teamId]);
   if (!teamId) return null;
 
   const turn = (isOpen: boolean) => {
     flushSync(() => setOpen(isOpen));
     (isOpen ? input : launcher).current?.focus();
   };
-  const send = async (event: FormEvent) => {
+  const submit = async (event: FormEvent) => {
     event.preventDefault();
-    if (!text.trim()) return;
-    const entry = await sendChatMessage(teamId, text);
-    if (!entry) return;
-    setEntries((entries) => [...entries, entry]);
+    if (!text.trim() || !(await send(text))) return;
     setText((typed) => (typed === text ? '' : typed)); // the next message may have been begun
   };
 
@@ -50,7 +42,7 @@ export function TeamChatWidget({ email }: { email: string }) {
         </Button>
       </header>
       <Messages entries={entries} ownEmail={email} />
-      <form onSubmit={send}>
+      <form onSubmit={submit}>
         <Input
           dir="auto"
           placeholder="Type a message..."

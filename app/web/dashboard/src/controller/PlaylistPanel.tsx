@@ -37,11 +37,8 @@ export function PlaylistPanel({ playlist, isLive, pressRow }: Options) {
   );
 }
 
-function Transport({
-  playlist: { rows, selected, toggleRowPlaying, selectPreviousRow, selectNextRow },
-}: {
-  playlist: Playlist;
-}) {
+function Transport({ playlist }: { playlist: Playlist }) {
+  const { rows, selected, toggleRowPlaying, selectPreviousRow, selectNextRow } = playlist;
   return (
     <>
       <ToolbarButton

@@ -30,9 +30,9 @@ export const TEMPLATE_CATALOG = [
 ];
 
 export const PLACEMENT_OPTIONS = [
-  { value: 'bottom-left', label: 'Bottom Left' },
-  { value: 'bottom-right', label: 'Bottom Right' },
-  { value: 'top-left', label: 'Top Left' },
-  { value: 'top-right', label: 'Top Right' },
-  { value: 'center', label: 'Center' },
+  { id: 'bottom-left', label: 'Bottom Left' },
+  { id: 'bottom-right', label: 'Bottom Right' },
+  { id: 'top-left', label: 'Top Left' },
+  { id: 'top-right', label: 'Top Right' },
+  { id: 'center', label: 'Center' },
 ];

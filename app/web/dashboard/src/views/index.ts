@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
 import { ControllerView } from '../controller/ControllerView.tsx';
-import { AccountView } from './AccountView.tsx';
+import { AccountView } from './account/AccountView.tsx';
 import { ContactsView } from './ContactsView.tsx';
 import { HomeView } from './HomeView.tsx';
 import { SettingsView } from './SettingsView.tsx';

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { Label } from '../../kit/Field.tsx';
+import { Select } from '../../kit/Select.tsx';
 import { TEMPLATE_CATALOG } from '../catalog.ts';
 import { Modal, type ModalState } from './Modal.tsx';
 
@@ -21,18 +22,7 @@ export function InsertMultipleDialog({ insertRows, ...state }: Options) {
     <Modal title="Insert Multiple Items" {...state}>
       <div className="f">
         <Label htmlFor="insert-template">Template</Label>
-        <select
-          id="insert-template"
-          className="input"
-          value={template}
-          onChange={({ target }) => setTemplate(target.value)}
-        >
-          {TEMPLATE_CATALOG.map(({ id, label }) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
-        </select>
+        <Select id="insert-template" options={TEMPLATE_CATALOG} value={template} onPick={setTemplate} />
       </div>
       <div className="f">
         <Label htmlFor="insert-names">Names (one per line)</Label>

@@ -1,62 +1,40 @@
 import { Clock, Link, Unlink } from 'lucide-react';
 import { useState } from 'react';
 import { Input } from '../../kit/Field.tsx';
-import type { ControllerRow } from '../ControllerRow.ts';
+import { Select } from '../../kit/Select.tsx';
 import { PLACEMENT_OPTIONS } from '../catalog.ts';
-import type { Playlist } from '../usePlaylist.ts';
-import { DeleteButton, PlayingSwitch, RenderTargets, TextField } from './parts.tsx';
+import { DeleteButton, type PartOptions, PlayingSwitch, RenderTargets, TextField } from './parts.tsx';
 
-interface Options {
-  row: ControllerRow;
+interface Options extends PartOptions {
   /** Its place in the playlist, from 0. */
   at: number;
-  playlist: Playlist;
 }
 
 export function RowLine({ row, at, playlist }: Options) {
   const { id, template, isLinked, placement } = row;
-  const { rows, moveRow, toggleRowLinked, setRowPlacement } = playlist;
   const LinkIcon = isLinked ? Link : Unlink;
   return (
     <>
       <b>{at + 1}</b>
-      <span className="move">
-        <button type="button" aria-label="Move up" disabled={at === 0} onClick={() => moveRow(id, 'up')}>
-          ▲
-        </button>
-        <button
-          type="button"
-          aria-label="Move down"
-          disabled={at === rows.length - 1}
-          onClick={() => moveRow(id, 'down')}
-        >
-          ▼
-        </button>
-      </span>
+      <MoveButtons row={row} at={at} playlist={playlist} />
       <button
         type="button"
         className="icon"
         aria-label="Link"
         aria-pressed={isLinked}
-        onClick={() => toggleRowLinked(id)}
+        onClick={() => playlist.toggleRowLinked(id)}
       >
         <LinkIcon size={16} />
       </button>
       <span className="template">{template}</span>
       <TextField row={row} field="f0" label="Name" playlist={playlist} />
       <TextField row={row} field="f1" label="Title" playlist={playlist} />
-      <select
-        className="input"
+      <Select
         aria-label="Placement"
+        options={PLACEMENT_OPTIONS}
         value={placement}
-        onChange={({ target }) => setRowPlacement(id, target.value)}
-      >
-        {PLACEMENT_OPTIONS.map(({ value, label }) => (
-          <option key={value} value={value}>
-            {label}
-          </option>
-        ))}
-      </select>
+        onPick={(placement) => playlist.setRowPlacement(id, placement)}
+      />
       <DurationField row={row} playlist={playlist} />
       <RenderTargets row={row} playlist={playlist} />
       <PlayingSwitch row={row} playlist={playlist} />
@@ -65,8 +43,19 @@ export function RowLine({ row, at, playlist }: Options) {
   );
 }
 
+const MoveButtons = ({ row: { id }, at, playlist: { rows, moveRow } }: Options) => (
+  <span className="move">
+    <button type="button" aria-label="Move up" disabled={at === 0} onClick={() => moveRow(id, 'up')}>
+      ▲
+    </button>
+    <button type="button" aria-label="Move down" disabled={at === rows.length - 1} onClick={() => moveRow(id, 'down')}>
+      ▼
+    </button>
+  </span>
+);
+
 /** Shows what is typed for as long as somebody types, and then what it came to. */
-function DurationField({ row: { id, duration }, playlist }: Omit<Options, 'at'>) {
+function DurationField({ row: { id, duration }, playlist }: PartOptions) {
   const [typed, setTyped] = useState<string>();
   return (
     <span className="duration">

@@ -54,7 +54,7 @@ export function Toolbar({ playlist, isLive, toggleLive, isCopying, startCopyAttr
 
   return (
     <>
-      <div className="tools" role="toolbar" aria-label="Playlist tools">
+      <div className="tools">
         <ToolbarMenu trigger={<ToolbarButton icon={Folder} label="File" dropdown />}>
           <ToolbarMenuItem icon={Save} label="Save Project" onClick={() => setOpen('save')} />
           <ToolbarMenuItem icon={FolderOpen} label="Open Project" onClick={() => setOpen('load')} />

@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react';
+import { type ChatEntry, findActiveTeam, loadTeamHistory, sendChatMessage } from './messages.ts';
+
+/** What the active team wrote to each other; without one there is no `teamId`. */
+export function useTeamChat() {
+  const [teamId, setTeamId] = useState<number>();
+  const [entries, setEntries] = useState<ChatEntry[]>([]);
+  useEffect(() => void findActiveTeam().then(setTeamId), []);
+  useEffect(() => {
+    if (teamId) void loadTeamHistory(teamId).then(setEntries);
+  }, [teamId]);
+
+  /** Tells whether it got there. */
+  const send = async (text: string): Promise<boolean> => {
+    const entry = await sendChatMessage(teamId!, text);
+    if (entry) setEntries((entries) => [...entries, entry]);
+    return entry !== undefined;
+  };
+  return { teamId, entries, send };
+}
