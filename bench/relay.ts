@@ -14,7 +14,13 @@ const WARM_UP = 500;
 const PAUSE_MS = 5;
 const PRESSURE_MS = 5000;
 const IN_FLIGHT = 16;
-const COMMAND = { template: 'RU3/RU3.html', itemId: '12', f0: 'Maria Lopez', f1: 'Mayor', animation: 'animate-in' };
+export const COMMAND = {
+  template: 'RU3/RU3.html',
+  itemId: '12',
+  f0: 'Maria Lopez',
+  f1: 'Mayor',
+  animation: 'animate-in',
+};
 
 export const name = `Graphics update: from the POST to its event in a render page, ${PAGES} pages connected`;
 
@@ -72,7 +78,7 @@ async function measure(url: string, auth: { renderToken: string }, headers: Reco
 }
 
 /** All pages but the measured one, in a process of their own as browsers are. */
-async function seatAudience(url: string, renderToken: string): Promise<ChildProcess> {
+export async function seatAudience(url: string, renderToken: string): Promise<ChildProcess> {
   const audience = fork(join(import.meta.dirname, 'support/audience.ts'), [url, renderToken, String(PAGES - 1)]);
   await once(audience, 'message');
   return audience;

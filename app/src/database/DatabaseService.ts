@@ -11,8 +11,11 @@ import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
 import { indexes, tables } from './schema/index.ts';
 
-/** In pages of 4 KB. Only a thread that got stuck lets the log grow so long. */
-const LONGEST_LOG = 25_000;
+/**
+ * In pages of 4 KB. The log begins anew once nobody writes for a moment, so it has room for a whole broadcast; only a
+ * thread that got stuck lets it grow longer.
+ */
+const LONGEST_LOG = 100_000;
 const USUAL_LOG = 1000;
 const LONGEST_CLOSE_MS = 2000;
 

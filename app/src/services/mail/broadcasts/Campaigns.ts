@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { stripHtml } from '../../../../shared/htmlText.ts';
 import type { FullCampaign, MailAudience, MailCampaign } from '../../../../shared/mail/broadcasts.ts';
 import { AudienceRepository } from '../../../repositories/mail/AudienceRepository.ts';
@@ -62,6 +63,7 @@ export class Campaigns {
       },
       recipients,
     );
+    await setImmediate(); // to write down a thousand readers is enough for one turn
     return this.deliverCampaign(id, adminId);
   }
 
