@@ -17,8 +17,9 @@ afterEach(() => {
 });
 after(() => desk.close());
 
+/** By an administrator who is deleted meanwhile. */
 const send = (entry: Partial<CampaignEntry>) =>
-  desk.mail.sendCampaign({ subject: 'Tonight', html: '<p>Hi {{ NAME }}</p>', ...entry });
+  desk.mail.sendCampaign({ subject: 'Tonight', html: '<p>Hi {{ NAME }}</p>', ...entry }, 4711);
 const readers = (count: number) => Array.from({ length: count }, (_, index) => `reader${index}@example.com`);
 const statuses = ({ recipients }: { recipients: { status: string }[] }) => recipients.map(({ status }) => status);
 
@@ -132,4 +133,24 @@ test('whom the mail server refuses has failed, and the others get their mail', a
   const none = await send({ recipients: 'ann@example.com' });
   assert.equal(none.status, 'failed');
   assert.deepEqual(await desk.mail.resumeCampaign(none.id), none);
+});
+
+test('without a way to the mail server everybody waits, and a resume reaches them', async () => {
+  const password = desk.db.prepare('SELECT smtp_password_encrypted FROM mail_accounts').pluck().get();
+  const store = desk.db.prepare('UPDATE mail_accounts SET smtp_password_encrypted = ?');
+  store.run('v1.of.another.key');
+  await assert.rejects(send({ recipients: readers(2) }), /could not be decrypted/);
+  const { id, status } = desk.mail.listCampaigns()[0]!;
+  assert.deepEqual([status, statuses(desk.mail.getCampaign(id))], ['paused', ['queued', 'queued']]);
+  store.run(password);
+  assert.equal((await desk.mail.resumeCampaign(id)).sentCount, 2);
+});
+
+test('what the mail server has taken counts as sent, even when our copy is lost', async (t) => {
+  const logged = t.mock.method(console, 'error', () => {});
+  desk.db.exec("CREATE TRIGGER full BEFORE INSERT ON mail_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  t.after(() => desk.db.exec('DROP TRIGGER full'));
+  const { sentCount } = await send({ recipients: readers(2) });
+  assert.equal(sentCount, 2);
+  assert.match(logged.mock.calls[0]!.arguments[0], /A broadcast's mail was sent, but not stored: disk is full/);
 });
