@@ -7,7 +7,10 @@ import type { ServerContext } from './context.ts';
 
 const ROOT = '/api/admin/mail';
 
-/** The mail desk, for administrators, and the way out of its broadcasts, for everybody. Its service is built with the first request that needs it. */
+/**
+ * The mail desk, for administrators, and the way out of its broadcasts, for everybody. Its service is built with the
+ * first request that needs it.
+ */
 export function registerMailRoutes({ app, auth, container }: ServerContext): void {
   const mail = () => container.resolve('mailService');
   const inbox = inboxRoutes(mail);

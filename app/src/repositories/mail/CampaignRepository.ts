@@ -103,7 +103,10 @@ export class CampaignRepository {
   }
 
   toDeliver(id: number): CampaignRow | undefined {
-    return this.db.prepare<[number], CampaignRow>('SELECT * FROM mail_campaigns WHERE id = ?').get(id);
+    const sql = `
+      SELECT id, account_id, subject, html_body, coalesce(text_body, '') AS text_body, created_by
+      FROM mail_campaigns WHERE id = ?`;
+    return this.db.prepare<[number], CampaignRow>(sql).get(id);
   }
 
   queued(campaignId: number): QueuedRecipient[] {
