@@ -89,8 +89,10 @@ test('each letter goes to the rundown with its whole row, and nothing else does'
   page.on('request', (request) => {
     if (request.url().endsWith('/api/playlist/update')) sent.push(request.postDataJSON());
   });
+  const last = page.waitForRequest((request) => /"f1":"Hi"/.test(request.postData() ?? ''));
   await row.getByPlaceholder('Title').pressSequentially('Hi');
   await row.getByRole('switch').click();
+  await last;
   const { id } = sent[0] as { id: string };
   assert.match(id, /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/);
   const changed = { id, template: 'Weather', placement: 'top-right', renderTarget: '2', duration: 12 };

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Rows } from './rows/Rows.tsx';
 import { ToolbarButton, ToolbarSeparator } from './toolbar/ToolbarButton.tsx';
 import type { Playlist } from './usePlaylist.ts';
+import './playlist.css';
 
 interface Options {
   playlist: Playlist;
@@ -31,7 +32,12 @@ export function PlaylistPanel({ playlist, isLive, pressRow }: Options) {
       {length ? <Rows playlist={playlist} isGrid={isGrid} pressRow={pressRow} /> : <NoItems />}
       <footer>
         <b>{length === 1 ? '1 item' : `${length} items`}</b>
-        <kbd>Space</kbd> <span>Play/Stop</span> <kbd>↑</kbd> <kbd>↓</kbd> <span>Navigate</span>
+        <span>
+          <kbd>Space</kbd> Play/Stop
+        </span>
+        <span>
+          <kbd>↑</kbd> <kbd>↓</kbd> Navigate
+        </span>
       </footer>
     </div>
   );

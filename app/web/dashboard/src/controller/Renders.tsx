@@ -1,5 +1,6 @@
 import { copyText } from '../../../../pages/shared/desktop.ts';
 import { Button } from '../kit/Button.tsx';
+import './renders.css';
 
 export const Renders = ({ clearChannels }: { clearChannels(): void }) => (
   <>

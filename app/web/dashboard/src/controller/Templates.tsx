@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { TEMPLATE_CATALOG } from './catalog.ts';
+import './templates.css';
 
 export function Templates({ addRow }: { addRow(template: string): void }) {
   const [lastId, setLastId] = useState<string>();

@@ -1,5 +1,6 @@
 import { ChevronDown, type LucideIcon } from 'lucide-react';
 import type { ComponentProps } from 'react';
+import './toolbar.css';
 
 interface Options {
   icon: LucideIcon;
@@ -18,4 +19,4 @@ export const ToolbarButton = ({ icon: Icon, label, active, dropdown, ...rest }: 
   </button>
 );
 
-export const ToolbarSeparator = () => <hr />;
+export const ToolbarSeparator = () => <hr className="toolbar-separator" />;
