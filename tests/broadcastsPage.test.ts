@@ -41,6 +41,14 @@ const toast = (page: Page, words: string) =>
   page.locator('#adminToast').getByText(words).waitFor({ state: 'attached' });
 const kinds = (page: Page) => canvas(page).locator('.kind').allTextContents();
 
+/** The view with a sender to choose. */
+async function openBroadcasts(url?: string): Promise<Page> {
+  const page = await desk.open('broadcasts', url);
+  await hasSenders(page);
+  return page;
+}
+const hasSenders = (page: Page) => page.locator('#campaignSender option').nth(1).waitFor({ state: 'attached' });
+
 async function writeTo(page: Page, recipients: string, subject: string): Promise<void> {
   await setup(page).getByLabel('Audience').selectOption('manual');
   await setup(page).getByLabel('Manual recipients').fill(recipients);
@@ -54,7 +62,7 @@ async function send(page: Page): Promise<void> {
 }
 
 test('a broadcast is built from blocks, looked at, checked and sent, and reported', async () => {
-  const page = await desk.open('broadcasts');
+  const page = await openBroadcasts();
   page.on('dialog', (box) => assert.fail(`A script of an e-mail says ${box.message()}`));
   assert.deepEqual(await kinds(page), ['hero', 'text', 'button', 'footer']);
 
@@ -119,7 +127,7 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
 });
 
 test('a draft and a template bring a broadcast back, also a template that was deleted since', async () => {
-  const page = await desk.open('broadcasts');
+  const page = await openBroadcasts();
   const asked: string[] = [];
   page.on('dialog', (box) => {
     asked.push(box.message());
@@ -131,7 +139,7 @@ test('a draft and a template bring a broadcast back, also a template that was de
   await writeTo(page, 'ann@example.com', 'Draft');
   await key(page, 'Save local draft').click();
   await page.reload();
-  await page.locator('#campaignSender option').nth(1).waitFor({ state: 'attached' });
+  await hasSenders(page);
   await key(page, 'Load local draft').click();
   await toast(page, 'Draft restored from ');
   await canvas(page).getByRole('heading', { name: 'Kept', includeHidden: true }).waitFor();
@@ -180,7 +188,7 @@ test('a draft and a template bring a broadcast back, also a template that was de
 
 test('a delivery that outlives the connection is followed to its end, and nobody gets two mails', async () => {
   const proxy = await startProxy('POST /api/admin/mail/campaigns/send');
-  const page = await desk.open('broadcasts', proxy.url);
+  const page = await openBroadcasts(proxy.url);
   let goOn = () => {};
   const held = new Promise<void>((resolve) => {
     goOn = resolve;
@@ -242,7 +250,7 @@ test('a paused delivery is resumed from its report', async () => {
     UPDATE mail_campaign_recipients SET status = 'queued'
       WHERE campaign_id = (SELECT id FROM mail_campaigns WHERE subject = 'Cut short')`);
   db.close();
-  const page = await desk.open('broadcasts');
+  const page = await openBroadcasts();
   page.on('dialog', (box) => box.accept());
   await page.locator('.sent', { hasText: 'Paused · 0 delivered' }).click();
   await key(page, 'Resume queued delivery').click();
