@@ -1,32 +1,22 @@
-import { wordsOf } from '../../../../pages/shared/api.ts';
 import { fillList } from '../../scripts/teams/fillList.ts';
 import { formatDate } from '../desk/dates.ts';
+import { loadList } from '../desk/loadList.ts';
 import { note, part, say, setText } from '../desk/page.ts';
-import { unwrapArray } from '../desk/reading.ts';
-import { API, request } from '../desk/request.ts';
+import type { Loose } from '../desk/reading.ts';
 import { state } from '../desk/state.ts';
 import { type DeskCampaign, normalizeCampaign } from './records.ts';
 
 const FOLLOW_MS = 2000;
 
 let next: ReturnType<typeof setTimeout> | undefined;
+let isFollowed = false;
 
 const isOnItsWay = ({ status }: DeskCampaign) => status === 'sending';
 
 /** Shows what was sent. While a broadcast is on its way, the list follows it. */
-export async function loadCampaigns(): Promise<boolean> {
+export function loadCampaigns(): Promise<boolean> {
   clearTimeout(next);
-  try {
-    const answer = await request(`${API}/campaigns`);
-    state.campaigns = unwrapArray(answer, ['campaigns', 'items', 'results']).map(normalizeCampaign);
-    renderCampaigns();
-    if (state.campaigns.some(isOnItsWay)) followCampaigns();
-    return true;
-  } catch (error) {
-    state.campaigns = [];
-    renderCampaigns(wordsOf(error));
-    return false;
-  }
+  return loadList('campaigns', ['campaigns', 'items', 'results'], renderCampaigns);
 }
 
 export function followCampaigns(): void {
@@ -45,8 +35,12 @@ export async function endInHistory(isMeant: (campaign: DeskCampaign) => boolean)
   }
 }
 
-function renderCampaigns(error?: string): void {
-  const { campaigns } = state;
+function renderCampaigns(entries: Loose[], error?: string): void {
+  const campaigns = entries.map(normalizeCampaign);
+  state.campaigns = campaigns;
+  // One look that fails doesn't end it.
+  isFollowed = error ? isFollowed : campaigns.some(isOnItsWay);
+  if (isFollowed) followCampaigns();
   setText('campaignCount', campaigns.length === 1 ? '1 broadcast' : `${campaigns.length} broadcasts`);
   const progress = campaigns.filter(isOnItsWay).map(progressOf).join(' ');
   say('deliveryProgress', error ? `The delivery history doesn’t answer: ${error}` : progress);

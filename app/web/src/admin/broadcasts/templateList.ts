@@ -1,26 +1,15 @@
-import { wordsOf } from '../../../../pages/shared/api.ts';
 import { fillList } from '../../scripts/teams/fillList.ts';
 import { formatRelativeDate } from '../desk/dates.ts';
+import { loadList } from '../desk/loadList.ts';
 import { note, part } from '../desk/page.ts';
-import { unwrapArray } from '../desk/reading.ts';
-import { API, request } from '../desk/request.ts';
+import type { Loose } from '../desk/reading.ts';
 import { state } from '../desk/state.ts';
 import { normalizeTemplate } from './records.ts';
 
-export async function loadTemplates(): Promise<boolean> {
-  try {
-    const answer = await request(`${API}/templates`);
-    state.templates = unwrapArray(answer, ['templates', 'items', 'results']).map(normalizeTemplate);
-    renderTemplates();
-    return true;
-  } catch (error) {
-    state.templates = [];
-    renderTemplates(wordsOf(error));
-    return false;
-  }
-}
+export const loadTemplates = () => loadList('templates', ['templates', 'items', 'results'], renderTemplates);
 
-function renderTemplates(error?: string): void {
+function renderTemplates(entries: Loose[], error?: string): void {
+  state.templates = entries.map(normalizeTemplate);
   const cards = state.templates.map(({ id, name, subject, updatedAt }) => ({
     id,
     marks: { templateId: String(id) },

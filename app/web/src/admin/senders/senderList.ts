@@ -1,27 +1,16 @@
-import { wordsOf } from '../../../../pages/shared/api.ts';
 import { formatDate } from '../desk/dates.ts';
+import { loadList } from '../desk/loadList.ts';
 import { copyOf, note, part, setText } from '../desk/page.ts';
-import { unwrapArray } from '../desk/reading.ts';
-import { API, request } from '../desk/request.ts';
+import type { Loose } from '../desk/reading.ts';
 import { state } from '../desk/state.ts';
 import { type DeskSender, isReady, normalizeAccount } from './deskSender.ts';
 import { renderAccountSelect } from './senderSelect.ts';
 
-export async function loadAccounts(): Promise<boolean> {
-  try {
-    const answer = await request(`${API}/accounts`);
-    state.accounts = unwrapArray(answer, ['accounts', 'senders', 'items']).map(normalizeAccount);
-    renderAccounts();
-    return true;
-  } catch (error) {
-    state.accounts = [];
-    renderAccounts(wordsOf(error));
-    return false;
-  }
-}
+export const loadAccounts = () => loadList('accounts', ['accounts', 'senders', 'items'], renderAccounts);
 
-function renderAccounts(error?: string): void {
-  const { accounts } = state;
+function renderAccounts(entries: Loose[], error?: string): void {
+  const accounts = entries.map(normalizeAccount);
+  state.accounts = accounts;
   setText('activeSenders', accounts.filter(({ isActive }) => isActive).length);
   for (const select of ['campaignSender', 'replySender']) renderAccountSelect(select, 'Choose sender');
   setText('inboxSummary', inboxSummary(accounts.filter(({ imapHost }) => imapHost).length));
