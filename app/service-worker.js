@@ -13,8 +13,11 @@ const FRESH_PATHS = [
   '/Prompter.html',
 ];
 const NEVER_STORED = /^\/(api|downloads|functions|1|2)\/|socket\.io/;
-/** The desktop decides what its window does at a login page: it has to see the request. */
-const UNTOUCHED = /socket\.io|^(\/website)?\/login$|^\/api\/tricaster-connections\/[^/]+\/waveform$/i;
+/**
+ * The desktop decides what its window does at a login page: it has to see the request. And what a page gives up frees its
+ * connection only when it never went through here: a few slow media would take all that the browser opens.
+ */
+const UNTOUCHED = /socket\.io|^(\/website)?\/login$|^\/api\/tricaster-connections\/[^/]+\//i;
 const WRITING_METHODS = ['POST', 'PUT', 'PATCH', 'DELETE'];
 
 function shouldCacheRequest(request) {

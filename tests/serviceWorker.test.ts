@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import { portOf } from '../app/src/listening.ts';
+import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -9,7 +14,7 @@ let browser: Browser;
 let page: Page;
 
 before(async () => {
-  server = await startTestServer({ desktop: true });
+  ({ server } = await startDesk());
   browser = await launchBrowser();
   page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
@@ -48,6 +53,26 @@ test('static files are kept, live pages, interfaces and errors are not', async (
     (await stored()).filter((path) => paths.includes(path)),
     ['/controller-design.css'],
   );
+});
+
+test('what was asked of a source that hangs, and given up, leaves the connections to others', async () => {
+  const hanging = createServer(() => {}).listen(0, '127.0.0.2');
+  after(() => hanging.close().closeAllConnections());
+  await once(hanging, 'listening');
+  const source = {
+    name: 'Hanging',
+    url: `http://127.0.0.2:${portOf(hanging)}`,
+    sourceType: 'media_server',
+    auth: 'a word',
+  };
+  const added = await postJson(`${server.url}/api/tricaster-connections`, source);
+  const { connection } = (await added.json()) as { connection: { id: number } };
+  const address = `/api/tricaster-connections/${connection.id}/media?turn=`;
+  await page.evaluate(`Promise.allSettled(Array.from({ length: 12 }, (_, turn) =>
+    fetch('${address}' + turn, { signal: AbortSignal.timeout(500) })))`);
+  assert.equal((await ask('/api/version'))[0], 200);
+  const stillAsked = await new Promise((resolve) => hanging.getConnections((_error, count) => resolve(count)));
+  assert.ok(stillAsked, 'the source had not answered yet');
 });
 
 test('a new worker clears away older generations and nothing else', async () => {

@@ -154,6 +154,7 @@ Object.assign(window, {
   __torvaStartNdiVideo: (itemId: string) => clips.start(itemId),
   __torvaSetNdiVideoLocalAudio: (itemId: string, enabled: boolean) => clips.setSound(itemId, enabled),
   __torvaFadeOutNdiVideoAudio: (itemId: string, ms: number) => clips.fadeOut(itemId, ms),
+  __torvaTellTrouble: tellTrouble,
   __torvaRemoveNdiVideo: (itemId: string) => clips.leave(itemId),
 });
 

@@ -1,6 +1,7 @@
-import type { Writable } from 'node:stream';
+import type { ServerResponse } from 'node:http';
 import { type FfmpegEnd, type FfmpegRun, spawnFfmpeg } from '../ffmpeg/spawnFfmpeg.ts';
 import { orderFfmpeg } from '../ffmpeg/starter.ts';
+import { breakOff } from './breakOff.ts';
 import { ServiceError } from './errors.ts';
 import { ffmpegExecutable } from './ffmpegExecutable.ts';
 
@@ -31,12 +32,23 @@ export function runFfmpeg(args: string[], options: FfmpegOptions): FfmpegRun {
   return run;
 }
 
+/** It made all that there was to make. */
+export const isWhole = ({ code, stopped }: FfmpegEnd): boolean => stopped || code === 0;
+
 /** Sends what ffmpeg makes to somebody who reads at his own pace; when he leaves, it ends. */
-export async function pipeFfmpeg(run: FfmpegRun, reader: Writable): Promise<FfmpegEnd> {
-  reader.once('close', run.stop);
-  if (reader.destroyed) run.stop();
-  run.output.pipe(reader);
-  return run.ended;
+export async function pipeFfmpeg({ output, stop, ended }: FfmpegRun, reader: ServerResponse): Promise<FfmpegEnd> {
+  const leave = () => {
+    stop();
+    output.destroy();
+  };
+  reader.once('close', leave);
+  if (reader.destroyed) leave();
+  const emptied = new Promise((resolve) => output.once('close', resolve));
+  output.pipe(reader, { end: false });
+  const [end] = await Promise.all([ended, emptied]);
+  if (isWhole(end)) reader.end();
+  else breakOff(reader);
+  return end;
 }
 
 /** All that ffmpeg makes, as long as that is no more than is asked for and comes in time. */

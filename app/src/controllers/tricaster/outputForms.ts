@@ -10,6 +10,7 @@ import {
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
 import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { breakOff } from '../../utils/breakOff.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 import { limited } from '../../utils/looseValues.ts';
@@ -91,7 +92,7 @@ async function sendCopy(request: Request, response: Response, file: MediaFile): 
       });
       void pipeProgressiveNdiAlphaCache(build, response).catch((error) => {
         console.warn('[TricasterConnectionController] Progressive alpha cache failed:', messageOf(error));
-        response.end();
+        breakOff(response);
       });
       return true;
     }

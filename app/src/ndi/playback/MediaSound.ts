@@ -27,6 +27,8 @@ const LOW_WATERMARK_BYTES = 0.5 * SECOND_BYTES;
 const CUSHION_SAMPLES = 3840n;
 const UNDERRUN_INTERVAL_MS = 10_000;
 const LONGEST_NAME = 256;
+/** When what it reads breaks off, ffmpeg only says so, each version in its own way, and ends well. */
+const READING_BROKE_OFF = /^http\S+: |Error during demuxing|Read error/m;
 
 /** A way up or down, in samples. */
 interface Fade {
@@ -174,7 +176,8 @@ export class MediaSound implements NdiMediaAudioSource {
     this.decoder = null;
     if (!this.isCurrent) return;
     this.ended = true;
-    this.decodeFailed = !stopped && (failure !== undefined || signal !== null || code !== 0);
+    const hasFailed = failure !== undefined || signal !== null || code !== 0 || READING_BROKE_OFF.test(words);
+    this.decodeFailed = !stopped && hasFailed;
     if (failure) this.core.recordOutputError(this.output, failure, 'NDI_AUDIO_DECODE_FAILED');
     if (code && words) {
       const text = words.replaceAll(this.core.session?.renderToken ?? '', '…').slice(0, 500);

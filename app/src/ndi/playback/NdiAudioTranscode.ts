@@ -1,4 +1,4 @@
-import type { Writable } from 'node:stream';
+import type { ServerResponse } from 'node:http';
 import { messageOf } from '../../utils/errors.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
@@ -15,7 +15,7 @@ export function buildNdiAudioTranscodeArgs(path: string, { start = 0 } = {}): st
 
 /** Sends a file's sound to the engine's decoder, for as long as that listens. */
 export async function streamNdiAudio(
-  response: Writable,
+  response: ServerResponse,
   path: string,
   label: string,
   options: { start?: number } = {},
@@ -24,5 +24,4 @@ export async function streamNdiAudio(
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
   if (failure) console.error(`[${label}] NDI audio stream failed to start:`, messageOf(failure));
   else if (code && !stopped) console.warn(`[${label}] NDI audio stream transcoder exited:`, code, words.slice(0, 1000));
-  if (failure) response.end();
 }

@@ -26,6 +26,11 @@ export function setLocalAudio(output: NdiOutput, id: string, on: boolean): void 
   askPage(output, localAudioScript(id, on)).catch(() => {});
 }
 
+/** Operators hear of a clip's trouble from its page; it follows the clip's name. */
+export function tellTrouble(output: NdiOutput, id: string, trouble: string): void {
+  askPage(output, called('TellTrouble', id, trouble)).catch(() => {});
+}
+
 /** Takes a clip's picture away, and sends out what is there without it: an empty page may paint nothing by itself. */
 export async function removeLayer(
   core: EngineCore,

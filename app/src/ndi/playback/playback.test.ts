@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
+import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { handleNdiVideoCommand } from './commands.ts';
 import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
@@ -10,14 +13,16 @@ import { checkAudioSources } from './sounds.ts';
 const server = await serveSound('sine=duration=300:sample_rate=48000');
 
 /** One output whose page shows every clip it is asked for. */
-function output() {
-  const { core, diagnostics, render1, hear } = soundingOutput(server);
+function output(media = server) {
+  const { core, diagnostics, render1, hear } = soundingOutput(media);
   const page = new SyntheticPage({ width: 64, height: 36, fps: 25 });
   const shown: string[] = [];
   /** Their page tells operators that they failed. */
   const givenUp: string[] = [];
+  const troubles: string[] = [];
   page.run = async (script) => {
     if (script.startsWith('globalThis.__torvaRemove')) givenUp.push(/"(.+?)"/.exec(script)![1]!);
+    if (script.includes('TellTrouble')) troubles.push(/"(.+?)"/.exec(script)![1]!);
     const [, id] = /StartNdiVideo\?\.\("(.+?)"\)/.exec(script) ?? [];
     if (id) shown.push(id);
     return id !== undefined && id !== 'broken';
@@ -40,7 +45,7 @@ function output() {
   };
   const sound = (id: string) => render1.audioSources.get(id) as MediaSound | undefined;
   const stopAll = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
-  return { core, render1, diagnostics, shown, givenUp, command, block, until, sound, stopAll };
+  return { core, render1, diagnostics, shown, givenUp, troubles, command, block, until, sound, stopAll };
 }
 
 test('a clip leaves the one before on air until it shows, and one that never shows leaves it there', async () => {
@@ -100,4 +105,25 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
     diagnostics.map(({ code }) => code).filter((code) => code.startsWith('MEDIA_')),
     ['MEDIA_AUDIO_RESTARTED'],
   );
+});
+
+test('a clip whose sound breaks off on its way gets it back, and its page tells operators', async () => {
+  const streams: FfmpegRun[] = [];
+  const tone = ['-nostdin', '-f', 'lavfi', '-i', 'sine=duration=300', '-c:a', 'pcm_f32le', '-f', 'matroska', 'pipe:1'];
+  const media = createServer((_request, response) => {
+    const stream = runFfmpeg(tone, { purpose: 'a test' });
+    streams.push(stream);
+    void pipeFfmpeg(stream, response);
+  }).listen(0, '127.0.0.1');
+  after(() => media.close().closeAllConnections());
+  await once(media, 'listening');
+  const { core, render1, command, until, sound, troubles } = output(media);
+  command('clip');
+  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
+  process.kill(streams[0]!.pid!, 'SIGKILL');
+  await until(() => !sound('clip'));
+  render1.mediaCommands.get('clip')!.at -= 5000;
+  checkAudioSources(core);
+  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
+  assert.deepEqual([streams.length, troubles], [2, ['clip']]);
 });

@@ -4,6 +4,7 @@ import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaCommandEntry } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { dropItem, secondsOf } from './items.ts';
+import { tellTrouble } from './layers.ts';
 import { MediaSound } from './MediaSound.ts';
 import { startTogether } from './startTogether.ts';
 
@@ -99,5 +100,6 @@ function restart(core: EngineCore, output: NdiOutput, id: string, entry: NdiMedi
     suggestion: 'Check that the media file is still available.',
     details: { output: output.id, source },
   });
+  tellTrouble(output, id, 'lost its sound. It is being started again.');
   startOutputAudio(core, output, id, entry);
 }

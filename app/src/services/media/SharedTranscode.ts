@@ -1,6 +1,7 @@
-import type { Writable } from 'node:stream';
+import type { ServerResponse } from 'node:http';
+import { breakOff } from '../../utils/breakOff.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { type FfmpegEnd, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { type FfmpegEnd, isWhole, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
 const MOST_READERS = 2;
 const JOIN_WINDOW_MS = 2000;
@@ -9,7 +10,7 @@ const MOST_HISTORY_BYTES = 32 * 1024 * 1024;
 /** One transcode for both outputs. Who joins in its first moments gets everything from the first byte. */
 export class SharedTranscode {
   private readonly run;
-  private readonly readers = new Map<Writable, { isFull: boolean }>();
+  private readonly readers = new Map<ServerResponse, { isFull: boolean }>();
   private history: Buffer[] = [];
   private historyBytes = 0;
   private isOpen = true;
@@ -23,7 +24,7 @@ export class SharedTranscode {
     const emptied = new Promise((resolve) => this.run.output.once('close', resolve));
     this.ended = Promise.all([this.run.ended, emptied]).then(([end]) => {
       this.close();
-      for (const reader of this.readers.keys()) reader.end();
+      for (const reader of this.readers.keys()) isWhole(end) ? reader.end() : breakOff(reader);
       return end;
     });
   }
@@ -33,7 +34,7 @@ export class SharedTranscode {
     return this.isOpen;
   }
 
-  join(reader: Writable): void {
+  join(reader: ServerResponse): void {
     const state = { isFull: false };
     this.readers.set(reader, state);
     for (const bytes of this.history) state.isFull = !reader.write(bytes);
@@ -47,7 +48,7 @@ export class SharedTranscode {
     if (this.readers.size === MOST_READERS) this.close();
   }
 
-  private leave(reader: Writable): void {
+  private leave(reader: ServerResponse): void {
     if (!this.readers.delete(reader)) return;
     if (this.readers.size > 0) {
       this.flow();
