@@ -30,7 +30,8 @@ export async function startAdminDesk(): Promise<AdminDesk> {
     browser,
     headers,
     async open(view = 'mail', url = server.url) {
-      const context = await browser.newContext({ locale: 'en-GB' });
+      // Without motion: a press while the page still scrolls reaches something else.
+      const context = await browser.newContext({ locale: 'en-GB', reducedMotion: 'reduce' });
       const [name, value] = headers.Cookie.split('=') as [string, string];
       await context.addCookies([{ name, value, url: server.url }]);
       const page = await context.newPage();
