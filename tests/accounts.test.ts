@@ -65,6 +65,8 @@ test('signs a browser in with a cookie for its host, or for the configured domai
   assert.deepEqual(expired, [undefined, 'torva.test', '.torva.test']);
 });
 
+const TOO_LONG = 'Names and addresses can have at most 254 characters';
+
 test('refuses what is missing, wrong or taken, also without a body', async () => {
   const email = 'taken@example.com';
   await register(email);
@@ -73,6 +75,8 @@ test('refuses what is missing, wrong or taken, also without a body', async () =>
     ['register', undefined, 400, 'Email and password required'],
     ['register', { email: '7', password: 'secret' }, 400, 'Email and password required'],
     ['register', { email, password: 'secret' }, 400, 'Email already registered'],
+    ['register', { email: 'x@y.de', password: 'secret', name: 'x'.repeat(5000) }, 400, TOO_LONG],
+    ['register', { email: `x@${'y'.repeat(5000)}`, password: 'secret' }, 400, TOO_LONG],
     ['login', undefined, 400, 'Email and password required'],
     ['login', { email, password: 'wrong' }, 401, 'Invalid credentials'],
     ['login', { email, password: 123456 }, 401, 'Invalid credentials'],

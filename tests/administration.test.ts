@@ -74,7 +74,11 @@ test('people change their name, and their address stays what desktops and invita
   const nameNow = async () => (await ask('GET /api/auth/me', ann.headers))[1].user.name;
   assert.equal((await save({ name: ' Ann <b>Müller</b> ', email: ann.email }))[0], 200);
   assert.equal(await nameNow(), 'Ann <b>Müller</b>');
-  for (const refused of [{ name: 'Other', email: 'other@example.com' }, { email: ann.email }]) {
+  for (const refused of [
+    { name: 'Other', email: 'other@example.com' },
+    { email: ann.email },
+    { name: 'x'.repeat(5000) },
+  ]) {
     const [status, { message }] = await save(refused);
     assert.equal(status, 400);
     assert.ok(message);

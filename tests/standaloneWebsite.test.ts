@@ -57,6 +57,10 @@ test('registers people by the address they typed, and tells a stranger nothing',
   const { success, user } = await read(registered);
   assert.deepEqual([success, user.email, user.name], [true, ann.email, 'Ann']);
   await answers(post('/api/auth/register', ann), 400, { error: 'Email already registered' });
+  assert.equal(
+    (await post('/api/auth/register', { ...ann, email: 'long@example.com', name: 'x'.repeat(5000) })).status,
+    400,
+  );
   assert.equal((await post('/api/auth/register', { ...ann, email: 'ann@example.com' })).status, 200);
   await answers(post('/api/auth/login', { email: ann.email }), 400, { error: 'Email and password required' });
   for (const wrong of [

@@ -4,6 +4,7 @@ import { typedIn } from '../src/controllers/answers.ts';
 import { SignInAttempts, wrongProof } from '../src/services/SignInAttempts.ts';
 import { refusal } from '../src/utils/errors.ts';
 import { hashPassword, isPasswordOf } from '../src/utils/passwords.ts';
+import { refuseLongNames } from '../src/utils/refuseLongNames.ts';
 import type { SiteUser, SiteUsers } from './db.ts';
 
 /** What a session token says of its account. */
@@ -30,6 +31,7 @@ export class SiteAuth {
   readonly register: RequestHandler = async (request, response) => {
     const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     if (!email || !password) throw refusal('Email and password required');
+    refuseLongNames(email, name);
     const user = await this.attempts.run(request.ip ?? '', email, async () => {
       this.refuseTaken(email);
       const password_hash = await hashPassword(password);

@@ -6,6 +6,7 @@ import { SignInAttempts } from '../services/SignInAttempts.ts';
 import type { UserService } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { leadingInteger, typedText } from '../utils/looseValues.ts';
+import { refuseLongNames } from '../utils/refuseLongNames.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { bodyOf, refusing, typedIn } from './answers.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
@@ -31,6 +32,7 @@ export class AuthController {
     const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     // An account named "7" would sit in the event room of account 7.
     if (!email.includes('@') || !password) throw refusal('Email and password required');
+    refuseLongNames(email, name);
     const user = await inTheirTurn(request, email, () => this.auth.register(email, password, name));
     replaceSessionCookie(request, response, this.auth.generateToken(user));
     response.json({ success: true, message: 'Registration successful', user });
@@ -70,6 +72,7 @@ export class AuthController {
     const { name, email } = bodyOf(request);
     const user = request.user!;
     if (typeof name !== 'string') throw refusal('A name is missing');
+    refuseLongNames(name);
     if (email !== undefined && typedText(email) !== user.email.trim()) throw refusal(ADDRESS_STAYS);
     // At its next request it would have that service's name for it again.
     if (isDesktopRuntime() && resolveDesktopSessionUser(this.auth.users)?.id === user.id)

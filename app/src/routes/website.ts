@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import express, { type Request, type RequestHandler, type Response } from 'express';
+import type { AppContainer } from '../appContainer.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
@@ -30,8 +31,7 @@ export function registerWebsite({ app, container }: ServerContext): void {
     response.sendFile('index.html', { root: dashboardApp }),
   );
   app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, (request, response) => {
-    const { enabled } = container.resolve('mailService').microsoft;
-    showAdministration(request, response, { microsoftMailEnabled: enabled });
+    showAdministration(request, response, { microsoftMailEnabled: canConnectOutlook(container) });
   });
 }
 
@@ -100,6 +100,15 @@ const adminsOnly: RequestHandler = ({ user }, response, next) => {
   else if (!user.is_admin) response.status(403).type('text').send('Admin access required');
   else next();
 };
+
+/** Without its key the mail desk opens nothing, and says so in its views; those of people and teams stay. */
+function canConnectOutlook(container: AppContainer): boolean {
+  try {
+    return container.resolve('mailService').microsoft.enabled;
+  } catch {
+    return false;
+  }
+}
 
 const showAdministration = (request: Request, response: Response, more: object) =>
   response.render('admin', {

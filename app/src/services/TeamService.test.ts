@@ -15,6 +15,7 @@ service.setSocketHandler({ emitToUser: (...notice) => notices.push(notice) });
 
 const DENIED = 'Access denied: You are not a member of this team';
 const NOT_ALLOWED = 'Access denied: Insufficient permissions';
+const TOO_LONG = 'Names and addresses can have at most 254 characters';
 
 const activeTeamOf = (userId: number) => users.findById(userId)?.active_team_id;
 const rolesOf = (teamId: number) => teams.getMembers(teamId).map(({ email, role }) => [email, role]);
@@ -42,6 +43,8 @@ test('lets each role do what it may, and names the reason otherwise', () => {
   assert.equal(service.getTeam(999_999, outsider), null);
   const cases: [() => unknown, string][] = [
     [() => service.createTeam(owner, '   '), 'Team name is required'],
+    [() => service.createTeam(owner, 'x'.repeat(255)), TOO_LONG],
+    [() => service.updateTeam(team, owner, { name: 'x'.repeat(255) }), TOO_LONG],
     [() => service.getTeam(team, outsider), DENIED],
     [() => service.getTeamMembers(team, outsider), DENIED],
     [() => service.updateTeam(team, member, { name: 'Mine' }), NOT_ALLOWED],

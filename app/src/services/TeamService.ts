@@ -16,6 +16,7 @@ import type {
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
+import { refuseLongNames } from '../utils/refuseLongNames.ts';
 
 /** What the hub does for the service: reach one account's pages. */
 interface UserNotifier {
@@ -46,6 +47,7 @@ export class TeamService {
   createTeam(userId: number, name: string): TeamWithRole {
     const trimmed = name.trim();
     if (!trimmed) throw refusal('Team name is required');
+    refuseLongNames(trimmed);
     return this.teams.atomically(() => {
       const team = this.teams.create(trimmed);
       this.teams.addMember(team.id, userId, 'owner');
@@ -65,6 +67,7 @@ export class TeamService {
 
   updateTeam(teamId: number, userId: number, updates: { name?: string }): void {
     this.requireRole(teamId, userId, MANAGERS);
+    refuseLongNames(updates.name ?? '');
     this.teams.update(teamId, updates);
   }
 

@@ -7,6 +7,8 @@ import type { MailMessage } from './MessageRepository.ts';
 export interface Arrival {
   id: number;
   date: string;
+  /** How much there is to read of it. */
+  bytes: number;
 }
 
 export type ListedMail = Pick<
@@ -41,14 +43,15 @@ export class InboxRepository {
   /** What came before the given one, newest first: a page of it. */
   contactsBefore({ date, id }: Arrival): Arrival[] {
     const sql = `
-      SELECT id, created_at AS date FROM contacts WHERE (created_at, id) < (?, ?)
+      SELECT id, created_at AS date, octet_length(message) AS bytes FROM contacts WHERE (created_at, id) < (?, ?)
       ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`;
     return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
   }
 
   mailsBefore({ date, id }: Arrival): Arrival[] {
     const sql = `
-      SELECT id, ${DATE} AS date FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
+      SELECT id, ${DATE} AS date, coalesce(octet_length(text_body), octet_length(html_body), 0) AS bytes
+      FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
       ORDER BY ${DATE} DESC, id DESC LIMIT ${PAGE}`;
     return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
   }
@@ -66,7 +69,7 @@ export class InboxRepository {
   mails(ids: number[]): ListedMail[] {
     const sql = `
       SELECT m.id, account_id, thread_key, from_name, from_email, subject, text_body, is_read,
-        iif(coalesce(text_body, '') = '', html_body, NULL) AS html_body,
+        iif(text_body IS NULL, html_body, NULL) AS html_body,
         coalesce(received_at, m.created_at) AS date, a.name AS account_name
       FROM mail_messages m LEFT JOIN mail_accounts a ON a.id = account_id
       WHERE m.id IN (SELECT value FROM json_each(?))`;

@@ -39,8 +39,9 @@ export function toPort(value: unknown, fallback: number): number {
   return port >= 1 && port <= 65_535 ? port : fallback;
 }
 
-/** What a mail server or its connection complains of, in one line. */
-export function cleanProviderError(error: unknown): string {
+/** What a mail server or its connection complains of, in one line and without the secrets. */
+export function cleanProviderError(error: unknown, secrets: string[] = []): string {
   const message = messageOf(error ?? '') || 'Unknown mail provider error';
-  return message.replace(/[\r\n]+/g, ' ').slice(0, LONGEST_FAILURE);
+  const told = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
+  return told.replace(/[\r\n]+/g, ' ').slice(0, LONGEST_FAILURE);
 }

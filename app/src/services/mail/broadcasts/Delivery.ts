@@ -7,8 +7,8 @@ import type {
 import { MessageRepository, type OutboundMessage } from '../../../repositories/mail/MessageRepository.ts';
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { messageOf } from '../../../utils/errors.ts';
-import { cleanProviderError } from '../entries.ts';
 import type { MailFrame, MailTransport } from '../MailFrame.ts';
+import { complaintOf } from '../senders/complaintOf.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
 import { copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
 import { type PersonalMail, personalMail } from './personalMail.ts';
@@ -52,7 +52,7 @@ export class Delivery {
   private async send(transport: MailTransport, recipient: QueuedRecipient): Promise<void> {
     const mail = personalMail(this.campaign, this.sender, recipient, this.frame.publicBaseUrl);
     const info = await transport.sendMail(mail).catch((failure) => {
-      this.stored.markFailed(recipient.id, cleanProviderError(failure));
+      this.stored.markFailed(recipient.id, complaintOf(this.frame, this.sender, failure));
     });
     if (info) this.keepSent(recipient, mail, info);
   }

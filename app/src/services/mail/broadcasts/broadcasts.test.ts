@@ -97,10 +97,10 @@ test('what cannot be sent is refused before anything is written', async () => {
 
 test('each reader gets a mail of his own, over one connection', async () => {
   desk.server.signIns = 0;
-  const people = [{ name: 'Ann <b>', email: 'ann@example.com' }, 'bo@example.com'];
+  const people = [{ name: 'Ann <b>', email: 'ann@example.com' }, 'bo@example.com', 'unsubscribe_url@example.com'];
   const html = '<p>Hi {{ NAME }} ({{email}}), {{other}}</p>';
   const campaign = await send({ html, text: 'Hi {{name}}', recipients: people, templateId: 4711 });
-  assert.deepEqual([campaign.status, campaign.sentCount, campaign.audience], ['completed', 2, 'manual']);
+  assert.deepEqual([campaign.status, campaign.sentCount, campaign.audience], ['completed', 3, 'manual']);
   assert.equal(desk.server.signIns, 1);
 
   const [ann, bo] = desk.server.sent as [ParsedMail, ParsedMail];
@@ -116,11 +116,12 @@ test('each reader gets a mail of his own, over one connection', async () => {
   });
   assert.match(String(bo.html), /^<p>Hi bo \(/);
   assert.ok(!String(bo.html).includes(link));
+  assert.match(String(desk.server.sent[2]!.html), /Unsubscribe<\/a>/);
 
   const linked = await send({ html: '<a href="{{unsubscribe_url}}">Leave</a>', recipients: 'cy@example.com' });
   assert.equal(linked.status, 'completed');
   assert.match(
-    String(desk.server.sent[2]!.html),
+    String(desk.server.sent[3]!.html),
     /^<a href="https:\/\/torva\.test\/mail\/unsubscribe\?token=[\w-]{32}">Leave<\/a>\s*$/,
   );
 });

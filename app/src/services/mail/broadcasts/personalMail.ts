@@ -15,7 +15,7 @@ export function personalMail(campaign: CampaignRow, sender: SenderRow, recipient
     to: { name: recipient.name ?? '', address: recipient.email },
     subject: campaign.subject,
     text: fill(campaign.text_body),
-    html: ensureUnsubscribeLink(fill(campaign.html_body, true), unsubscribeUrl),
+    html: fill(ensureUnsubscribeLink(campaign.html_body, unsubscribeUrl), true),
     // mail programs make a key of it
     headers: {
       'List-Unsubscribe': `<${unsubscribeUrl}>`,
@@ -42,9 +42,9 @@ function renderTemplateValue(
   return text.replace(PLACEHOLDER, (_placeholder, key: string) => values[key.toLowerCase() as keyof typeof values]);
 }
 
-/** Every mail can be left, also one whose author hasn't thought of it. */
+/** Every mail can be left, also one whose author hasn't thought of it. What readers are called says nothing of that. */
 function ensureUnsubscribeLink(html: string, unsubscribeUrl: string): string {
-  if (/unsubscribe_url/i.test(html) || html.includes(unsubscribeUrl)) return html;
+  if (/unsubscribe_url/i.test(html)) return html;
   const link = `<a href="${escapeHtml(unsubscribeUrl)}" style="color: inherit; text-decoration: underline">Unsubscribe</a>`;
   return `${html}\n<div style="${FOOTER}">${link}</div>`;
 }

@@ -7,8 +7,9 @@ import { refusal } from '../../../utils/errors.ts';
 import { type Arrived, arrivals } from './arrivals.ts';
 import { contactHead, contactMessage, mailHead, serializeThreadMessage, textOf } from './shownMail.ts';
 
-/** Each of them can be a megabyte. */
 const SLICE = 20;
+/** Anybody can send a mail that is longer by itself. */
+const SLICE_BYTES = 200_000;
 
 export const contactThread = (contactId: number): string => `contact:${contactId}`;
 
@@ -29,11 +30,14 @@ export class Inbox {
   /** Everything, newest first, in slices that are read when they are asked for. */
   *getInbox(): Generator<InboxItem[]> {
     let slice: Arrived[] = [];
+    let bytes = 0;
     for (const arrived of arrivals(this.stored)) {
       slice.push(arrived);
-      if (slice.length < SLICE) continue;
+      bytes += arrived.bytes;
+      if (slice.length < SLICE && bytes < SLICE_BYTES) continue;
       yield this.itemsOf(slice);
       slice = [];
+      bytes = 0;
     }
     yield this.itemsOf(slice);
   }

@@ -5,9 +5,10 @@ import type { MailSyncResult } from '../../../../shared/mail/inbox.ts';
 import { ParserProcess } from '../../../parser/ParserProcess.ts';
 import { MessageRepository } from '../../../repositories/mail/MessageRepository.ts';
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
+import { codeOf } from '../../../utils/errors.ts';
 import { SerialQueue } from '../../../utils/SerialQueue.ts';
-import { cleanProviderError } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
+import { complaintOf } from '../senders/complaintOf.ts';
 import { inMailbox } from '../senders/mailbox.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import type { MailTasks } from './mail-process.ts';
@@ -47,7 +48,7 @@ export class InboxSync {
       const synced = await this.mailboxes.run(accountId, () => this.syncAccountInbox(sender));
       return { accountId, ok: true, synced };
     } catch (failure) {
-      const error = cleanProviderError(failure);
+      const error = complaintOf(this.frame, sender, failure);
       this.senders.stored.stampSync(accountId, error);
       return { accountId, ok: false, error };
     }
@@ -87,8 +88,8 @@ export class InboxSync {
       const fetched = (await client.fetchOne(String(uid), wanted, { uid: true })) || undefined;
       return fetched?.source ? await this.store(sender, fetched, fetched.source) : false;
     } catch (error) {
-      if (!client.usable) throw error;
-      console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${cleanProviderError(error)}`);
+      if (!client.usable || canStoreNothing(error)) throw error;
+      console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${complaintOf(this.frame, sender, error)}`);
       return false;
     }
   }
@@ -126,3 +127,6 @@ export class InboxSync {
     return `email:${accountId}:${createHash('sha256').update(messageId).digest('hex').slice(0, 24)}`;
   }
 }
+
+/** A full disk is no fault of the message: the next sync begins with it again. */
+const canStoreNothing = (error: unknown): boolean => /^SQLITE_(FULL|IOERR|BUSY|READONLY)/.test(codeOf(error) ?? '');

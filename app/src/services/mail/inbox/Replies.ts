@@ -11,8 +11,9 @@ import {
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import { asText } from '../../../utils/looseValues.ts';
-import { assertEmail, cleanProviderError, safeHeader } from '../entries.ts';
+import { assertEmail, safeHeader } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
+import { complaintOf } from '../senders/complaintOf.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
 import { addressesOf, copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
@@ -50,7 +51,9 @@ export class Replies {
     const sender = this.senders.chosen(entry.accountId || destination.accountId);
     const mail = mailTo(destination, sender, entry);
     const copy = { ...copyOf(mail), ...placeOf(destination), account_id: sender.id, created_by: adminId ?? null };
-    const info = await this.send(sender, mail).catch((failure) => this.keepFailed(copy, cleanProviderError(failure)));
+    const info = await this.send(sender, mail).catch((failure) =>
+      this.keepFailed(copy, complaintOf(this.frame, sender, failure)),
+    );
     try {
       const stored = this.keepSent(copy, info);
       this.inbox.markInboxItem(sourceType, id);

@@ -5,10 +5,11 @@ export interface Arrived {
   id: number;
   isContact: boolean;
   time: number;
+  bytes: number;
 }
 
 /** Stands behind every date. */
-const THE_END: Arrival = { date: '~', id: 0 };
+const THE_END: Arrival = { date: '~', id: 0, bytes: 0 };
 
 /** What came by the contact page and by e-mail, newest first. */
 export function* arrivals(stored: InboxRepository): Generator<Arrived> {
@@ -30,6 +31,6 @@ export function* arrivals(stored: InboxRepository): Generator<Arrived> {
 /** Reads a page at a time: there can be thousands. */
 function* newestFirst(pageBefore: (last: Arrival) => Arrival[], isContact: boolean): Generator<Arrived, undefined> {
   for (let page = pageBefore(THE_END); page.length > 0; page = pageBefore(page.at(-1)!)) {
-    for (const { id, date } of page) yield { id, isContact, time: parseStoredTime(date) ?? 0 };
+    for (const { id, date, bytes } of page) yield { id, isContact, time: parseStoredTime(date) ?? 0, bytes };
   }
 }

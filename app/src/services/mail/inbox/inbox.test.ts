@@ -186,6 +186,19 @@ test('whatever somebody sends is in the inbox or in the log, and the next one ar
   assert.equal(Object.fromEntries(texts)['a large attachment'], 'Hello');
 });
 
+test('what comes while the disk is full is told as missing, and there after the next sync', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  desk.addSender();
+  await write({ subject: 'long', text: 'Hello '.repeat(50_000) });
+  await write({ subject: 'short' });
+  const pages = Number(desk.db.pragma('page_count', { simple: true }));
+  desk.db.pragma(`max_page_count = ${pages + 10}`);
+  const [full] = (await desk.mail.syncInbox()).results;
+  assert.deepEqual([full!.ok, subjects()], [false, []]);
+  desk.db.pragma('max_page_count = 1000000');
+  assert.equal(await synced(), 2);
+});
+
 test('one mailbox that fails is told, and the others are read', async () => {
   const broken = desk.addSender({ email: 'broken@torva.test', imapUser: 'nobody' });
   const working = desk.addSender();
@@ -226,6 +239,20 @@ test('a long inbox is whole and in order, whatever came at the same time', () =>
     inbox.slice(0, 60).map(({ sourceType }) => sourceType),
     [...Array(30).fill('contact'), ...Array(30).fill('email')],
   );
+});
+
+test('long mails go out one at a time, however many there are', () => {
+  const mail = desk.db.prepare(
+    "INSERT INTO mail_messages (direction, thread_key, text_body, html_body) VALUES ('inbound', 'email:1:a', ?, ?)",
+  );
+  for (let at = 0; at < 5; at += 1) {
+    mail.run('x'.repeat(300_000), null);
+    mail.run(null, `<p>${'x'.repeat(300_000)}</p>`);
+    mail.run('Hello', '<p>Hello</p>');
+  }
+  const slices = [...desk.mail.getInbox()];
+  assert.equal(slices.flat().length, 15);
+  for (const slice of slices) assert.ok(slice.filter(({ preview }) => preview.length > 5).length <= 1);
 });
 
 test('messages are read and unread, and what is missing is said', () => {

@@ -7,8 +7,9 @@ import { parseJson } from '../../../utils/looseValues.ts';
 
 /** Stored messages as the mail desk shows them. */
 
+/** An empty one was looked for when the mail came: its HTML has none, however long it is. */
 export const textOf = (mail: Pick<MailMessage, 'text_body' | 'html_body'>): string =>
-  mail.text_body || stripHtml(mail.html_body);
+  mail.text_body ?? stripHtml(mail.html_body);
 
 export const contactHead = (contact: Contact): InboxMessage => ({
   sourceType: 'contact',

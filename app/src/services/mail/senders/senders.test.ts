@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, createServer } from 'node:net';
 import { after, before, beforeEach, test } from 'node:test';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { SenderEntry } from '../../../../shared/mail/senders.ts';
@@ -122,4 +124,32 @@ test('a test signs in to both servers, and the sender keeps what they said', asy
   assert.deepEqual(state(), ['ready', null]);
   desk.mail.disableAccount(id);
   await assert.rejects(test, { message: 'Sender account not found' });
+});
+
+test('a server that repeats what it refuses tells nobody the password', async (t) => {
+  const parrot = async (greeting: string, refuse: (line: string) => string) => {
+    const server = createServer((client) => {
+      client.on('error', () => {});
+      client.write(`${greeting}\r\n`);
+      client.on('data', (line) => client.write(`${refuse(line.toString().trim())}\r\n`));
+    }).listen(0, '127.0.0.1');
+    t.after(() => server.close());
+    await once(server, 'listening');
+    return (server.address() as AddressInfo).port;
+  };
+  const smtpPort = await parrot('220', (line) => (line.startsWith('EHLO') ? '250 AUTH PLAIN' : `535 What is ${line}?`));
+  const imapPort = await parrot('* OK', (line) => `${line.split(' ')[0]} NO What is ${line}?`);
+  const password = 'ferry at noon';
+  for (const entry of [
+    { imapPort, imapPassword: password },
+    { smtpPort, smtpPassword: password },
+  ]) {
+    const { id } = desk.addSender(entry);
+    await assert.rejects(desk.mail.testAccount(id), ({ message }: Error) => {
+      assert.match(message, /What is .*•••/);
+      assert.ok(!message.includes(password));
+      return true;
+    });
+    desk.db.exec('DELETE FROM mail_accounts');
+  }
 });

@@ -1,8 +1,8 @@
 import type { SenderTestResult } from '../../../../shared/mail/senders.ts';
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
-import { cleanProviderError } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
+import { complaintOf } from './complaintOf.ts';
 import { inMailbox } from './mailbox.ts';
 import type { SenderAccounts } from './SenderAccounts.ts';
 import { transportForAccount } from './transportForAccount.ts';
@@ -19,7 +19,7 @@ export async function testAccount(
     senders.stored.stampTest(sender.id, null);
     return result;
   } catch (error) {
-    const message = cleanProviderError(error);
+    const message = complaintOf(frame, sender, error);
     senders.stored.stampTest(sender.id, message);
     throw refusal(`Connection test failed: ${message}`);
   }
