@@ -85,3 +85,13 @@ test('a message is answered and its thread goes on, also after a restart with an
   assert.ok(files.length > 1);
   for (const text of texts) assert.ok(!text.includes(password));
 });
+
+test('a key that can’t be used closes the mail desk, not the page for people and teams', async () => {
+  await server.kill();
+  server = await startTestServer({ folder: server.folder, env: { ...WITH_ADMIN, MAIL_CREDENTIALS_KEY: 'short' } });
+  admin = await signInAdmin(server.url);
+  const [status, { error }] = await ask('GET accounts');
+  assert.deepEqual([status, /MAIL_CREDENTIALS_KEY/.test(error)], [400, true]);
+  const page = await fetch(`${server.url}/admin`, { headers: admin });
+  assert.deepEqual([page.status, (await page.text()).includes('Teams')], [200, true]);
+});

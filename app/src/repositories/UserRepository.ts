@@ -137,13 +137,15 @@ export class UserRepository {
     this.db.prepare('DELETE FROM user_recovery_codes WHERE user_id = ?').run(userId);
   }
 
-  /** The codes not used yet, expired ones among them. */
-  getActiveRecoveryCodes(userId: number): RecoveryCodeRecord[] {
-    return this.db
-      .prepare<[number], RecoveryCodeRecord>(
-        'SELECT * FROM user_recovery_codes WHERE user_id = ? AND used_at IS NULL ORDER BY id',
-      )
-      .all(userId);
+  /**
+   * The codes not used yet, expired ones among them, of whoever registered with this address, in capitals or not.
+   * Strangers can add accounts to these, and each code takes a while to compare.
+   */
+  getActiveRecoveryCodes(address: string): RecoveryCodeRecord[] {
+    const sql = `
+      SELECT c.* FROM user_recovery_codes c JOIN users u ON u.id = user_id
+      WHERE lower(email) = @address AND used_at IS NULL ORDER BY email = @address DESC, u.id LIMIT 5`;
+    return this.db.prepare<{ address: string }, RecoveryCodeRecord>(sql).all({ address });
   }
 
   /** Spends a code; false when it is spent or replaced already. */

@@ -140,8 +140,7 @@ export class AuthService {
   }
 
   private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord | undefined> {
-    const user = this.users.findByEmail(email);
-    const codes = user ? this.users.getActiveRecoveryCodes(user.id) : [];
+    const codes = this.users.getActiveRecoveryCodes(email);
     const valid = codes.filter(({ expires_at }) => (parseStoredTime(expires_at) ?? 0) >= Date.now());
     if (valid.length === 0) await isPasswordOf(null, code);
     for (const candidate of valid) if (await isPasswordOf(candidate.code_hash, code)) return candidate;
