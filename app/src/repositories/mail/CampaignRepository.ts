@@ -124,13 +124,22 @@ export class CampaignRepository {
     this.db.prepare(sql).run(id);
   }
 
-  /** False when another delivery has taken this recipient. */
+  /** False when another delivery has taken this recipient, or when they have left the broadcasts. */
   claim(recipientId: number): boolean {
+    this.leaveOut(recipientId);
     const sql = `
       UPDATE mail_campaign_recipients
       SET status = 'sending', attempts = attempts + 1, error = NULL, updated_at = CURRENT_TIMESTAMP
       WHERE id = ? AND status = 'queued'`;
     return this.db.prepare(sql).run(recipientId).changes > 0;
+  }
+
+  /** Nobody who has left gets another mail, however long it has been waiting. */
+  private leaveOut(recipientId: number): void {
+    const sql = `
+      UPDATE mail_campaign_recipients SET status = 'suppressed', updated_at = CURRENT_TIMESTAMP
+      WHERE id = ? AND status = 'queued' AND email IN (SELECT email FROM mail_suppressions)`;
+    this.db.prepare(sql).run(recipientId);
   }
 
   markSent(recipientId: number, messageId: string): void {

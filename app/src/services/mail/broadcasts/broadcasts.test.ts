@@ -147,6 +147,23 @@ test('without a way to the mail server everybody waits, and a resume reaches the
   assert.equal((await desk.mail.resumeCampaign(id)).sentCount, 2);
 });
 
+test('whoever leaves while a broadcast waits or is being sent gets it no more', async () => {
+  const leave = (email: string) => {
+    const tokens = desk.db.prepare('SELECT unsubscribe_token FROM mail_campaign_recipients WHERE email = ?').pluck();
+    desk.mail.unsubscribe(tokens.get(email) as string);
+  };
+  desk.server.refuse = (address) => void (address === 'ann@example.com' && leave('cy@example.com'));
+  const sending = await send({ recipients: ['ann@example.com', 'bo@example.com', 'cy@example.com'] });
+  assert.deepEqual(statuses(sending), ['sent', 'sent', 'suppressed']);
+  assert.deepEqual([sending.status, sending.sentCount, sending.suppressedCount], ['completed', 2, 1]);
+
+  desk.db.exec(`
+    UPDATE mail_campaigns SET status = 'paused'; UPDATE mail_campaign_recipients SET status = 'queued'`);
+  leave('ann@example.com');
+  const resumed = await desk.mail.resumeCampaign(sending.id);
+  assert.deepEqual(statuses(resumed), ['suppressed', 'sent', 'suppressed']);
+});
+
 test('what the mail server has taken counts as sent, even when our copy is lost', async (t) => {
   const logged = t.mock.method(console, 'error', () => {});
   desk.db.exec("CREATE TRIGGER full BEFORE INSERT ON mail_messages BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
