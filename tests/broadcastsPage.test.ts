@@ -122,6 +122,10 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   const report = page.getByRole('dialog', { name: 'Delivery report' });
   await report.getByRole('heading', { name: MARKUP }).waitFor();
   assert.deepEqual((await report.locator('dd').allTextContents()).slice(0, 4), [MARKUP, 'manual', '1', '1']);
+  await report.getByText('Recipients (2)').click();
+  const [refused, reached] = await report.getByRole('listitem').allTextContents();
+  assert.match(refused!, /^bo@example\.com.*No such reader/);
+  assert.equal(reached, 'ann@example.comDelivered');
   assert.equal(await key(page, 'Resume queued delivery').count(), 0);
   await page.context().close();
 });

@@ -7,6 +7,8 @@ import { asText, isNothing, leadingInteger } from '../../utils/looseValues.ts';
 const LONGEST_NAME = 160;
 export const LONGEST_HEADER = 998;
 const LONGEST_FAILURE = 500;
+/** How the TLS library says that it was answered in plain text. */
+const WITHOUT_TLS = /SSL routines:.*(wrong version number|packet length too long)/;
 
 export const typed = (value: unknown): string => asText(value).trim();
 export const normalizeEmail = (value: unknown): string => typed(value).toLowerCase();
@@ -42,6 +44,7 @@ export function toPort(value: unknown, fallback: number): number {
 /** What a mail server or its connection complains of, in one line and without the secrets. */
 export function cleanProviderError(error: unknown, secrets: string[] = []): string {
   const message = messageOf(error ?? '') || 'Unknown mail provider error';
+  if (WITHOUT_TLS.test(message)) return 'This port of the mail server does not begin with TLS';
   const told = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
   return told.replace(/[\r\n]+/g, ' ').slice(0, LONGEST_FAILURE);
 }

@@ -115,6 +115,8 @@ test('a test signs in to both servers, and the sender keeps what they said', asy
   desk.mail.updateAccount(id, { imapPassword: 'wrong' });
   await assert.rejects(test, /^ServiceError: Connection test failed: .*(credentials|login|authenticat)/i);
   assert.equal(state()[0], 'error');
+  desk.mail.updateAccount(id, { imapSecure: true });
+  await assert.rejects(test, /: This port of the mail server does not begin with TLS$/);
   desk.mail.updateAccount(id, { imapHost: '', smtpPassword: 'wrong' });
   await assert.rejects(test, /^ServiceError: Connection test failed: Invalid login: .*Wrong user name or password/);
   assert.match(state()[1]!, /Wrong user name or password/);

@@ -1,4 +1,5 @@
 import { wordsOf } from '../../../../pages/shared/api.ts';
+import type { CampaignRecipient } from '../../../../shared/mail/broadcasts.ts';
 import { formatDate } from '../desk/dates.ts';
 import { closeDialog, openDialog } from '../desk/dialogs.ts';
 import { copyOf, note, part } from '../desk/page.ts';
@@ -10,7 +11,16 @@ import { deliver } from './delivery.ts';
 import { loadCampaigns } from './history.ts';
 import { type DeskCampaign, normalizeCampaign } from './records.ts';
 
+const OUTCOMES: Record<CampaignRecipient['status'], string> = {
+  queued: 'Waiting',
+  sending: 'On its way',
+  sent: 'Delivered',
+  failed: 'Failed',
+  suppressed: 'Unsubscribed',
+};
+
 const campaignIn = (answer: Loose) => normalizeCampaign((answer.campaign ?? answer) as Loose);
+const readersIn = (answer: Loose) => ((answer.campaign ?? answer) as { recipients?: CampaignRecipient[] }).recipients;
 
 /** Opens the delivery report of a broadcast. */
 export async function showCampaignDetail(id: string): Promise<void> {
@@ -19,24 +29,33 @@ export async function showCampaignDetail(id: string): Promise<void> {
   report.replaceChildren(loading);
   openDialog('reportDialog');
   const shown = await request<Loose>(`${API}/campaigns/${id}`).then(
-    (answer) => reportOf(campaignIn(answer)),
+    (answer) => reportOf(campaignIn(answer), readersIn(answer)),
     (error) => note(wordsOf(error)),
   );
   // Another one may have been opened meanwhile.
   if (loading.isConnected) report.replaceChildren(shown);
 }
 
-function reportOf({ id, name, status, subject, audience, sentCount, failedCount, createdAt }: DeskCampaign) {
+function reportOf(campaign: DeskCampaign, readers: CampaignRecipient[] = []) {
+  const { id, name, status, subject, audience, sentCount, failedCount, createdAt } = campaign;
   const report = copyOf('campaignReport', {
     ...{ status, name, subject, audience },
     sent: String(sentCount ?? '—'),
     failed: String(failedCount ?? '—'),
     date: formatDate(createdAt),
+    readers: `Recipients (${readers.length})`,
   });
+  report.querySelector('.readers ul')!.append(...whoGotNothingFirst(readers).map(lineOf));
   report.querySelector<HTMLElement>('[data-resume-campaign]')!.dataset.resumeCampaign = String(id);
   report.querySelector<HTMLElement>('.acts')!.hidden = status !== 'paused';
   return report;
 }
+
+const whoGotNothingFirst = (readers: CampaignRecipient[]) =>
+  readers.toSorted((one, other) => Number(one.status === 'sent') - Number(other.status === 'sent'));
+
+const lineOf = ({ email, status, error }: CampaignRecipient) =>
+  copyOf('campaignReader', { reader: email, outcome: error || OUTCOMES[status] });
 
 export async function resumeCampaign(key: HTMLElement): Promise<void> {
   if (!confirm('Resume delivery to the remaining queued recipients?')) return;
