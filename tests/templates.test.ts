@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import { graphicFiles } from '../app/src/services/templates/graphicsForTests.ts';
 import { connectPage, registerAccount, type TestAccount } from './support/accounts.ts';
+import { graphicFiles } from './support/graphicFiles.ts';
 import { type RawEntry, rawZip } from './support/rawZip.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 

@@ -10,7 +10,7 @@ Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home })
 const FOLDER_OF_OLDER_VERSIONS = join(home, '.torva');
 mkdirSync(FOLDER_OF_OLDER_VERSIONS, { mode: 0o755 });
 const { config } = await import('../config/index.ts');
-const { openTestDatabase } = await import('../database/testDatabase.ts');
+const { openTestDatabase } = await import('../../../tests/support/testDatabase.ts');
 const { clearDesktopSession, readDesktopSession, writeDesktopSession } = await import('../desktop/desktopSession.ts');
 const { UserRepository } = await import('../repositories/UserRepository.ts');
 const { findLocalOperator, isLocalOperator } = await import('./localOperator.ts');

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { after, before, mock, test } from 'node:test';
 import express from 'express';
-import { openTestDatabase } from '../database/testDatabase.ts';
+import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
 import { createChallenge, type SecurityChallenge } from '../middleware/ContactChallenge.ts';
 import { ContactRepository } from '../repositories/ContactRepository.ts';
 import { ContactService } from '../services/ContactService.ts';

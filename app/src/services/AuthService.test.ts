@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import jwt from 'jsonwebtoken';
+import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
 import { config } from '../config/index.ts';
-import { openTestDatabase } from '../database/testDatabase.ts';
 import { UserRepository } from '../repositories/UserRepository.ts';
 import { AuthService } from './AuthService.ts';
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
-import { openTestDatabase } from '../database/testDatabase.ts';
+import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
 import { TeamRepository } from '../repositories/TeamRepository.ts';
 import { UserRepository } from '../repositories/UserRepository.ts';
 import { TeamService } from './TeamService.ts';

@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { openTestDatabase } from '../../database/testDatabase.ts';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { CredentialVault } from '../../utils/credentialVault.ts';
 import { ApiSourceService } from './ApiSourceService.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, describe, test } from 'node:test';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
-import { openTestDatabase } from '../../database/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { PlaylistService } from './PlaylistService.ts';
 

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { tmpdir } from 'node:os';
 import { after, beforeEach, test } from 'node:test';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { colourSchemes, defaultColours } from '../../../shared/graphicColours.ts';
-import { openTestDatabase } from '../../database/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { PlaylistService } from './PlaylistService.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { openTestDatabase } from '../../database/testDatabase.ts';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { ConfigService } from '../ConfigService.ts';
 import { LookSettings } from './LookSettings.ts';
 import { normalizeRenderBackgroundSetting } from './renderBackground.ts';

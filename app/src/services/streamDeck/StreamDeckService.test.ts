@@ -3,7 +3,7 @@ import { buffer } from 'node:stream/consumers';
 import { after, test } from 'node:test';
 import { promisify } from 'node:util';
 import { type Entry, fromBuffer, type ZipFile } from 'yauzl';
-import { openTestDatabase } from '../../database/testDatabase.ts';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { StreamDeckService } from './StreamDeckService.ts';
 

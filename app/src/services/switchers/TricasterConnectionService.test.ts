@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
-import { openTestDatabase } from '../../database/testDatabase.ts';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { CredentialVault } from '../../utils/credentialVault.ts';
 import { normalizeBaseUrl, validateLocalFolder } from './locations.ts';

@@ -3,8 +3,8 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { after, test } from 'node:test';
+import { GRAPHIC_MODULE, graphicFiles, graphicManifest } from '../../../../tests/support/graphicFiles.ts';
 import { type RawEntry, rawZip } from '../../../../tests/support/rawZip.ts';
-import { GRAPHIC_MODULE, graphicFiles, graphicManifest } from './graphicsForTests.ts';
 import { OgrafPackageService } from './OgrafPackageService.ts';
 import { OgrafValidationService } from './OgrafValidationService.ts';
 

@@ -3,11 +3,11 @@ import { mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
-import { openTestDatabase } from '../../database/testDatabase.ts';
+import { graphicFiles, graphicManifest, writeFiles } from '../../../../tests/support/graphicFiles.ts';
+import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { ConfigService } from '../ConfigService.ts';
 import { BucketService } from './BucketService.ts';
 import { findCustomTemplate } from './customTemplates.ts';
-import { graphicFiles, graphicManifest, writeFiles } from './graphicsForTests.ts';
 import { OgrafCatalogService } from './OgrafCatalogService.ts';
 import { OgrafValidationService } from './OgrafValidationService.ts';
 import { TemplateScopes } from './TemplateScopes.ts';

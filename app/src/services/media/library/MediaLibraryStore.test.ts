@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import { openTestDatabase } from '../../../database/testDatabase.ts';
+import { openTestDatabase } from '../../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../../repositories/UserRepository.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { MediaLibraryStore } from './MediaLibraryStore.ts';

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { OGRAF_V1_SCHEMA_URL } from './OgrafValidationService.ts';
+import { OGRAF_V1_SCHEMA_URL } from '../../app/src/services/templates/OgrafValidationService.ts';
 
 export const GRAPHIC_MODULE = `export default class extends HTMLElement {
   async load() {} async dispose() {} async playAction() {} async stopAction() {} async updateAction() {}

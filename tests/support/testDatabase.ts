@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { DatabaseService } from './DatabaseService.ts';
+import { DatabaseService } from '../../app/src/database/DatabaseService.ts';
 
 export interface TestDatabase {
   database: DatabaseService;
