@@ -12,6 +12,7 @@ import {
   symlinkSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import type { Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -32,6 +33,8 @@ export interface TestServer {
 }
 
 export const START_ENV = `--env-file=${join(import.meta.dirname, '../../scripts/start.env')}`;
+/** Before a program of the project: a test that is killed leaves nothing behind. */
+export const UNTIL_TEST_ENDS = [START_ENV, join(import.meta.dirname, 'untilTestEnds.mjs')];
 
 interface Options {
   desktop?: boolean;
@@ -53,10 +56,10 @@ export async function startTestServer({
 }: Options = {}): Promise<TestServer> {
   const log = join(folder, 'server.log');
   const printing = openSync(log, 'a');
-  const [program, ...words] = [...runner, process.execPath, START_ENV, join(folder, 'dist/app', script)];
+  const [program, ...words] = [...runner, process.execPath, ...UNTIL_TEST_ENDS, join(folder, 'dist/app', script)];
   const child = spawn(program!, words, {
     // A file, not a pipe: a test that is busy must not hold up a server that prints.
-    stdio: ['ignore', printing, printing],
+    stdio: ['pipe', printing, printing],
     cwd: folder,
     env: {
       ...process.env,
@@ -66,6 +69,7 @@ export async function startTestServer({
     },
   });
   closeSync(printing);
+  (child.stdin as Socket).unref();
   const start = statSync(log).size;
   const output = () => readFileSync(log).subarray(start).toString();
   const end = async (signal: NodeJS.Signals) => {

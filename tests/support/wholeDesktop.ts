@@ -6,7 +6,7 @@ import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { portOf } from '../../app/src/listening.ts';
-import { START_ENV } from './startTestServer.ts';
+import { UNTIL_TEST_ENDS } from './startTestServer.ts';
 
 const main = join(import.meta.dirname, '../../dist/app/main.js');
 
@@ -22,7 +22,7 @@ export interface WholeDesktop {
 
 /** The desktop as `npm start` runs it on a computer without a screen, with a home folder of its own. */
 export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop {
-  const child = spawn(process.execPath, [START_ENV, main], {
+  const child = spawn(process.execPath, [...UNTIL_TEST_ENDS, main], {
     env: {
       ...process.env,
       ...{ HOME: home, DISPLAY: '', WAYLAND_DISPLAY: '' },
