@@ -3,8 +3,6 @@
  * one list. Times are ISO 8601 or "YYYY-MM-DD HH:MM:SS", both in UTC.
  */
 
-export type InboxSource = 'contact' | 'email';
-
 /** `GET overview` answers `{ overview }`. */
 export interface MailOverview {
   /** The two that follow, together. */
@@ -18,7 +16,7 @@ export interface MailOverview {
 
 /** What an entry of the list and its thread both tell. */
 export interface InboxMessage {
-  sourceType: InboxSource;
+  sourceType: 'contact' | 'email';
   id: number;
   /** The sender whose mailbox it came to; null for contact messages. */
   accountId: number | null;
@@ -62,6 +60,7 @@ export interface ThreadMessage {
   error?: string | null;
 }
 
+/** `GET inbox/:sourceType/:id` answers `{ message, replies }`: the rest of the thread stands beside the message. */
 export interface InboxThread extends InboxMessage {
   body: string;
   /** Of e-mail only. */
@@ -69,13 +68,6 @@ export interface InboxThread extends InboxMessage {
   createdAt: string;
   /** All of it, oldest first. */
   thread: Iterable<ThreadMessage>;
-}
-
-/** `GET inbox/:sourceType/:id` */
-export interface ThreadAnswer {
-  message: Omit<InboxThread, 'thread'>;
-  /** Everything else in the thread, oldest first: also what the reader wrote before and after. */
-  replies: ThreadMessage[];
 }
 
 /**

@@ -1,7 +1,7 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { cleanProviderError } from '../../services/mail/entries.ts';
 import { isRefusal, messageOf } from '../../utils/errors.ts';
 
-const LONGEST = 500;
 const TAKEN = {
   'mail_accounts.email': 'A sender account with this email address already exists',
   'mail_templates.name': 'A mail template with this name already exists',
@@ -16,7 +16,7 @@ export function adminMailHandler(handle: (request: Request, response: Response) 
       if (response.headersSent) throw error;
       const taken = takenIn(messageOf(error));
       if (!taken && !isRefusal(error)) console.error('[Mail]', error instanceof Error ? error.stack : error);
-      const told = taken ?? (messageOf(error) || 'Mail operation failed').replace(/[\r\n]+/g, ' ').slice(0, LONGEST);
+      const told = taken ?? cleanProviderError(messageOf(error) || 'Mail operation failed');
       response.status(/not found/i.test(told) ? 404 : 400).json({ error: told });
     }
   };

@@ -80,13 +80,9 @@ export const LONGEST_HTML = 1_000_000;
 export class MessageRepository {
   constructor(private readonly db: Connection) {}
 
-  find(id: number): MailMessage | undefined {
-    return this.db.prepare<[number], MailMessage>('SELECT * FROM mail_messages WHERE id = ?').get(id);
-  }
-
   findInbound(id: number): MailMessage | undefined {
-    const message = this.find(id);
-    return message?.direction === 'inbound' ? message : undefined;
+    const sql = "SELECT * FROM mail_messages WHERE id = ? AND direction = 'inbound'";
+    return this.db.prepare<[number], MailMessage>(sql).get(id);
   }
 
   /** False when the message of this number is there already. */

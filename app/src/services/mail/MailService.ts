@@ -13,6 +13,7 @@ import type { UnsubscribeRecipient } from '../../repositories/mail/SuppressionRe
 import { Campaigns } from './broadcasts/Campaigns.ts';
 import { Templates } from './broadcasts/Templates.ts';
 import { Unsubscribing } from './broadcasts/Unsubscribing.ts';
+import type { Entry } from './entries.ts';
 import { Inbox } from './inbox/Inbox.ts';
 import { InboxSync } from './inbox/InboxSync.ts';
 import { Replies } from './inbox/Replies.ts';
@@ -21,8 +22,6 @@ import type { CallbackQuery, MicrosoftMailOAuth, MicrosoftMailPending } from './
 import { MicrosoftSenders } from './microsoft/MicrosoftSenders.ts';
 import { SenderAccounts } from './senders/SenderAccounts.ts';
 import { testAccount } from './senders/testAccount.ts';
-
-type Entry = Record<string, unknown>;
 
 /**
  * The mail desk of the administrators: its public face. Each concern is a module of its own; what they share is the
@@ -115,6 +114,7 @@ export class MailService {
   syncInbox(accountId?: unknown): Promise<MailSyncResult> {
     return this.sync.syncInbox(accountId);
   }
+
   /** The latest change first, one at a time. */
   listTemplates(): Iterable<MailTemplate[]> {
     return this.templates.list();
@@ -156,6 +156,7 @@ export class MailService {
   resumeCampaign(campaignId: unknown, adminId?: number): Promise<FullCampaign> {
     return this.campaigns.resume(campaignId, adminId);
   }
+
   getUnsubscribe(token: string): UnsubscribeRecipient {
     return this.unsubscribing.getUnsubscribe(token);
   }

@@ -4,6 +4,9 @@ import { asText, isNothing, leadingInteger } from '../../utils/looseValues.ts';
 
 /** How administrators fill in what the mail desk asks for, and what mail servers answer. */
 
+/** A form as it came: anything may stand in its fields. */
+export type Entry = Record<string, unknown>;
+
 const LONGEST_NAME = 160;
 export const LONGEST_HEADER = 998;
 const LONGEST_FAILURE = 500;

@@ -5,7 +5,7 @@ import { AudienceRepository } from '../../../repositories/mail/AudienceRepositor
 import { CampaignRepository } from '../../../repositories/mail/CampaignRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { asText, numericReading } from '../../../utils/looseValues.ts';
-import { firstName, safeHeader } from '../entries.ts';
+import { type Entry, firstName, safeHeader } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { listAudiences, resolveRecipients } from './audiences.ts';
@@ -48,7 +48,7 @@ export class Campaigns {
     return { ...campaign, recipients: this.stored.recipients(campaign.id) };
   }
 
-  async send(entry: Record<string, unknown>, adminId: number | undefined): Promise<FullCampaign> {
+  async send(entry: Entry, adminId: number | undefined): Promise<FullCampaign> {
     const sender = this.senders.chosen(entry.accountId);
     const subject = safeHeader(entry.subject, 'Subject');
     const body = writtenBody(entry);

@@ -3,11 +3,9 @@ import type { Connection } from '../../../database/connection.ts';
 import { TemplateRepository, type WrittenTemplate } from '../../../repositories/mail/TemplateRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { numericReading } from '../../../utils/looseValues.ts';
-import { firstName, LONGEST_HEADER, typed } from '../entries.ts';
+import { type Entry, firstName, LONGEST_HEADER, typed } from '../entries.ts';
 import { defaultTemplate } from './defaultTemplate.ts';
 import { writtenBody } from './writtenBody.ts';
-
-type Entry = Record<string, unknown>;
 
 /** What broadcasts start from. */
 export class Templates {

@@ -1,8 +1,7 @@
 import { stripHtml } from '../../../../shared/htmlText.ts';
 import { LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
 import { asText } from '../../../utils/looseValues.ts';
-
-type Entry = Record<string, unknown>;
+import type { Entry } from '../entries.ts';
 
 /** Both forms of a mail as an administrator wrote it; the text is made from the HTML when it is missing. */
 export function writtenBody(entry: Entry): { html: string; text: string } {

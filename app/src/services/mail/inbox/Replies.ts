@@ -11,15 +11,13 @@ import {
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
 import { asText } from '../../../utils/looseValues.ts';
-import { assertEmail, safeHeader } from '../entries.ts';
+import { assertEmail, type Entry, safeHeader } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import { complaintOf } from '../senders/complaintOf.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
 import { addressesOf, copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
 import { contactThread, type Inbox, unknownSource } from './Inbox.ts';
-
-type Entry = Record<string, unknown>;
 
 /** Whom a reply goes to, and what it answers. */
 interface Destination {

@@ -2,6 +2,7 @@ import type { SenderAccount } from '../../../../shared/mail/senders.ts';
 import { SenderRepository, type SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { isNothing, numericReading } from '../../../utils/looseValues.ts';
+import type { Entry } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import { changedSender, newSender } from './senderEntry.ts';
 
@@ -17,7 +18,7 @@ export class SenderAccounts {
     return this.stored.list().map((row) => this.serializeAccount(row));
   }
 
-  create(entry: Record<string, unknown>, createdBy: number | undefined): SenderAccount {
+  create(entry: Entry, createdBy: number | undefined): SenderAccount {
     const sender = newSender(entry, this.frame.vault);
     return this.atomically(() => {
       if (this.stored.isEmpty()) sender.is_default = 1;
@@ -26,7 +27,7 @@ export class SenderAccounts {
     });
   }
 
-  update(accountId: unknown, entry: Record<string, unknown>): SenderAccount {
+  update(accountId: unknown, entry: Entry): SenderAccount {
     const before = this.getAccountRow(accountId);
     if (this.stored.microsoftCredential(before.id)) throw refusal('Reconnect this sender from Connect Outlook');
     const sender = changedSender(entry, before, this.frame.vault);

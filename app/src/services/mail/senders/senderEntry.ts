@@ -1,10 +1,8 @@
 import type { SenderRow, WrittenSender } from '../../../repositories/mail/SenderRepository.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { asText } from '../../../utils/looseValues.ts';
-import { assertEmail, firstName, toBoolean, toPort, typed } from '../entries.ts';
+import { assertEmail, type Entry, firstName, toBoolean, toPort, typed } from '../entries.ts';
 import type { MailVault } from '../MailVault.ts';
-
-type Entry = Record<string, unknown>;
 
 const SMTP_PORT = 587;
 const IMAP_PORT = 993;
