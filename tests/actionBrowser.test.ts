@@ -9,6 +9,7 @@ import { after, before, test } from 'node:test';
 import express from 'express';
 import sharp from 'sharp';
 import type { DesktopWindow } from '../app/src/platform/DesktopPlatform.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 // The desktop with its controller page, its local server, and one site of the wide web.
 const home = mkdtempSync(join(tmpdir(), 'torva-browser-'));
@@ -32,6 +33,7 @@ const portOf = (server: Server) => (server.address() as AddressInfo).port;
 const originOf = (server: Server) => `http://127.0.0.1:${portOf(server)}`;
 
 before(async () => {
+  const port = Number(await freePort());
   local = localApp.listen(0, '127.0.0.1');
   site = createServer((request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
@@ -40,7 +42,7 @@ before(async () => {
     const links = JSON.stringify(searchParams.get('goes'));
     response.end(`<title>Site</title><body style="background:${COLOURS[pathname] ?? '#fff'}">
       <script>if (${links}) location.href = ${links};</script>`);
-  }).listen(0, '127.0.0.1');
+  }).listen(port, '127.0.0.1');
   await Promise.all([once(local, 'listening'), once(site, 'listening')]);
   const isLocalAppUrl = (url: string) => URL.canParse(url) && new URL(url).origin === originOf(local);
   register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort: () => portOf(local) });

@@ -9,6 +9,7 @@ import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 let server: TestServer;
 let browser: Browser;
@@ -17,7 +18,7 @@ let operator: TestAccount;
 let renderToken: string;
 
 before(async () => {
-  const desk = await startDesk();
+  const desk = await startDesk({ PORT: await freePort() });
   server = desk.server;
   operator = desk.operator;
   renderToken = operator.render_token;

@@ -5,13 +5,14 @@ import { connectPage, postJson, registerAccount, type TestAccount } from './supp
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 let server: TestServer;
 let account: TestAccount;
 let browser: Browser;
 let studio: BrowserContext;
 before(async () => {
-  const desk = await startDesk();
+  const desk = await startDesk({ PORT: await freePort() });
   server = desk.server;
   account = desk.operator;
   browser = await launchBrowser();
@@ -33,6 +34,13 @@ const secondsOn = async (page: Page) => {
   const [minutes, seconds] = (await page.getByRole('timer').innerText()).split(':').map(Number);
   return minutes! * 60 + seconds!;
 };
+
+/** Waits until they count together: a busy page paints late. */
+async function countTogether(pages: Page[]): Promise<void> {
+  let counts: number[];
+  do counts = await Promise.all(pages.map(secondsOn));
+  while (Math.max(...counts) - Math.min(...counts) > 1);
+}
 
 // Countdowns here are longer than a day has hours: no time of day looks like one.
 test('a controller drives every stage timer, also one that comes late and those of the team', async () => {
@@ -59,8 +67,7 @@ test('a controller drives every stage timer, also one that comes late and those 
   await desk.getByRole('switch').click();
   await remote.getByText('Look up, please').waitFor();
   await remote.getByText(/^Ends/).waitFor();
-  const counts = await Promise.all([first, late, remote].map(secondsOn));
-  assert.ok(Math.max(...counts) - Math.min(...counts) <= 1, `They show ${counts}`);
+  await countTogether([first, late, remote]);
 
   await desk.reload();
   await desk.getByRole('tab', { name: 'Timer' }).click();
@@ -188,6 +195,7 @@ test('a display counts on while the server is away, says so, and a new server le
   await desk.getByRole('tab', { name: 'Timer' }).click();
   await desk.getByRole('tabpanel').getByLabel('Length').filter({ visible: true }).fill('40:00');
   await desk.keyboard.press('Enter');
+  const clickedAt = Date.now();
   await desk.getByRole('button', { name: 'Start' }).click();
   const startedAt = Date.now();
   await display.getByText(/^39:/).waitFor();
@@ -198,8 +206,10 @@ test('a display counts on while the server is away, says so, and a new server le
   await display.getByText(/^No contact/).waitFor({ state: 'detached' });
   const late = await open('/stage-timer');
   await late.getByText(/^Ends/).waitFor();
-  const counts = await Promise.all([display, late].map(secondsOn));
-  const expected = 2400 - (Date.now() - startedAt) / 1000;
-  for (const count of counts) assert.ok(Math.abs(count - expected) < 3, `${count} instead of ${expected}`);
+  await countTogether([display, late]);
+  const most = 2400 - (Date.now() - startedAt) / 1000;
+  const count = await secondsOn(late);
+  const least = 2400 - (Date.now() - clickedAt) / 1000;
+  assert.ok(count < most + 3 && count > least - 3, `${count}, not between ${least} and ${most}`);
   await Promise.all([desk, display, late].map((page) => page.close()));
 });

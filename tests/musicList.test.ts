@@ -81,9 +81,7 @@ test('a track without a sound makes room for the next, and so does one that was 
   await page.close();
 });
 
-test('a player that is left while it plays asks first, and one that is loaded again goes on', {
-  timeout: 60_000,
-}, async () => {
+test('a player that is left while it plays asks first, and one that is loaded again goes on', async () => {
   const { page, hear, row } = await openPlayer();
   await page.keyboard.press('F1');
   await hear({}, {});

@@ -146,7 +146,7 @@ test('of an upload that a power cut ends no half file is listed', async () => {
   const staging = join(temporary, 'torva-media-uploads');
   const moments: [number, () => boolean][] = [
     [0.5, () => readdirSync(staging).length > 0],
-    [1, () => readdirSync(shared).some((name) => name.startsWith('.torva-'))],
+    [1, () => readdirSync(shared).some((name) => /^(\.torva-|large)/.test(name))],
   ];
   for (const [part, hasBegun] of moments) {
     bringPart(part);

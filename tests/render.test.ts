@@ -194,10 +194,14 @@ test('a clip that was held up catches up with its sound, which goes by the clock
   await call(page, 'StartNdiVideo', 'clip');
   const late = `performance.now() / 1000 - document.querySelector('#media video').currentTime`;
   await page.waitForFunction(`document.querySelector('#media video').currentTime > 1`);
-  const before = await page.evaluate(late);
-  const holdUp = `const video = document.querySelector('#media video'); video.pause(); setTimeout(() => video.play(), 400)`;
-  await page.evaluate(`{ ${holdUp} }`);
-  await page.waitForFunction(`${late} - ${before} > 0.3`);
-  await page.waitForFunction(`${late} - ${before} < 0.1`);
+  const heldUp = await page.evaluate(`new Promise((goesOn) => {
+    const video = document.querySelector('#media video');
+    video.pause();
+    setTimeout(() => {
+      goesOn(${late});
+      video.play();
+    }, 400);
+  })`);
+  await page.waitForFunction(`${late} < ${heldUp} - 0.3`);
   await page.close();
 });

@@ -8,13 +8,14 @@ import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 let server: TestServer;
 let browser: Browser;
 let page: Page;
 
 before(async () => {
-  ({ server } = await startDesk());
+  ({ server } = await startDesk({ PORT: await freePort() }));
   browser = await launchBrowser();
   page = await browser.newPage();
   await page.goto(`${server.url}/controller`);

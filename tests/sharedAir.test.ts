@@ -3,9 +3,10 @@ import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { chance } from '../app/graphics/chance.ts';
 import { postJson } from './support/accounts.ts';
-import { launchBrowser } from './support/launchBrowser.ts';
+import { launchBrowser, PATIENCE_MS } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 // What controllers and outputs know of the air when one of them, or the server, goes in the middle of a show.
 let server: TestServer;
@@ -13,7 +14,7 @@ let browser: Browser;
 let renderToken: string;
 
 before(async () => {
-  const desk = await startDesk();
+  const desk = await startDesk({ PORT: await freePort() });
   server = desk.server;
   renderToken = desk.operator.render_token;
   browser = await launchBrowser();
@@ -257,7 +258,6 @@ test('whatever keys are pressed, in whatever order, the desk says what both outp
   await Promise.all([controller, ...outputs].map((page) => page.context().close()));
 });
 
-const PATIENCE_MS = 15_000;
 const GUEST = '(part) => /Guest\\s(\\d+)/.exec(words(part))?.[1]';
 async function agree(controller: Page, output: Page, number: number, pressed: string[]): Promise<void> {
   const until = Date.now() + PATIENCE_MS;

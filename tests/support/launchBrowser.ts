@@ -2,7 +2,7 @@ import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
 
 /** A busy machine may need this long for any step. */
-const PATIENCE_MS = 120_000;
+export const PATIENCE_MS = 120_000;
 
 /** The installed browser, headless and driven by a test. */
 export async function launchBrowser(): Promise<Browser> {

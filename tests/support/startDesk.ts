@@ -4,8 +4,8 @@ import { registerAccount, type TestAccount } from './accounts.ts';
 import { startTestServer, type TestServer } from './startTestServer.ts';
 
 /** A desktop's server with an operator who is signed in on that desktop. */
-export async function startDesk(): Promise<{ server: TestServer; operator: TestAccount }> {
-  const server = await startTestServer({ desktop: true });
+export async function startDesk(env = {}): Promise<{ server: TestServer; operator: TestAccount }> {
+  const server = await startTestServer({ desktop: true, env });
   const operator = await registerAccount(server.url, 'operator@example.com');
   signInOnDesktop(server, operator);
   return { server, operator };

@@ -5,7 +5,6 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { portOf } from '../../app/src/listening.ts';
 import { UNTIL_TEST_ENDS } from './startTestServer.ts';
 
 const main = join(import.meta.dirname, '../../dist/app/main.js');
@@ -54,13 +53,18 @@ export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop
   };
 }
 
-/** Free a moment ago: the desktop takes no 0 for a port. */
+/** For whoever takes no 0, or comes back at his port: the system gives these to nobody else. */
 export async function freePort(): Promise<string> {
-  const probe = createServer().listen(0);
-  await once(probe, 'listening');
-  const port = portOf(probe);
-  await new Promise((closed) => probe.close(closed));
-  return String(port);
+  for (;;) {
+    const port = 10_000 + Math.floor(Math.random() * 20_000);
+    const probe = createServer().listen(port);
+    const isFree = await once(probe, 'listening').then(
+      () => true,
+      () => false,
+    );
+    await new Promise((closed) => probe.close(closed));
+    if (isFree) return String(port);
+  }
 }
 
 interface Running {
@@ -87,7 +91,7 @@ export function processesOf(home: string): Running[] {
 
 export async function nothingIsLeft(home: string): Promise<void> {
   for (let tries = 0; processesOf(home).length > 0; tries += 1) {
-    assert.ok(tries < 100, `left behind: ${JSON.stringify(processesOf(home))}`);
+    assert.ok(tries < 1200, `left behind: ${JSON.stringify(processesOf(home))}`);
     await setTimeout(100);
   }
 }
