@@ -5,6 +5,7 @@ import cookieParser from 'cookie-parser';
 import express, { type Express, type RequestHandler } from 'express';
 import { createChallenge, requireContactChallenge } from '../src/middleware/ContactChallenge.ts';
 import { ErrorHandler } from '../src/middleware/ErrorHandler.ts';
+import { neverStored } from '../src/middleware/withHeaders.ts';
 import { ContactRepository } from '../src/repositories/ContactRepository.ts';
 import { leadingInteger, recordOf, typedText } from '../src/utils/looseValues.ts';
 import { assetNames, getAssetPath, refreshAssetManifest } from '../src/website/assetManifest.ts';
@@ -118,42 +119,23 @@ function registerContacts(app: Express, auth: SiteAuth, contacts: ContactReposit
 }
 
 function registerPages(app: Express, auth: SiteAuth): void {
-  const { mainMenu, dashboardMenu, adminMenu } = readMenus({
+  const menus = readMenus({
     mainMenu: FALLBACK_MAIN_MENU,
     dashboardMenu: [link('Features', '/features'), link('Downloads', '/dashboard#downloads')],
     adminMenu: [link('Users', '/admin'), link('Contacts', '/admin#contacts')],
   });
+  const menuLinks = menus.mainMenu;
   const page =
-    (name: string, more: () => object): RequestHandler =>
-    (request, response) =>
-      response.render(name, { currentPage: name, showAuth: true, user: auth.userOf(request), ...more() });
-  const menuLinks = mainMenu;
+    (name: string, values: object, valuesNow = () => ({})): RequestHandler =>
+    (request, response) => {
+      const user = auth.userOf(request);
+      response.render(name, { currentPage: name, showAuth: true, user, ...values, ...valuesNow() });
+    };
 
-  app.get(
-    '/',
-    page('index', () => ({ menuLinks, currentPage: 'home' })),
-  );
-  for (const name of ['features', 'downloads', 'login', 'register'])
-    app.get(
-      `/${name}`,
-      page(name, () => ({ menuLinks })),
-    );
-  app.get(
-    '/contact',
-    neverStored,
-    page('contact', () => ({ menuLinks, securityChallenge: createChallenge() })),
-  );
-  app.get(
-    '/dashboard',
-    page('dashboard', () => ({ dashboardMenuLinks: dashboardMenu })),
-  );
-  app.get(
-    '/admin',
-    page('admin', () => ({ adminMenuLinks: adminMenu })),
-  );
+  app.get('/', page('index', { menuLinks, currentPage: 'home' }));
+  for (const name of ['features', 'downloads', 'login', 'register']) app.get(`/${name}`, page(name, { menuLinks }));
+  const asking = () => ({ securityChallenge: createChallenge() });
+  app.get('/contact', neverStored, page('contact', { menuLinks }, asking));
+  app.get('/dashboard', page('dashboard', { dashboardMenuLinks: menus.dashboardMenu }));
+  app.get('/admin', page('admin', { adminMenuLinks: menus.adminMenu }));
 }
-
-const neverStored: RequestHandler = (_request, response, next) => {
-  response.set('Cache-Control', 'no-store');
-  next();
-};

@@ -3,6 +3,7 @@ import { join, posix } from 'node:path';
 import type { Request, RequestHandler, Response } from 'express';
 import { config } from '../config/index.ts';
 import { refusing } from '../controllers/answers.ts';
+import { withHeaders } from '../middleware/withHeaders.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import type { OgrafCreateResult } from '../services/authoring/OgrafCreateService.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
@@ -90,10 +91,7 @@ function authored(
 /** What an OGraf client reads of a server: its graphics and its renderers. */
 function registerDiscovery(server: ServerContext): void {
   const { app } = server;
-  app.use('/ograf/v1', (_request, response, next) => {
-    response.set('X-Torva-OGraph-API-Status', 'draft-read-adapter');
-    next();
-  });
+  app.use('/ograf/v1', withHeaders({ 'X-Torva-OGraph-API-Status': 'draft-read-adapter' }));
 
   app.get('/ograf/v1', (_request, response) => {
     response.json({

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import express, { type Express, type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { asOwnTeam, onRenderDomain } from '../middleware/renderDomain.ts';
+import { withHeaders } from '../middleware/withHeaders.ts';
 import type { ServerContext } from './context.ts';
 
 /** What is shown to others: another site may have it in a frame. */
@@ -38,15 +39,13 @@ const appFile =
 const isMissing = (error: Error) => (error as { statusCode?: number }).statusCode === 404;
 
 /** In a frame of another site the operator would click on things without seeing them. */
-export const neverFramedElsewhere: RequestHandler = (_request, response, next) => {
-  response.set('Content-Security-Policy', "frame-ancestors 'self'");
-  next();
-};
+export const neverFramedElsewhere = withHeaders({ 'Content-Security-Policy': "frame-ancestors 'self'" });
 
-const neverStored: RequestHandler = (_request, response, next) => {
-  response.set({ 'Cache-Control': 'no-store, no-cache, must-revalidate', Pragma: 'no-cache', Expires: '0' });
-  next();
-};
+const neverStored = withHeaders({
+  'Cache-Control': 'no-store, no-cache, must-revalidate',
+  Pragma: 'no-cache',
+  Expires: '0',
+});
 
 function threeFolder(): string {
   return dirname(dirname(createRequire(import.meta.url).resolve('three')));

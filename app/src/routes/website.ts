@@ -4,6 +4,7 @@ import type { AppContainer } from '../appContainer.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
+import { neverStored, withHeaders } from '../middleware/withHeaders.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
@@ -72,16 +73,8 @@ const websiteOnly: RequestHandler = (request, response, next) => {
   else next();
 };
 
-const neverStored: RequestHandler = (_request, response, next) => {
-  response.set('Cache-Control', 'no-store');
-  next();
-};
-
 /** The app has outputs of the team in frames: a script that has come to the render domain could read their token there. */
-const outOfReach: RequestHandler = (_request, response, next) => {
-  response.set('Cross-Origin-Opener-Policy', 'same-origin');
-  next();
-};
+const outOfReach = withHeaders({ 'Cross-Origin-Opener-Policy': 'same-origin' });
 
 const leadHome: RequestHandler = (request, response, next) => {
   if (request.isRenderDomain) response.redirect('/1');

@@ -1,21 +1,21 @@
 import { readFileSync } from 'node:fs';
 import { messageOf } from '../utils/errors.ts';
 
-export interface MenuLink {
+export interface MenuItem {
   label: string;
   url: string;
   id: string;
 }
 
 export interface MenuConfig {
-  mainMenu: MenuLink[];
-  dashboardMenu: MenuLink[];
-  adminMenu: MenuLink[];
+  mainMenu: MenuItem[];
+  dashboardMenu: MenuItem[];
+  adminMenu: MenuItem[];
 }
 
 const MENU_FILE = new URL('../../web/public/config/menuLinks.json', import.meta.url);
 
-export const link = (label: string, url: string, id = label.toLowerCase()): MenuLink => ({ label, url, id });
+export const link = (label: string, url: string, id = label.toLowerCase()): MenuItem => ({ label, url, id });
 
 export const FALLBACK_MAIN_MENU = [
   link('Home', '/'),

@@ -1,5 +1,6 @@
 import { promisify } from 'node:util';
 import type { Request, RequestHandler, Response } from 'express';
+import { withHeaders } from '../../middleware/withHeaders.ts';
 import type { MailService } from '../../services/mail/MailService.ts';
 import type { MicrosoftMailPending } from '../../services/mail/microsoft/MicrosoftMailOAuth.ts';
 import { bodyOf } from '../answers.ts';
@@ -14,10 +15,7 @@ declare module 'express-session' {
 /** The way of an administrator's browser to Microsoft and back. */
 export const microsoftRoutes = (mail: () => MailService) => ({
   /** Their addresses hold what could be used to sign in. */
-  guard: ((_request, response, next) => {
-    response.set({ 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' });
-    next();
-  }) satisfies RequestHandler,
+  guard: withHeaders({ 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }),
 
   connect: adminMailHandler(async (request, response) => {
     const isOwnPage = request.get('Origin') === mail().microsoft.redirect.origin;

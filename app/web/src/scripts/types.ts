@@ -18,17 +18,4 @@ export interface Contact {
   created_at: string;
 }
 
-export interface MenuItem {
-  label: string;
-  url: string;
-  id: string;
-}
-
-export interface MenuConfig {
-  mainMenu: MenuItem[];
-  dashboardMenu: MenuItem[];
-  adminMenu: MenuItem[];
-  authLinks: Record<'login' | 'register', { label: string; url: string; class: string }>;
-}
-
 export type ApiResponse<Payload = Record<string, unknown>> = { success: boolean; error?: string } & Payload;
