@@ -7,7 +7,7 @@ import type { MailMessage } from './MessageRepository.ts';
 export interface Arrival {
   id: number;
   date: string;
-  /** How much there is to read of it. */
+  /** How long its texts are. */
   bytes: number;
 }
 
@@ -49,10 +49,15 @@ export class InboxRepository {
   }
 
   mailsBefore({ date, id }: Arrival): Arrival[] {
+    // Dates stand behind the texts: only an index has them at hand.
     const sql = `
-      SELECT id, ${DATE} AS date, coalesce(octet_length(text_body), octet_length(html_body), 0) AS bytes
-      FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
-      ORDER BY ${DATE} DESC, id DESC LIMIT ${PAGE}`;
+      SELECT id, date, (
+        SELECT coalesce(octet_length(text_body), 0) + coalesce(octet_length(html_body), 0)
+        FROM mail_messages m WHERE m.id = arrived.id) AS bytes
+      FROM (
+        SELECT id, ${DATE} AS date FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
+        ORDER BY ${DATE} DESC, id DESC LIMIT ${PAGE}) arrived
+      ORDER BY date DESC, id DESC`;
     return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
   }
 
