@@ -7,6 +7,7 @@ import { MessageRepository } from '../../../repositories/mail/MessageRepository.
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { codeOf } from '../../../utils/errors.ts';
 import { SerialQueue } from '../../../utils/SerialQueue.ts';
+import { cleanProviderError } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import { complaintOf } from '../senders/complaintOf.ts';
 import { inMailbox } from '../senders/mailbox.ts';
@@ -89,7 +90,7 @@ export class InboxSync {
       return fetched?.source ? await this.store(sender, fetched, fetched.source) : false;
     } catch (error) {
       if (!client.usable || canStoreNothing(error)) throw error;
-      console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${complaintOf(this.frame, sender, error)}`);
+      console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${cleanProviderError(error)}`);
       return false;
     }
   }
