@@ -47,15 +47,19 @@ function nextIn(text: string, sign: RegExp): (from: number) => number | undefine
   };
 }
 
+/** A text of a page's markup, without tags, as it is read. */
+export const readSigns = (text: string): string =>
+  text
+    .replace(/&nbsp;/gi, ' ')
+    .replace(/&amp;/gi, '&')
+    .replace(/&lt;/gi, '<')
+    .replace(/&gt;/gi, '>')
+    .replace(/&quot;/gi, '"')
+    .replaceAll('&#39;', "'");
+
 /** The text of an HTML mail. */
 export function stripHtml(html: string | null | undefined): string {
-  return replaceTags(html ?? '', (tag) => (tag === 'br' ? '\n' : tag === '/p' ? '\n\n' : ''))
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .replaceAll('&lt;', '<')
-    .replaceAll('&gt;', '>')
-    .replaceAll('&quot;', '"')
-    .replaceAll('&#39;', "'")
+  return readSigns(replaceTags(html ?? '', (tag) => (tag === 'br' ? '\n' : tag === '/p' ? '\n\n' : '')))
     .replace(/\n{3,}/g, '\n\n')
     .trim();
 }

@@ -1,5 +1,6 @@
 import type { Passage, Steering } from '../../shared/stage.ts';
 import { gather } from '../shared/gather.ts';
+import { randomId } from '../shared/randomId.ts';
 import type { ServerClock } from '../shared/ServerClock.ts';
 import './prompter.css';
 
@@ -35,7 +36,7 @@ interface Line {
 export class Prompter {
   private readonly box = document.createElement('div');
   private readonly script = document.createElement('div');
-  private readonly ownerId = crypto.randomUUID?.() ?? String(Math.random());
+  private readonly ownerId = randomId();
   private passages: Passage[] = [];
   /** Where each passage stands; empty while the page isn't laid out. */
   private lines: Line[] = [];

@@ -1,7 +1,7 @@
 import { get } from '../../../pages/shared/api.ts';
 import { logout } from '../scripts/logout.ts';
+import { offer } from '../scripts/page.ts';
 import type { User } from '../scripts/types.ts';
-import { offer } from '../scripts/workspace/page.ts';
 import { setText, whenReady } from './desk/page.ts';
 import { loadContacts, markRead } from './people/contacts.ts';
 import { deleteUser, loadUsers } from './people/users.ts';

@@ -1,4 +1,4 @@
-import { offer } from '../scripts/workspace/page.ts';
+import { offer } from '../scripts/page.ts';
 import { whenReady } from './desk/page.ts';
 import { hideTeamMembersModal, showTeamMembers } from './people/teamMembers.ts';
 import { loadTeams } from './people/teams.ts';

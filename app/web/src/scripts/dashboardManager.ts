@@ -1,6 +1,6 @@
 import './teams/invitationLink.ts'; // keeps what the address names, also for who is led to the sign-in page
+import { emptyClosedDialogs, offer } from './page.ts';
 import { offerDesktopApp, openController } from './workspace/desktopApp.ts';
-import { emptyClosedDialogs, offer } from './workspace/page.ts';
 import { hideChangePasswordModal, showChangePasswordModal, submitChangePassword } from './workspace/password.ts';
 import {
   copyRecoveryCode,

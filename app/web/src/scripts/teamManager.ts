@@ -1,8 +1,8 @@
+import { offer } from './page.ts';
 import * as invitations from './teams/receivedInvitations.ts';
 import * as changes from './teams/teamChanges.ts';
 import * as details from './teams/teamDetails.ts';
 import * as list from './teams/teamList.ts';
-import { offer } from './workspace/page.ts';
 
 // The teams' half of the workspace: what its markup calls, by name.
 offer({ ...list, ...details, ...changes, ...invitations });

@@ -1,3 +1,5 @@
+import { randomId } from '../../../../pages/shared/randomId.ts';
+
 export type RenderTarget = '1' | '2';
 
 /** What somebody types: the name, the title, and a third that no row shows. */
@@ -30,10 +32,3 @@ export const newRow = (template: string, name = ''): ControllerRow => ({
   placement: 'bottom-left',
   isLinked: false,
 });
-
-/** A random UUID, as browsers name their own files: `crypto.randomUUID` is missing where the page came without TLS. */
-function randomId(): string {
-  const address = URL.createObjectURL(new Blob());
-  URL.revokeObjectURL(address);
-  return address.slice(-36);
-}

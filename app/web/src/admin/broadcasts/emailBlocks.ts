@@ -1,4 +1,4 @@
-import { uniqueId } from '../desk/uniqueId.ts';
+import { randomId } from '../../../../pages/shared/randomId.ts';
 
 /** One part of an e-mail, from the top to the bottom. */
 export interface EmailBlock {
@@ -74,7 +74,7 @@ const presets = (website: string): Record<string, Partial<EmailBlock>> => ({
 /** Its links and pictures lead to the website. */
 export function makeBlock(type: string, website: string): EmailBlock {
   const kinds = presets(website);
-  return { id: uniqueId('block'), type, ...COMMON, ...(kinds[type] ?? kinds.text) };
+  return { id: randomId(), type, ...COMMON, ...(kinds[type] ?? kinds.text) };
 }
 
 export const defaultBlocks = (website: string) =>

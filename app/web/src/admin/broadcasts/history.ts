@@ -1,4 +1,4 @@
-import { fillList } from '../../scripts/teams/fillList.ts';
+import { fillList } from '../../scripts/fillList.ts';
 import { formatDate } from '../desk/dates.ts';
 import { loadList } from '../desk/loadList.ts';
 import { note, part, say, setText } from '../desk/page.ts';

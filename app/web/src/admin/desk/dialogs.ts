@@ -1,11 +1,4 @@
-const dialogOf = (id: string) => document.getElementById(id) as HTMLDialogElement | null;
-
-export function openDialog(id: string): void {
-  const dialog = dialogOf(id);
-  if (!dialog?.open) dialog?.showModal();
-}
-
-export const closeDialog = (id: string) => dialogOf(id)?.close();
+export { closeDialog, openDialog } from '../../scripts/page.ts';
 
 /** A press beside a dialog closes it. A selection that only ends there doesn't. */
 export function closeByBackdrop(): void {

@@ -1,17 +1,9 @@
-export { part, say } from '../../scripts/workspace/page.ts';
+export { copyOf, part, say } from '../../scripts/page.ts';
 
 /** Writes a value into the page; what isn't known leaves there what stands. */
 export function setText(id: string, value: unknown): void {
   const element = document.getElementById(id);
   if (element && value !== undefined && value !== null) element.textContent = String(value);
-}
-
-/** A copy of one of the page's templates, with these texts in its `data-text` places. */
-export function copyOf(template: string, texts: Record<string, string> = {}): HTMLElement {
-  const { content } = document.getElementById(template) as HTMLTemplateElement;
-  const copy = content.firstElementChild!.cloneNode(true) as HTMLElement;
-  for (const [name, text] of Object.entries(texts)) copy.querySelector(`[data-text=${name}]`)!.textContent = text;
-  return copy;
 }
 
 /** What stands in a list's place: that it is empty, or why it isn't there. */

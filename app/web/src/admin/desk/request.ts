@@ -1,5 +1,5 @@
 import { ApiError } from '../../../../pages/shared/api.ts';
-import { uniqueId } from './uniqueId.ts';
+import { randomId } from '../../../../pages/shared/randomId.ts';
 
 export const API = '/api/admin/mail';
 
@@ -20,7 +20,7 @@ export async function request<Answer = unknown>(
     headers: {
       Accept: 'application/json',
       ...(body !== undefined && { 'Content-Type': 'application/json' }),
-      ...(isMail && { 'Idempotency-Key': uniqueId('mail') }),
+      ...(isMail && { 'Idempotency-Key': randomId() }),
     },
     body: JSON.stringify(body),
   });

@@ -1,4 +1,4 @@
-import { escapeHtml, replaceTags } from '../../../../shared/htmlText.ts';
+import { escapeHtml, readSigns, replaceTags } from '../../../../shared/htmlText.ts';
 
 export { escapeHtml };
 
@@ -15,13 +15,7 @@ const ENDS_A_LINE = /^(br|\/(p|div|tr|h[1-6]))$/;
 
 /** An e-mail's text part. */
 export function plainTextFromHtml(html: string | null | undefined): string {
-  return replaceTags(html ?? '', (tag) => (ENDS_A_LINE.test(tag) ? '\n' : ' '))
-    .replace(/&nbsp;/gi, ' ')
-    .replace(/&amp;/gi, '&')
-    .replace(/&lt;/gi, '<')
-    .replace(/&gt;/gi, '>')
-    .replace(/&quot;/gi, '"')
-    .replaceAll('&#39;', "'")
+  return readSigns(replaceTags(html ?? '', (tag) => (ENDS_A_LINE.test(tag) ? '\n' : ' ')))
     .replace(/[ \t]+/g, ' ')
     .replace(/\n[^\S\n]+/g, '\n')
     .replace(/\n{3,}/g, '\n\n')

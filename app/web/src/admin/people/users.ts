@@ -1,7 +1,7 @@
 import { get, remove } from '../../../../pages/shared/api.ts';
 import { localDateAndTime } from '../../scripts/localTimes.ts';
+import { refusalIn } from '../../scripts/refusalIn.ts';
 import type { User } from '../../scripts/types.ts';
-import { refusalIn } from '../../scripts/workspace/refusalIn.ts';
 import { copyOf, setText } from '../desk/page.ts';
 import { fillTable } from './fillTable.ts';
 

@@ -1,9 +1,6 @@
+import { copy } from '../page.ts';
+import { isForEver } from '../recoveryCode.ts';
 import { openDialog } from './dialog.ts';
-
-export interface RecoveryCode {
-  recovery_code: string;
-  recovery_code_expires_at: string;
-}
 
 const MARKUP = `
   <div class="sheet recovery-code" role="dialog" aria-modal="true" aria-labelledby="codeTitle">
@@ -37,12 +34,11 @@ export function showRecoveryCodeModal(code: string, email: string, expiresAt?: s
   find('[data-act=copy]').focus();
 
   find('[data-act=copy]').addEventListener('click', async () => {
-    try {
-      await navigator.clipboard.writeText(code);
-      say('Code copied. Paste it somewhere private and secure.');
-    } catch {
-      say('Could not copy the code. Select and copy it manually, or download the text file.');
-    }
+    say(
+      (await copy(code))
+        ? 'Code copied. Paste it somewhere private and secure.'
+        : 'Could not copy the code. Select and copy it manually, or download the text file.',
+    );
   });
   for (const button of dialog.querySelectorAll('[data-act=download]')) {
     button.addEventListener('click', () => {
@@ -60,10 +56,8 @@ export function showRecoveryCodeModal(code: string, email: string, expiresAt?: s
   });
 }
 
-/** The server writes "never" as the end of the year 2999. */
 function expiryLabel(expiresAt: string | undefined, format: (time: string) => string): string {
-  const never = !expiresAt || new Date(expiresAt).getUTCFullYear() >= 2999;
-  return never ? 'Never expires' : `Expires: ${format(expiresAt)}`;
+  return !expiresAt || isForEver(expiresAt) ? 'Never expires' : `Expires: ${format(expiresAt)}`;
 }
 
 function downloadCode(code: string, email: string, expiresAt?: string): void {

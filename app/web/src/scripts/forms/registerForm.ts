@@ -1,7 +1,8 @@
+import type { RecoveryCode } from '../recoveryCode.ts';
 import { postJson } from '../requests.ts';
 import type { ApiResponse } from '../types.ts';
 import { alertArea, FAILED, hideAlert, showAlert } from './alerts.ts';
-import { type RecoveryCode, showRecoveryCodeModal } from './recoveryCodeModal.ts';
+import { showRecoveryCodeModal } from './recoveryCodeModal.ts';
 import { typedIn } from './typedIn.ts';
 
 type Registration = ApiResponse<Partial<RecoveryCode> & { user?: Partial<RecoveryCode> }>;

@@ -1,4 +1,4 @@
-import { refusalIn } from '../workspace/refusalIn.ts';
+import { refusalIn } from '../refusalIn.ts';
 
 /** Asks the server for a change. Gives its answer, or says why there is no change. */
 export async function attempt<Answer>(what: string, ask: () => Promise<Answer>): Promise<Answer | undefined> {

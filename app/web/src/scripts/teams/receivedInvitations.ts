@@ -1,8 +1,8 @@
 import { get, post, remove } from '../../../../pages/shared/api.ts';
+import { fillList } from '../fillList.ts';
 import { localDate } from '../localTimes.ts';
-import { part } from '../workspace/page.ts';
+import { part } from '../page.ts';
 import { attempt } from './attempt.ts';
-import { fillList } from './fillList.ts';
 import { linkedInvitation } from './invitationLink.ts';
 import { loadTeams } from './teamList.ts';
 import type { ReceivedInvitation } from './types.ts';

@@ -1,5 +1,5 @@
 import { post, put, remove } from '../../../../pages/shared/api.ts';
-import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
+import { closeDialog, openDialog, part, submit } from '../page.ts';
 import { attempt } from './attempt.ts';
 import { currentTeam, hideTeamDetailsModal, refreshTeamDetails } from './teamDetails.ts';
 import { loadTeams } from './teamList.ts';

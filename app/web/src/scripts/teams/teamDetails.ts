@@ -1,7 +1,7 @@
 import { get } from '../../../../pages/shared/api.ts';
+import { fillList } from '../fillList.ts';
 import { localDate } from '../localTimes.ts';
-import { closeDialog, copy, openDialog, part } from '../workspace/page.ts';
-import { fillList } from './fillList.ts';
+import { closeDialog, copy, openDialog, part } from '../page.ts';
 import { invitationLink } from './invitationLink.ts';
 import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
 import { roleName } from './words.ts';

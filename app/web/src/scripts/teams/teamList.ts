@@ -1,9 +1,9 @@
 import { get, post } from '../../../../pages/shared/api.ts';
+import { fillList } from '../fillList.ts';
 import { localDate } from '../localTimes.ts';
-import { closeDialog, openDialog, part, submit } from '../workspace/page.ts';
+import { closeDialog, openDialog, part, submit } from '../page.ts';
 import { activeTeamToken } from './activeTeamToken.ts';
 import { attempt } from './attempt.ts';
-import { fillList } from './fillList.ts';
 import type { Team } from './types.ts';
 import { roleName } from './words.ts';
 

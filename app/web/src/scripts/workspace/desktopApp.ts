@@ -1,4 +1,4 @@
-import { part } from './page.ts';
+import { part } from '../page.ts';
 
 type DesktopPlatform = 'mac' | 'windows' | 'other';
 

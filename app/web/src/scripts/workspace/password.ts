@@ -1,7 +1,7 @@
 import { post } from '../../../../pages/shared/api.ts';
+import { closeDialog, openDialog, say, submit } from '../page.ts';
+import { refusalIn } from '../refusalIn.ts';
 import type { ApiResponse } from '../types.ts';
-import { closeDialog, openDialog, say, submit } from './page.ts';
-import { refusalIn } from './refusalIn.ts';
 
 const DIALOG = 'changePasswordModal';
 const SHORTEST = 6;

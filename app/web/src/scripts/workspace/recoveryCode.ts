@@ -1,18 +1,12 @@
 import { ApiError, request } from '../../../../pages/shared/api.ts';
-import { closeDialog, copy, openDialog, part, say } from './page.ts';
-import { refusalIn } from './refusalIn.ts';
+import { closeDialog, copy, openDialog, part, say } from '../page.ts';
+import { isForEver, type RecoveryCode } from '../recoveryCode.ts';
+import { refusalIn } from '../refusalIn.ts';
 
 const DIALOG = 'recoveryCodeModal';
 const FAILED = 'Could not generate a recovery access code.';
-/** The server writes "never" as a date in 2999. */
-const NEVER_YEAR = 2990;
 
 const generateKey = part<HTMLButtonElement>('generateCodeKey');
-
-interface RecoveryCode {
-  recovery_code: string;
-  recovery_code_expires_at: string;
-}
 
 export function showRecoveryCodeModal(): void {
   part('newCode').hidden = true;
@@ -49,12 +43,10 @@ function letGenerate(label: string): void {
 }
 
 function show({ recovery_code, recovery_code_expires_at }: RecoveryCode): void {
-  const expiry = new Date(recovery_code_expires_at);
-  const isForEver = expiry.getFullYear() >= NEVER_YEAR;
   part('recoveryCode').textContent = recovery_code;
-  part('recoveryCodeExpiry').textContent = isForEver
+  part('recoveryCodeExpiry').textContent = isForEver(recovery_code_expires_at)
     ? 'No scheduled expiry · single use'
-    : `Expires ${expiry.toLocaleString()}`;
+    : `Expires ${new Date(recovery_code_expires_at).toLocaleString()}`;
   part('newCode').hidden = false;
   generateKey.hidden = true;
   part('copyCodeKey').focus();

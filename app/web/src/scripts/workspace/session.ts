@@ -1,7 +1,8 @@
-import { post, request } from '../../../../pages/shared/api.ts';
+import { request } from '../../../../pages/shared/api.ts';
+import { logout as endSession } from '../logout.ts';
+import { part } from '../page.ts';
 import { signInPage } from '../signInPage.ts';
 import type { User } from '../types.ts';
-import { part } from './page.ts';
 
 /** Shows whose workspace this is; whoever isn't signed in is led to the sign-in page. */
 export async function checkAuth(): Promise<void> {
@@ -14,7 +15,4 @@ export async function checkAuth(): Promise<void> {
   }
 }
 
-export async function logout(): Promise<void> {
-  await post('/api/auth/logout').catch((error) => console.error('Log out failed:', error));
-  location.assign(signInPage());
-}
+export const logout = () => endSession(signInPage());

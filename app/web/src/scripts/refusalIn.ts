@@ -1,5 +1,5 @@
-import { ApiError } from '../../../../pages/shared/api.ts';
-import type { ApiResponse } from '../types.ts';
+import { ApiError } from '../../../pages/shared/api.ts';
+import type { ApiResponse } from './types.ts';
 
 /** Why the server refused, or `unsaid` when it gave no reason; nothing when no answer came that can be read. */
 export function refusalIn(error: unknown, unsaid: string): string | undefined {

@@ -1,4 +1,4 @@
-import { part } from '../workspace/page.ts';
+import { copyOf, part, write } from './page.ts';
 
 interface Row {
   /** The row's keys find on it whom or what they are about. */
@@ -20,12 +20,9 @@ export function fillList(name: string, template: string, rows: Row[]): void {
   focused.focus({ preventScroll: true });
 }
 
-const copyOf = (template: string) =>
-  part<HTMLTemplateElement>(template).content.firstElementChild!.cloneNode(true) as HTMLElement;
-
 function filled(row: HTMLElement, { id, texts, marks, hasKeys = true }: Row): HTMLElement {
   Object.assign(row.dataset, { id: String(id), ...marks });
-  for (const [name, text] of Object.entries(texts)) row.querySelector(`[data-text=${name}]`)!.textContent = text;
+  write(row, texts);
   for (const key of row.querySelectorAll('button')) key.hidden = !hasKeys;
   return row;
 }

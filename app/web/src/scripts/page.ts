@@ -1,5 +1,19 @@
+import { copyText } from '../../../pages/shared/desktop.ts';
+
 /** A part of the page, which its template surely has. */
 export const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
+
+/** A copy of one of the page's templates, with these texts in its `data-text` places. */
+export function copyOf(template: string, texts: Record<string, string> = {}): HTMLElement {
+  const { content } = part<HTMLTemplateElement>(template);
+  const copy = content.firstElementChild!.cloneNode(true) as HTMLElement;
+  write(copy, texts);
+  return copy;
+}
+
+export function write(copy: HTMLElement, texts: Record<string, string>): void {
+  for (const [name, text] of Object.entries(texts)) copy.querySelector(`[data-text=${name}]`)!.textContent = text;
+}
 
 /** The page's markup calls what is offered here by its name, as in `onclick="showCreateTeamModal()"`. */
 export function offer(operations: Record<string, (...values: never[]) => unknown>): void {
@@ -38,11 +52,8 @@ export async function submit<Outcome>(
 }
 
 /** Browsers refuse it to pages that came over an open network. */
-export async function copy(text: string): Promise<boolean> {
-  try {
-    await navigator.clipboard.writeText(text);
-    return true;
-  } catch {
-    return false;
-  }
-}
+export const copy = (text: string): Promise<boolean> =>
+  copyText(text).then(
+    () => true,
+    () => false,
+  );
