@@ -128,6 +128,25 @@ test('a transparent clip that an output could not show in time comes once its li
   await page.close();
 });
 
+test('operators hear of a clip whose pictures don’t come any more', async () => {
+  const shown = await browser.newPage();
+  await shown.goto(`${server.url}/1/${renderToken}`);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run .row').first().click();
+  await page.keyboard.press('F1');
+  await shown.locator('#media > video:not(.waiting)').waitFor();
+  await shown.evaluate(`{
+    const video = document.querySelector('#media > video');
+    Object.defineProperty(video, 'readyState', { value: HTMLMediaElement.HAVE_CURRENT_DATA });
+    video.dispatchEvent(new Event('waiting'));
+  }`);
+  await page.getByText('take_1.mp4 stands still').waitFor();
+  await page.keyboard.press('F2');
+  await shown.close();
+  await page.close();
+});
+
 test('a team gets graphics and no clips, and a missing file is seen in its row', async () => {
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);

@@ -14,6 +14,8 @@ import { VideoLayer } from './VideoLayer.ts';
 const FADE_MS = 1000;
 /** Controllers needn't hear of less. */
 const LATE_MS = 1000;
+/** Everybody sees a picture that stands for so long. */
+const STANDSTILL_MS = 1000;
 
 interface Listeners {
   /** It went off the output without being told. */
@@ -113,6 +115,7 @@ export class Clips {
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
     layer.element.addEventListener('error', () => this.breakOff(layer));
+    layer.element.addEventListener('waiting', () => setTimeout(() => this.tellStandstill(layer), STANDSTILL_MS));
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
   }
 
@@ -160,6 +163,14 @@ export class Clips {
     if (this.layers.get(layer.id) !== layer || layer.element.classList.contains('waiting')) return;
     this.end(layer.id);
     this.listeners.onTrouble(layer.id, 'broke off: its file can’t be read any more');
+  }
+
+  /** Its file comes too slowly, or what makes its pictures has died and begins anew. */
+  private tellStandstill({ id, element }: Layer): void {
+    if (this.layers.get(id)?.element !== element || element.classList.contains('waiting')) return;
+    if (!(element instanceof HTMLMediaElement) || element.ended) return;
+    if (element.readyState < element.HAVE_FUTURE_DATA)
+      this.listeners.onTrouble(id, 'stands still: it comes too slowly');
   }
 
   /** Only what was there before: the next one may already wait. */
