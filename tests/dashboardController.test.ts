@@ -183,3 +183,15 @@ test('the previews show what the active team has on air, also where outputs have
     await shown.first().waitFor({ state: 'detached' });
   }
 });
+
+test("a script of the render domain can't read the team's token in a view that it opens", async () => {
+  const at = (host: string, path: string) => server.url.replace('127.0.0.1', host) + path;
+  const view = at('www.localhost', '/dashboard/controller');
+  const member = await openSignedIn(browser, view, ann.token);
+  const script = await member.context().newPage();
+  await script.goto(at('render.localhost', '/1/somebody'));
+  const opened = script.context().waitForEvent('page');
+  await script.evaluate(`void (window.view = open('${view}'))`);
+  await (await opened).locator('iframe').first().waitFor();
+  assert.equal(await script.evaluate('view.closed'), true, 'it still has hold of the view');
+});
