@@ -11,7 +11,8 @@ export function useKeys({ selected, toggleRowPlaying, selectPreviousRow, selectN
       if (metaKey && selected && ['Delete', 'Backspace'].includes(key)) return () => deleteRow(selected.id);
     };
     const press = (event: KeyboardEvent) => {
-      if ((event.target as Element).matches('input, textarea')) return;
+      const isTyping = (event.target as Element).matches('input, textarea');
+      if (isTyping || event.altKey) return; // with Alt the arrows open a list to choose from
       const act = actionOf(event);
       if (!act) return;
       event.preventDefault();
