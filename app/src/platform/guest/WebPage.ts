@@ -5,6 +5,7 @@ import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
 import { behindProxy, openGuestProxy } from './GuestProxy.ts';
+import { sizeOfJpeg } from './sizeOfJpeg.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
@@ -113,7 +114,10 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     session.on('Fetch.requestPaused', (request) => this.decide(session, targetId, request));
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       session.tell('Page.screencastFrameAck', { sessionId });
-      this.emit('picture', Buffer.from(data, 'base64'));
+      const picture = Buffer.from(data, 'base64');
+      const size = sizeOfJpeg(picture);
+      // a busy browser begins with the size that its window had first
+      if (size?.width === width && size.height === height) this.emit('picture', picture);
     });
     session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));
     session.on('Page.frameNavigated', ({ frame }) => {

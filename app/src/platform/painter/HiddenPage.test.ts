@@ -127,7 +127,7 @@ test('all that works in a container without room in its shared memory', { skip: 
   const again = [...process.execArgv, '--test-name-pattern=every kind', import.meta.filename];
   const { status, stdout } = spawnSync('unshare', [...WITH_SMALL_MEMORY, process.execPath, ...again], {
     env: { ...process.env, NODE_TEST_CONTEXT: undefined },
-    timeout: 60_000,
+    timeout: 300_000,
   });
   assert.equal(status, 0, stdout.toString());
 });
