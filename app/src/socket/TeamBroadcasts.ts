@@ -33,7 +33,7 @@ export class TeamBroadcasts {
     if (active === wasActive) return;
     const pages = this.io.to(teamRoom(token));
     pages.emit('broadcast:status', { active });
-    // Members' pages without a token show more than the team on a desktop, and nothing else here.
+    // Pages without a token don't heed that: on a desktop they show its studio. Here a member sees nothing but the team.
     if (!active && !isDesktopRuntime()) pages.emit('clear:all', {});
   }
 
