@@ -141,6 +141,8 @@ test('an output gets what its page can show, and both outputs share one transcod
   };
   assert.deepEqual(await form(await stream(clip)), [null, 'video/quicktime', true]);
   assert.deepEqual(await form(await stream(clip, '&ndi=1')), ['h264-fast', 'video/mp4', true]);
+  const rest = { headers: { Range: 'bytes=4096-' } };
+  assert.equal((await stream(clip, '&ndi=1', rest)).status, 410, 'a page whose stream broke off tells that');
 
   const alpha = '&ndi=1&preserveAlpha=1';
   const trimmed = await Promise.all([1, 1, 2].map((start) => stream(clip, `${alpha}&start=${start}`)));

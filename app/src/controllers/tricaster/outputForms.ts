@@ -29,7 +29,7 @@ export const startIn = ({ query }: Request): number => limited(query.start, 0, L
 export async function sendForOutput(request: Request, response: Response, file: MediaFile): Promise<void> {
   const { preserveAlpha, prepare } = request.query;
   if (isTruthy(preserveAlpha)) await sendTransparent(request, response, file, isTruthy(prepare));
-  else await sendH264(response, file, startIn(request));
+  else await sendH264(request, response, file);
 }
 
 /** Only makes the copy that is played later when that is all that is wanted. */
@@ -43,7 +43,7 @@ export async function sendTransparent(
   if (isPreparing) await prepareCopy(response, file);
   // of a library across a network no more is read than plays
   else if (startIn(request) > 0 || file.bounds || !(await sendCopy(request, response, file))) {
-    sendAlphaLive(response, file, startIn(request));
+    sendAlphaLive(request, response, file);
   }
 }
 
@@ -56,9 +56,20 @@ export async function tellForm({ query }: Request, response: Response, file: Med
   if (isTruthy(query.preserveAlpha) && (await hasNdiAlphaCopy(file))) response.set(CACHED, 'hit');
 }
 
-async function sendH264(response: Response, { input }: MediaFile, start: number): Promise<void> {
+/**
+ * A browser whose stream broke off asks for the rest of it. Made anew from its beginning, the picture would stand still
+ * for long and then come late: better the page tells that it is over.
+ */
+const wantsTheRest = ({ headers }: Request): boolean => /^bytes=(?!0-)/.test(headers.range ?? '');
+
+function refuseTheRest(request: Request): void {
+  if (wantsTheRest(request)) throw refusal('What is made while it plays can’t be continued', 410);
+}
+
+async function sendH264(request: Request, response: Response, { input }: MediaFile): Promise<void> {
   requireFfmpeg();
-  const run = runFfmpeg(buildNdiTranscodeArgs(input, false, start), { purpose: 'video stream' });
+  refuseTheRest(request);
+  const run = runFfmpeg(buildNdiTranscodeArgs(input, false, startIn(request)), { purpose: 'video stream' });
   response.set({ ...LIVE, 'Content-Type': 'video/mp4', [FORM]: 'h264-fast' });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
   const tag = '[TricasterConnectionController] NDI transcoder';
@@ -84,6 +95,7 @@ async function sendCopy(request: Request, response: Response, file: MediaFile): 
   try {
     const { path, build } = await getNdiAlphaVideoCacheSource(file);
     if (build) {
+      if (wantsTheRest(request)) return false;
       response.set({
         ...LIVE,
         'Content-Type': 'video/webm',
@@ -108,7 +120,9 @@ async function sendCopy(request: Request, response: Response, file: MediaFile): 
 }
 
 /** Made while it plays, once for both outputs. */
-function sendAlphaLive(response: Response, { path, size, changedAt, input }: MediaFile, start: number): void {
+function sendAlphaLive(request: Request, response: Response, { path, size, changedAt, input }: MediaFile): void {
+  refuseTheRest(request);
+  const start = startIn(request);
   const key = [path, size, changedAt.getTime(), start].join('\0');
   const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(input, true, start));
   const form = { [FORM]: 'vp9-alpha', 'X-Torva-NDI-Transcode-Shared': isShared ? '1' : '0' };
