@@ -335,6 +335,8 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await stands('Two', 'One', 'Three');
   await page.keyboard.press('Control+d');
   await stands('Two', 'One', 'One', 'Three');
+  const selected = (line: number) => page.locator(`.run li:nth-child(${line})[aria-current]`).waitFor();
+  await selected(3);
   await page.keyboard.press('Shift+ArrowDown');
   await page.keyboard.press('Control+g');
   await stands('Two', 'One', 'group', 'One', 'Three');
@@ -344,5 +346,19 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await stands('Two', 'One', 'Three');
   await page.keyboard.press('Control+z');
   await stands('One', 'Two', 'Three');
+
+  // who has chosen another row before the server answers keeps it
+  await page.route('**/playlist/duplicate', async (request) => {
+    const response = await request.fetch();
+    await stands('One', 'One', 'Two', 'Three');
+    await lines.getByText('Three').click();
+    await request.fulfill({ response });
+  });
+  await lines.getByText('One').click();
+  await page.keyboard.press('Control+d');
+  await selected(4);
+  await page.keyboard.press('Control+z');
+  await stands('One', 'Two', 'Three');
+  await selected(3);
   await page.close();
 });

@@ -2,7 +2,7 @@ import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
 import { desk, note } from './desk.ts';
 import { change } from './rows.ts';
-import { select, selectedRows } from './selection.ts';
+import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
 /** Rows on air stay: a graphic must not lose its row while it is on the screen. */
@@ -19,12 +19,13 @@ async function deleteSelected(): Promise<void> {
   const title = titleIn(desk.get(), keyOf(leaving[0]!));
   const order = rowsInOrder(before);
   const neighbour = order.slice(order.indexOf(leaving.at(-1)!) + 1)[0] ?? order[order.indexOf(leaving[0]!) - 1];
+  const selectNext = selectOnceDone();
   const deleted: Row[] = [];
   for (const row of leaving) {
     if (await change('The row was not deleted', 'delete', { id: row.id }, turn)) deleted.push(row);
   }
   if (!deleted.length || desk.get().turn !== turn) return;
-  select(neighbour ? keyOf(neighbour) : null);
+  selectNext(neighbour ? keyOf(neighbour) : null);
   const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
   const takeBack = async () => {
     while (deleted[0] && (await bringBack(deleted[0], before, turn))) deleted.shift();
@@ -42,6 +43,7 @@ async function bringBack(row: Row, before: readonly Row[], turn: number | null):
   const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
   const { id: _, itemId: __, position: ___, bucketId, ...content } = row;
   const insertAt = targetId && { targetId, position: 'before' };
+  const selectRow = selectOnceDone();
   const answer = await change('The row did not come back', 'add', { ...content, insertAt }, turn);
   if (!answer) return false;
   const { id } = answer.item as Row;
@@ -49,6 +51,6 @@ async function bringBack(row: Row, before: readonly Row[], turn: number | null):
   // Joining a group lays the row out anew; it takes its old place on the timeline.
   const place = { id, bucketId, startOffset: row.startOffset ?? 0 };
   if (bucketId) await change('The row did not rejoin its group', 'update', place, turn);
-  select(String(id));
+  selectRow(String(id));
   return true;
 }

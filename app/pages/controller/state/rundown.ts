@@ -8,7 +8,7 @@ import { desk } from './desk.ts';
 import { edit } from './edits.ts';
 import { lengthIn, lengths, measure } from './lengths.ts';
 import { change } from './rows.ts';
-import { select, selectedRows } from './selection.ts';
+import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
 export async function addGraphic(template: Template): Promise<void> {
@@ -42,6 +42,7 @@ export async function dropClip(file: MediaClip, targetKey: string, side: 'before
 async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
   const after = selectedRows().at(-1);
   const insertAt = after && { targetId: after.id, position: 'after' };
+  const selectRow = selectOnceDone();
   const answer = await change('The graphic was not added', 'add', {
     renderTarget: after?.renderTarget ?? 1,
     ...row,
@@ -50,7 +51,7 @@ async function add(row: Record<string, unknown>, isToFill: boolean): Promise<num
   if (!answer) return undefined;
   const { id } = answer.item as Row;
   if (isToFill) desk.set({ fresh: id });
-  select(String(id));
+  selectRow(String(id));
   return id;
 }
 
@@ -60,10 +61,11 @@ async function copySelected(): Promise<void> {
   const source = rowIn(desk.get(), desk.get().selected);
   if (!source) return;
   const { turn } = desk.get();
+  const selectCopy = selectOnceDone();
   const answer = await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
   if (!answer) return;
   const { id } = answer.item as Row;
-  select(String(id));
+  selectCopy(String(id));
   const copied = contentOf(id);
   remember({
     isPast: () => contentOf(id) !== copied || desk.get().air.has(String(id)),
@@ -116,9 +118,10 @@ export async function groupSelected(): Promise<void> {
   if (!rows.length) return;
   const bucketId = `group-${Date.now().toString(36)}`;
   const itemIds = rows.map(({ id }) => id);
+  const selectGroup = selectOnceDone();
   await arrange(async (turn) => {
     const answer = await change('The rows were not grouped', 'couple', { itemIds, bucketId }, turn);
-    if (answer) select(groupKey(bucketId));
+    if (answer) selectGroup(groupKey(bucketId));
   });
 }
 

@@ -6,6 +6,21 @@ export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
 }
 
+/** What was selected last because the server had done something. */
+let outcome: string | null = null;
+
+/** Selects what the server is about to make, unless somebody has chosen other rows by then: his next key is for them. */
+export function selectOnceDone(): (key: string | null) => void {
+  const before = desk.get();
+  return (key) => {
+    const { selected, marked } = desk.get();
+    const isSame = selected === before.selected || selected === outcome;
+    if (!isSame || (marked.length && marked !== before.marked)) return;
+    outcome = key;
+    select(key);
+  };
+}
+
 /** Marks every row between the selected one and this one. */
 export function markTo(key: string): void {
   const order = rowsInOrder(desk.get().rows).map(keyOf);
