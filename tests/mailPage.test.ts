@@ -100,20 +100,29 @@ test('a visitor is answered from a new sender, and what comes back stands in the
   assert.equal(sent!.text?.trim(), 'It does.\n\nOn <both> outputs.');
   assert.match(String(sent!.html), /It does\.<\/p><p [^>]*>On &lt;both&gt; outputs\./);
 
-  const html = `<p>Great!</p><script>alert(2)</script>${MARKUP}`;
-  await provider.deliver({ from: 'ann@example.com', subject: 'Re: Re:', html, inReplyTo: sent!.messageId });
+  const html = `<p>Great!</p><script>alert(2)</script>${MARKUP}${'<br>And more'.repeat(60)}`;
+  const answered = { from: 'ann@example.com', inReplyTo: sent!.messageId };
+  await provider.deliver({ ...answered, subject: 'Re: Re:', html });
+  await provider.deliver({ ...answered, subject: 'PS', text: 'Bye' });
   await key(page, 'Sync mail').click();
-  await toast(page, 'Mail sync complete. 1 new message.');
+  await toast(page, 'Mail sync complete. 2 new messages.');
   await key(page, 'Refresh message').click();
-  await timeline(page).nth(2).waitFor();
+  await timeline(page).nth(3).waitFor();
   assert.deepEqual(await timeline(page).locator('[data-text=sender]').allTextContents(), [
     MARKUP,
     'Torva reply',
+    'ann@example.com',
     'ann@example.com',
   ]);
   const [question, , answer] = await timeline(page).locator('[data-text=body]').allTextContents();
   assert.equal(question, `${MARKUP}\n\nDoes it key?`);
   assert.match(answer!, /^Great!/);
+
+  await page.getByRole('option', { name: 'PS' }).click();
+  const chosen = timeline(page).and(page.locator('[aria-current]'));
+  await chosen.getByText('Bye').waitFor();
+  const { y, height } = (await chosen.boundingBox())!;
+  assert.ok(y + height <= page.viewportSize()!.height, 'what was opened stands below what it answers');
   await page.context().close();
 });
 

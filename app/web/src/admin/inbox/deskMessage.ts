@@ -24,6 +24,8 @@ export interface ThreadEvent {
   createdAt: string;
   /** Why nobody got it. */
   failure?: string;
+  /** The message that the thread was opened with. */
+  isChosen?: boolean;
 }
 
 /** Contact messages and e-mails are counted each by themselves. */

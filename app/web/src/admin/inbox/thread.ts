@@ -30,7 +30,8 @@ export async function selectMessage(sourceType: string, id: number | string): Pr
     part('thread').scrollTop = 0;
     part('backToMessages').scrollIntoView({ block: 'nearest' });
   }
-  await Promise.all([loadConversation(isNew ? entry : shown), entry.isRead || markRead(entry)]);
+  const conversation = isNew ? loadConversation(entry, openThread) : loadConversation(shown);
+  await Promise.all([conversation, entry.isRead || markRead(entry)]);
 }
 
 /** Shows what was written before and after; when that can't be had, the message stands as it is. */
@@ -76,25 +77,32 @@ export function renderThread(message: DeskMessage, isLoading = false): void {
   else renderTimeline(message);
 }
 
+/** What was chosen may stand below the long mail that it answers. */
+function openThread(message: DeskMessage): void {
+  renderThread(message);
+  part('timeline').querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+}
+
 export const renderTimeline = (message: DeskMessage) =>
   part('timeline').replaceChildren(...eventsOf(message).map(eventElement));
 
 /** The whole conversation, oldest first. */
 function eventsOf(message: DeskMessage): ThreadEvent[] {
   const { senderName: sender, body, createdAt, replies, threadIsComplete } = message;
-  const itself = { isOutbound: false, sender, body, createdAt };
+  const itself = { isOutbound: false, sender, body, createdAt, isChosen: true };
   const events = threadIsComplete && replies.length > 0 ? replies : [itself, ...replies];
   const time = ({ createdAt }: ThreadEvent) => parseStoredTime(createdAt) ?? 0;
   return events.toSorted((one, other) => time(one) - time(other));
 }
 
-function eventElement({ isOutbound, sender, body, createdAt, failure }: ThreadEvent): HTMLElement {
+function eventElement({ isOutbound, sender, body, createdAt, failure, isChosen }: ThreadEvent): HTMLElement {
   const element = copyOf('threadEvent', {
     sender: isOutbound ? 'Torva reply' : sender,
     date: formatDate(createdAt),
     body: body || 'No message body',
     failure: failure ? `Not sent: ${failure}` : '',
   });
+  if (isChosen) element.ariaCurrent = 'true';
   element.classList.toggle('out', isOutbound);
   element.classList.toggle('unsent', failure !== undefined);
   element.querySelector<HTMLElement>('.wrong')!.hidden = failure === undefined;
