@@ -38,7 +38,11 @@ capMainLog();
 recordFailures(app);
 logStart(platform);
 
-const server = new LocalServer((event) => ndi.handleNdiVideoCommand(event), platform.keyStore);
+const server = new LocalServer(
+  (event) => ndi.handleNdiVideoCommand(event),
+  platform.keyStore,
+  async () => (await hosted.address()).website,
+);
 const port = () => server.port;
 const controllerWindow = () => windows.controller;
 const guards = createGuards({ port, controllerWindow });

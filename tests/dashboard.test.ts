@@ -109,6 +109,7 @@ test('somebody makes a team, switches to it, and finds its token and its members
   await page.getByText('You have 2 teams').waitFor();
   const [first] = await page.getByRole('listitem').filter({ hasText: 'member' }).allTextContents();
   assert.equal(first, `${NAME}1 member`);
+  assert.match(await page.getByRole('main').innerText(), /Welcome to Torva\s+ann\s+Your Teams/);
 });
 
 test('somebody corrects the own name and the password, and hears what is refused', async () => {

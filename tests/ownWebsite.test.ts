@@ -64,7 +64,9 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   const [, website] = await desktop.says(/The website, for accounts and teams, is at (\S+)/);
   browser = await launchBrowser();
   const visitor = await (await browser.newContext()).newPage();
-  await visitor.goto(website!);
+  await desktop.says(/The controller is at/);
+  await visitor.goto(`http://localhost:${PORT}/register`); // the desktop's accounts are not those of its sign-in
+  await visitor.getByRole('link', { name: website! }).click();
   await register(visitor);
   const address = await createTeam(visitor, 'Harbour');
 

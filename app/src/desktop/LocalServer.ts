@@ -18,10 +18,15 @@ export class LocalServer {
   private starting: Promise<void> | null = null;
   private module: ServerModule | null = null;
 
-  /** `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages. */
+  /**
+   * `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages.
+   * `accountsSite` finds the website whose accounts sign in here: this server shows the same pages, with accounts that
+   * the sign-in doesn't know.
+   */
   constructor(
     private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {},
     private readonly keyStore: KeyStore | null = null,
+    private readonly accountsSite?: () => Promise<string>,
   ) {}
 
   start(): Promise<void> {
@@ -48,7 +53,12 @@ export class LocalServer {
     const { keyStore } = this;
     (module.app as EventEmitter).on('torva:ndi-video-command', this.playMedia);
     if (keyStore) module.container.register('keyStore', () => keyStore);
+    this.nameAccountsSite(module).catch(() => {}); // the log says why there is none
     return module;
+  }
+
+  private async nameAccountsSite({ app }: ServerModule): Promise<void> {
+    app.locals.accountsSite = await this.accountsSite?.();
   }
 
   private async listen({ startServer }: ServerModule): Promise<void> {

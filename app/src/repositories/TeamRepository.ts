@@ -219,7 +219,7 @@ export class TeamRepository {
         WHERE team_invitations.email = ? AND team_invitations.created_at >= ?
         ORDER BY team_invitations.created_at DESC, team_invitations.id DESC`,
       )
-      .all(email, created_at);
+      .all(email.toLowerCase(), created_at);
   }
 
   /** The invitations nobody has accepted yet, newest first; expired ones too until they are purged. */

@@ -49,6 +49,12 @@ export class UserRepository {
     return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE email = ?').get(email);
   }
 
+  /** For addresses that come in lower case: people are found however they wrote theirs when they registered. */
+  findByAddress(address: string): UserRecord | undefined {
+    const inAnyCase = 'SELECT * FROM users WHERE email = ? COLLATE NOCASE ORDER BY id';
+    return this.findByEmail(address) ?? this.db.prepare<[string], UserRecord>(inAnyCase).get(address);
+  }
+
   findById(id: number): UserRecord | undefined {
     return this.db.prepare<[number], UserRecord>('SELECT * FROM users WHERE id = ?').get(id);
   }

@@ -4,6 +4,7 @@ import type { AppContainer } from '../appContainer.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
+import { isFromThisComputer } from '../middleware/localOperator.ts';
 import { neverStored, withHeaders } from '../middleware/withHeaders.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
@@ -41,6 +42,7 @@ const localsOf = (request: Request, currentPage: string) => ({
   currentPage,
   showAuth: true,
   user: request.user ?? null,
+  accountsSite: isFromThisComputer(request) ? request.app.locals.accountsSite : undefined,
 });
 
 function page(name: string, more: (request: Request) => object = () => ({})): RequestHandler {

@@ -9,7 +9,7 @@ export class FriendService {
   ) {}
 
   sendFriendRequest(userId: number, email: string): void {
-    const friend = this.users.findByEmail(email.toLowerCase().trim());
+    const friend = this.users.findByAddress(email.toLowerCase().trim());
     if (!friend) throw refusal('User not found');
     if (friend.id === userId) throw refusal('You cannot add yourself as a friend');
     const existing = this.friends.findFriendship(userId, friend.id);

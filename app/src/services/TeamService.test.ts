@@ -32,7 +32,8 @@ beforeEach(() => {
   round += 1;
   notices.length = 0;
   const account = (name: string) => users.create({ email: `${name}${round}@example.com`, name }).id;
-  [owner, admin, member, outsider] = [account('owner'), account('admin'), account('member'), account('outsider')];
+  [owner, admin, member] = [account('owner'), account('admin'), account('member')];
+  outsider = users.create({ email: `Outsider${round}@Example.com` }).id; // invitations are in lower case
   team = service.createTeam(owner, ' Studio ').id;
   teams.addMember(team, admin, 'admin');
   teams.addMember(team, member, 'member');

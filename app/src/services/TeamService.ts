@@ -95,7 +95,7 @@ export class TeamService {
     this.requireRole(teamId, inviterId, MANAGERS);
     const invitedRole = requireInvitedRole(role);
     const address = email.toLowerCase().trim();
-    const invitee = this.users.findByEmail(address);
+    const invitee = this.users.findByAddress(address);
     if (invitee && this.teams.findMember(teamId, invitee.id)) throw refusal(USER_ALREADY_MEMBER);
     if (this.teams.getTeamInvitations(teamId).some((pending) => pending.email === address)) {
       throw refusal('An invitation has already been sent to this email');
@@ -136,7 +136,7 @@ export class TeamService {
 
   addUserDirectly(teamId: number, adminId: number, email: string): UserRecord {
     this.requireRole(teamId, adminId, MANAGERS);
-    const user = this.users.findByEmail(email.toLowerCase().trim());
+    const user = this.users.findByAddress(email.toLowerCase().trim());
     if (!user) throw refusal('User not found. They must have a Torva account first.');
     if (this.teams.findMember(teamId, user.id)) throw refusal(USER_ALREADY_MEMBER);
     this.teams.addMember(teamId, user.id, 'member', { entered: false });

@@ -20,7 +20,7 @@ export function HomeView() {
   const areKnown = teams.length > 0 || !isLoading;
   return (
     <View title="Welcome to Torva" about={user && nameOf(user)}>
-      {user?.is_admin && (
+      {Boolean(user?.is_admin) && (
         <div className="counts">
           <Counter label="Total Users" count={counts.users} />
           <Counter label="Unread Messages" count={counts.unread} />
