@@ -5,7 +5,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
-import { registerAccount } from './support/accounts.ts';
+import { postJson, registerAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -87,6 +87,13 @@ test('a newcomer registers, keeps the recovery code and gets in with it, by keyb
   await page.getByLabel('Recovery code').fill(` ${code} `);
   await page.keyboard.press('Enter');
   await page.waitForURL('/dashboard');
+
+  await page.getByRole('button', { name: 'Change password' }).press('Enter'); // the old one is forgotten
+  await typeThrough(page, 'back on air', 'back on air');
+  await page.getByText('Password changed successfully!').waitFor();
+  await page.getByRole('dialog', { name: 'Recovery access code' }).waitFor();
+  const signedIn = await postJson(`${server.url}/api/auth/login`, { email, password: 'back on air' });
+  assert.equal(signedIn.status, 200);
   await page.context().close();
 });
 

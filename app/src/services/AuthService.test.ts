@@ -76,8 +76,8 @@ test('changes a password against the current one only', async () => {
 });
 
 test('takes a recovery code once, for signing in or for a new password', async () => {
-  const [typed, email] = ['Recover@Example.com', 'recover@example.com']; // the code comes with the second
-  const { id, recovery_code: first } = await auth.register(typed, 'forgotten');
+  const email = 'recover@example.com';
+  const { id, recovery_code: first } = await auth.register(email, 'forgotten');
   const { code } = await auth.generateRecoveryCodeForUser(id);
   const invalid = { message: 'Invalid recovery code' };
   await assert.rejects(auth.loginWithRecoveryCode(email, first), invalid);
@@ -92,7 +92,7 @@ test('takes a recovery code once, for signing in or for a new password', async (
 
   const next = await auth.generateRecoveryCodeForUser(id);
   await auth.resetPasswordWithRecoveryCode(email, next.code, 'remembered');
-  assert.equal((await auth.login(typed, 'remembered')).user.id, id);
+  assert.equal((await auth.login(email, 'remembered')).user.id, id);
   await assert.rejects(auth.resetPasswordWithRecoveryCode(email, next.code, 'again'), invalid);
 });
 

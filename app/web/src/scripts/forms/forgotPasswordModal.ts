@@ -1,3 +1,4 @@
+import { forgottenPassword } from '../forgottenPassword.ts';
 import { postJson } from '../requests.ts';
 import { FAILED } from './alerts.ts';
 import { openDialog } from './dialog.ts';
@@ -39,6 +40,7 @@ export function showForgotPasswordModal(): void {
       refusalLine.hidden = false;
       return;
     }
+    forgottenPassword.note();
     close();
     location.assign('/dashboard');
   });

@@ -1,3 +1,4 @@
+import { forgottenPassword } from '../forgottenPassword.ts';
 import { postJson, readApiResponse } from '../requests.ts';
 import type { User } from '../types.ts';
 import { alertArea, FAILED, hideAlert, showAlert } from './alerts.ts';
@@ -17,6 +18,7 @@ export async function handleLoginSubmit(event: SubmitEvent): Promise<void> {
       await fetch('/api/auth/logout', { method: 'POST' });
       return showAlert(alertArea(), 'Session mismatch detected. Please try logging in again.', 'error');
     }
+    forgottenPassword.clear();
     location.assign(form.dataset.kalvo === 'true' ? '/kalvo' : user.is_admin ? '/admin' : '/dashboard');
   } catch {
     showAlert(alertArea(), FAILED, 'error');

@@ -1,7 +1,9 @@
 import { post } from '../../../../pages/shared/api.ts';
-import { closeDialog, openDialog, say, submit } from '../page.ts';
+import { forgottenPassword } from '../forgottenPassword.ts';
+import { closeDialog, openDialog, part, say, submit } from '../page.ts';
 import { refusalIn } from '../refusalIn.ts';
 import type { ApiResponse } from '../types.ts';
+import { showRecoveryCodeModal } from './recoveryCode.ts';
 
 const DIALOG = 'changePasswordModal';
 const SHORTEST = 6;
@@ -14,6 +16,9 @@ export function showChangePasswordModal(): void {
   clearTimeout(closing);
   say('passwordError');
   say('passwordSuccess');
+  const oldPassword = part<HTMLInputElement>('oldPassword');
+  oldPassword.disabled = forgottenPassword.isNoted();
+  oldPassword.parentElement!.hidden = oldPassword.disabled;
   openDialog(DIALOG);
 }
 
@@ -27,8 +32,15 @@ export const submitChangePassword = (event: SubmitEvent) =>
     if (refusal) return say('passwordError', refusal);
     say('passwordSuccess', 'Password changed successfully!');
     (event.target as HTMLFormElement).reset();
-    closing = setTimeout(hideChangePasswordModal, TIME_TO_READ_MS);
+    closing = setTimeout(leave, TIME_TO_READ_MS);
   });
+
+function leave(): void {
+  hideChangePasswordModal();
+  if (!forgottenPassword.isNoted()) return;
+  forgottenPassword.clear();
+  showRecoveryCodeModal(); // the account has none any more
+}
 
 /** Why it stays as it is, if it does. */
 async function changePassword(typed: Record<string, string>): Promise<string | undefined> {
@@ -36,9 +48,18 @@ async function changePassword(typed: Record<string, string>): Promise<string | u
   if (password !== confirm_password) return 'New passwords do not match';
   if (password.length < SHORTEST) return 'Password must be at least 6 characters';
   try {
-    const { success, error } = await post<ApiResponse>('/api/auth/change-password', typed);
+    const change = forgottenPassword.isNoted() ? changeByCode : changeByPassword;
+    const { success, error } = await change(typed);
     if (!success) return error || UNSAID;
   } catch (error) {
     return refusalIn(error, UNSAID) ?? 'An error occurred. Please try again.';
   }
+}
+
+const changeByPassword = (typed: Record<string, string>) => post<ApiResponse>('/api/auth/change-password', typed);
+
+async function changeByCode(typed: Record<string, string>): Promise<ApiResponse> {
+  const { recovery_code } = await post<{ recovery_code: string }>('/api/auth/recovery-code');
+  const email = part<HTMLInputElement>('ownEmail').value;
+  return post<ApiResponse>('/api/auth/reset-password', { ...typed, email, recovery_code });
 }
