@@ -56,12 +56,16 @@ async function typeThrough(page: Page, ...texts: string[]): Promise<void> {
 test('a newcomer registers, keeps the recovery code and gets in with it, by keyboard alone', async () => {
   const email = "o'hara&co@merrow.example";
   const page = await visit('/register', { permissions: ['clipboard-read', 'clipboard-write'] });
+  const registrations: string[] = [];
+  page.on('request', (request) => request.url().endsWith('/register') && registrations.push(request.method()));
   await page.getByLabel('Full name').focus();
   await typeThrough(page, '<b>Ada</b> & "Co"', email, 'on air');
+  await page.keyboard.press('Enter');
 
   const dialog = page.getByRole('dialog', { name: 'Save your recovery code' });
   const code = await dialog.locator('code').innerText();
   assert.match(code, /^[0-9a-f]{32}$/);
+  assert.deepEqual(registrations, ['POST']);
   await page.keyboard.press('Escape');
   await page.keyboard.press('Enter');
   await dialog.getByText('Code copied.').waitFor();
