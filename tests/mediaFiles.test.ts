@@ -64,7 +64,7 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
   await tile('boats.mp4').click();
   await tile('buoy.mp4').click();
   await page.locator('.run .row').nth(1).waitFor();
-  assert.deepEqual(readdirSync(folderOf('Disk/Regatta')), ['boats.mp4', 'buoy.mp4']);
+  assert.deepEqual(readdirSync(folderOf('Disk/Regatta')).sort(), ['boats.mp4', 'buoy.mp4']);
 
   await openAbout('boats.mp4');
   await about.getByText('In this rundown: row 1').waitFor();
@@ -79,7 +79,7 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
   await about.getByLabel('Name').fill('Opening');
   await page.keyboard.press('Enter');
   await tile('Opening').waitFor();
-  assert.deepEqual(readdirSync(folderOf('Disk')), ['Regatta', 'boats.mp4']);
+  assert.deepEqual(readdirSync(folderOf('Disk')).sort(), ['Regatta', 'boats.mp4']);
   await about.getByRole('button', { name: 'Shared' }).click();
   await about.locator('span', { hasText: /^ ?Shared$/ }).waitFor();
   assert.deepEqual(readdirSync(folderOf('Shared')), ['boats.mp4']);

@@ -152,7 +152,7 @@ test('a rundown brings each of its media to a target once, and never a file that
   assert.deepEqual([published!.mediaId, readdirSync(shared)], [good!.mediaId, ['good.mp4']]);
   assert.deepEqual((await publish({ targetConnectionIds: [good!.connectionId] })).available[0]!.path, good!.path);
   await publish({ forceUploadMediaIds: [good!.mediaId] });
-  assert.deepEqual(readdirSync(shared), ['good-2.mp4', 'good.mp4']);
+  assert.deepEqual(readdirSync(shared).sort(), ['good-2.mp4', 'good.mp4']);
 
   const partial = await publish({ mediaIds: [good!.mediaId, changed!.mediaId] });
   assert.deepEqual([partial.status, partial.available.length], [409, 1]);

@@ -32,11 +32,19 @@ after(() => {
 
 test('a guest is shown and used from outside, and reaches nothing that it may not', async (t) => {
   const refused: string[] = [];
+  let refuse = () => {};
+  const isRefused = new Promise<void>((resolve) => {
+    refuse = resolve;
+  });
   const page = new WebPage(`test-${process.pid}`, {
     width: 640,
     height: 360,
     mayConnect: (_address, port) => port !== portOf(forbidden),
-    onNavigate: (url) => !url.endsWith('/forbidden'),
+    onNavigate: (url) => {
+      if (!url.endsWith('/forbidden')) return true;
+      refuse();
+      return false;
+    },
   });
   t.after(() => page.destroy());
   page.on('window-refused', (url) => refused.push(url));
@@ -75,6 +83,7 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
   await page.run(`open('/window'); 1`);
   assert.deepEqual(refused, [`${home}window`]);
   await page.run(`location.href = '/forbidden'; 1`);
+  await isRefused;
   await page.load(`${home}next`);
   const back = once(page, 'loaded');
   page.back();

@@ -162,7 +162,10 @@ test('personal templates are copied once into the team, under free names', async
   writeFiles(team, { 'Lower/a.html': 'team' });
   const resolved = await Promise.all([5, 5].map((userId) => scopes.resolveTemplateScope(userId)));
   assert.deepEqual(resolved[0], { userId: 5, teamId: 8, scopeId: 'team_8' });
-  const visible = () => readdirSync(team).filter((name) => !name.startsWith('.'));
+  const visible = () =>
+    readdirSync(team)
+      .filter((name) => !name.startsWith('.'))
+      .sort();
   assert.deepEqual(visible(), ['Lower', 'Lower-user-5']);
   rmSync(join(team, 'Lower-user-5'), { recursive: true });
   await scopes.resolveTemplateScope(5);

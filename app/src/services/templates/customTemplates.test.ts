@@ -28,7 +28,9 @@ test('a template that was being replaced when the system ended comes back, and h
   await finishing;
 
   assert.ok(existsSync(saving));
-  const shown = readdirSync(scope).filter((name) => !name.startsWith('.saving'));
+  const shown = readdirSync(scope)
+    .filter((name) => !name.startsWith('.saving'))
+    .sort();
   assert.deepEqual(shown, ['lost', 'replaced']);
   assert.deepEqual(
     shown.map((name) => readFileSync(join(scope, name, 'wrapper.html'), 'utf8')),
