@@ -89,6 +89,7 @@ test('a visitor is answered from a new sender, and what comes back stands in the
   await key(page, 'Test').click();
   await toast(page, `${provider.email} passed the connection test.`);
   await page.getByText('ready', { exact: true }).waitFor();
+  await page.locator('[data-sender-action=test]:focus').waitFor();
 
   await page.getByRole('tab', { name: 'Mail' }).click();
   await page.getByRole('option', { name: 'Does it key?' }).click();

@@ -19,14 +19,17 @@ export function showToast(message: string, type?: 'error'): void {
 export const showFailure = (error: unknown) => showToast(wordsOf(error), 'error');
 
 /** Turns a key off while it works, and tells when that failed. */
-export async function working(key: HTMLElement, work: () => Promise<unknown>): Promise<void> {
-  const button = key as HTMLButtonElement;
-  button.disabled = true;
+export const working = (key: HTMLElement, work: () => Promise<unknown>): Promise<void> =>
+  turnedOff(key as HTMLButtonElement, () => work().catch(showFailure));
+
+/** A key that is off loses the focus; whoever has gone nowhere else gets back to it. */
+export async function turnedOff(key: HTMLButtonElement, work: () => Promise<unknown>): Promise<void> {
+  const hadFocus = key === document.activeElement;
+  key.disabled = true;
   try {
     await work();
-  } catch (error) {
-    showFailure(error);
   } finally {
-    button.disabled = false;
+    key.disabled = false;
+    if (hadFocus && document.activeElement === document.body) key.focus({ preventScroll: true });
   }
 }

@@ -14,11 +14,18 @@ export async function fillTable({ name, columns, empty }: Table, read: () => Pro
   try {
     const rows = await read();
     if (empty && !rows.length) say(empty);
-    else body.replaceChildren(...rows);
+    else replaceRows(body as HTMLTableSectionElement, rows);
   } catch (error) {
     console.error(`The ${name} could not be loaded:`, error);
     say(`Failed to load ${name}`);
   }
+}
+
+/** The focus stays in its place, also when the row there was removed. */
+function replaceRows(body: HTMLTableSectionElement, rows: HTMLElement[]): void {
+  const place = [...body.rows].findIndex((row) => row.contains(document.activeElement));
+  body.replaceChildren(...rows);
+  if (place >= 0) rows[Math.min(place, rows.length - 1)]?.querySelector('button')?.focus({ preventScroll: true });
 }
 
 function wholeRow(words: string, columns: number): HTMLElement {

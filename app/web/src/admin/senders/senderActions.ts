@@ -4,7 +4,7 @@ import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import type { DeskSender } from './deskSender.ts';
 import { openSenderForm } from './senderForm.ts';
-import { loadAccounts } from './senderList.ts';
+import { loadAccounts, returnToCard } from './senderList.ts';
 import { syncMail } from './syncMail.ts';
 
 const ACTIONS: Record<string, (sender: DeskSender, button: HTMLElement) => unknown> = {
@@ -15,10 +15,13 @@ const ACTIONS: Record<string, (sender: DeskSender, button: HTMLElement) => unkno
 };
 
 /** What the keys of a sender's card do. */
-export function handleSenderAction(button: HTMLElement): void {
+export async function handleSenderAction(button: HTMLElement): Promise<void> {
   const { senderId } = button.closest<HTMLElement>('[data-sender-id]')!.dataset;
   const sender = state.accounts.find(({ id }) => String(id) === senderId);
-  if (sender) ACTIONS[button.dataset.senderAction!]!(sender, button);
+  if (!sender) return;
+  const action = button.dataset.senderAction!;
+  await ACTIONS[action]!(sender, button);
+  returnToCard(sender.id, action);
 }
 
 async function test({ id, email }: DeskSender): Promise<void> {

@@ -6,7 +6,7 @@ import { state } from '../desk/state.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import type { DeskSender } from './deskSender.ts';
-import { loadAccounts } from './senderList.ts';
+import { loadAccounts, returnToCard } from './senderList.ts';
 
 const TEXTS = [
   'displayName',
@@ -57,6 +57,7 @@ async function submitSender(event: SubmitEvent): Promise<void> {
     closeDialog('senderDialog');
     showToast(sender ? 'Sender updated.' : 'Sender added. Test the connection before sending.');
     await Promise.all([loadAccounts(), loadOverview()]);
+    if (sender) returnToCard(sender.id, 'edit');
   });
 }
 

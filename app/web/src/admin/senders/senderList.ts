@@ -17,6 +17,14 @@ function renderAccounts(entries: Loose[], error?: string): void {
   part('senderGrid').replaceChildren(...(error ? [note(error)] : cardsOf(accounts)));
 }
 
+/** Whoever pressed a key finds it again on the new card, or the first one that can be pressed. */
+export function returnToCard(senderId: number, action: string): void {
+  if (document.activeElement !== document.body) return;
+  const keys = [...part('senderGrid').querySelectorAll<HTMLElement>(`[data-sender-id="${senderId}"] button:enabled`)];
+  const same = keys.find(({ dataset }) => dataset.senderAction === action);
+  (same ?? keys[0])?.focus({ preventScroll: true });
+}
+
 function inboxSummary(connected: number): string {
   if (connected === 0) return 'No incoming inbox connected';
   return connected === 1 ? '1 inbox connected' : `${connected} inboxes connected`;

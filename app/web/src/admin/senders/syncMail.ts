@@ -4,16 +4,17 @@ import { firstPresent, type Loose } from '../desk/reading.ts';
 import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
-import { showFailure, showToast } from '../desk/toast.ts';
+import { showFailure, showToast, turnedOff } from '../desk/toast.ts';
 import { loadInbox } from '../inbox/messageList.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import { loadAccounts } from './senderList.ts';
 
 /** Fetches new mail into the inbox, from one sender's mailbox or from all. */
-export async function syncMail(accountId?: number | string): Promise<void> {
-  const key = part<HTMLButtonElement>('syncMail');
+export const syncMail = (accountId?: number | string): Promise<void> =>
+  turnedOff(part<HTMLButtonElement>('syncMail'), () => sync(accountId));
+
+async function sync(accountId?: number | string): Promise<void> {
   setSystemStatus('Syncing inboxes', 'busy');
-  key.disabled = true;
   try {
     const body = accountId ? { accountId } : {};
     const answer = await request<Loose & Partial<MailSyncResult>>(`${API}/sync`, { method: 'POST', body });
@@ -28,8 +29,6 @@ export async function syncMail(accountId?: number | string): Promise<void> {
     setSystemStatus('Sync failed', 'error');
     showFailure(error);
     throw error;
-  } finally {
-    key.disabled = false;
   }
 }
 
