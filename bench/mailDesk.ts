@@ -3,9 +3,10 @@ import { once } from 'node:events';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import type { Socket } from 'socket.io-client';
-import { openSecondConnection } from '../app/src/database/openSecondConnection.ts';
 import { ask, connectPage, postJson, registerAccount, signInAdmin, WITH_ADMIN } from '../tests/support/accounts.ts';
-import { startTestServer } from '../tests/support/startTestServer.ts';
+import { databaseOf } from '../tests/support/databaseOf.ts';
+import { senderAt } from '../tests/support/devices/mailServer.ts';
+import { startTestServer, type TestServer } from '../tests/support/startTestServer.ts';
 import { COMMAND, seatAudience } from './relay.ts';
 import type { Row } from './report.ts';
 
@@ -20,22 +21,14 @@ export const name = 'The longest that a graphics update takes to a render page w
 export async function run(): Promise<Row[]> {
   const server = await startTestServer({ env: WITH_ADMIN });
   const provider = fork(join(import.meta.dirname, 'support/mailProvider.ts'), [String(LARGE_MAILS), '4000000']);
-  const [{ email, password, smtpPort, imapPort }] = await once(provider, 'message');
-  fillInbox(join(server.folder, 'dist/app/database.sqlite'));
+  const [mailbox] = await once(provider, 'message');
+  fillInbox(server);
   const admin = await signInAdmin(server.url);
   const desk = (route: string, body?: object) =>
     ask(server.url, route.replace(' ', ' /api/admin/mail/'), admin, body).then(([status, answer]) => {
       if (status >= 400) throw new Error(`${route}: ${answer.error}`);
     });
-  const smtp = { smtpHost: '127.0.0.1', smtpPort, smtpPassword: password };
-  await desk('POST accounts', {
-    email,
-    ...smtp,
-    imapHost: '127.0.0.1',
-    imapPort,
-    imapSecure: false,
-    imapPassword: password,
-  });
+  await desk('POST accounts', senderAt(mailbox));
 
   const { headers, render_token: renderToken } = await registerAccount(server.url, 'operator@example.com');
   const audience = await seatAudience(server.url, renderToken);
@@ -75,8 +68,8 @@ export async function run(): Promise<Row[]> {
   }
 }
 
-function fillInbox(database: string): void {
-  const db = openSecondConnection(database);
+function fillInbox(server: TestServer): void {
+  const db = databaseOf(server);
   db.exec(`WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${MESSAGES})
     INSERT INTO contacts (name, email, message)
     SELECT 'Reader ' || n, 'reader' || n || '@example.com', hex(randomblob(2000)) FROM numbers`);

@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
 import { after, before, test } from 'node:test';
+import { load } from 'js-yaml';
 import { ADMIN, ask as askAt, registerAccount, signInAdmin, type TestAccount, WITH_ADMIN } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -17,18 +19,16 @@ after(() => server.stop());
 
 const ask = (...asked: [route: string, headers: Record<string, string>, body?: object]) => askAt(server.url, ...asked);
 
-test('only administrators see the lists of everybody', async () => {
-  const routes = [
-    'GET users',
-    'DELETE users/1',
-    'GET contacts',
-    'POST contacts/1/read',
-    'GET teams',
-    'GET teams/1/members',
-  ];
-  for (const route of routes.map((name) => name.replace(' ', ' /api/admin/'))) {
-    assert.deepEqual(await ask(route, {}), [401, { error: 'Authentication required' }], route);
-    assert.deepEqual(await ask(route, ann.headers), [403, { error: 'Admin access required' }], route);
+test('nobody but administrators gets anything from their routes', async () => {
+  const document = load(readFileSync(new URL('../app/swagger.yaml', import.meta.url), 'utf8')) as { paths: object };
+  const described = Object.entries(document.paths).filter(([path]) => path.startsWith('/api/admin/'));
+  assert.ok(described.length > 0);
+  for (const [path, { parameters, ...operations }] of described) {
+    for (const method of Object.keys(operations)) {
+      const route = `${method.toUpperCase()} ${path.replace(/\{\w+\}/g, '1')}`;
+      assert.deepEqual(await ask(route, {}), [401, { error: 'Authentication required' }], route);
+      assert.deepEqual(await ask(route, ann.headers), [403, { error: 'Admin access required' }], route);
+    }
   }
 });
 

@@ -4,7 +4,7 @@ import { after, before, test } from 'node:test';
 import type { AddressObject, ParsedMail } from 'mailparser';
 import type { CampaignEntry, FullCampaign } from '../app/shared/mail/broadcasts.ts';
 import { ask as askAt, signInAdmin, WITH_ADMIN } from './support/accounts.ts';
-import { type MailServerStandIn, startMailServer } from './support/devices/mailServer.ts';
+import { type MailServerStandIn, senderAt, startMailServer } from './support/devices/mailServer.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 const env = { ...WITH_ADMIN, PUBLIC_BASE_URL: 'https://torva.test' };
@@ -15,8 +15,7 @@ before(async () => {
   provider = await startMailServer();
   server = await startTestServer({ env });
   admin = await signInAdmin(server.url);
-  const { email, password, smtpPort } = provider;
-  await ask('POST accounts', { email, smtpHost: '127.0.0.1', smtpPort, smtpPassword: password });
+  await ask('POST accounts', senderAt(provider));
 });
 after(async () => {
   provider.close();

@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
-import { join } from 'node:path';
 import { after, afterEach, before, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { MailCampaign } from '../app/shared/mail/broadcasts.ts';
-import { openSecondConnection } from '../app/src/database/openSecondConnection.ts';
 import { ask } from './support/accounts.ts';
-import { type MailServerStandIn, startMailServer } from './support/devices/mailServer.ts';
+import { databaseOf } from './support/databaseOf.ts';
+import { type MailServerStandIn, senderAt, startMailServer } from './support/devices/mailServer.ts';
 import { type AdminDesk, startAdminDesk } from './support/openAdminPage.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
@@ -17,8 +16,7 @@ let desk: AdminDesk;
 before(async () => {
   provider = await startMailServer();
   desk = await startAdminDesk();
-  const smtp = { smtpHost: '127.0.0.1', smtpPort: provider.smtpPort, smtpPassword: provider.password };
-  await askDesk('POST accounts', { email: provider.email, displayName: 'Harbour News', ...smtp });
+  await askDesk('POST accounts', { ...senderAt(provider), displayName: 'Harbour News' });
 });
 afterEach(() => {
   provider.sent.length = 0;
@@ -248,7 +246,7 @@ async function startProxy(request: string) {
 
 test('a paused delivery is resumed from its report', async () => {
   await askDesk('POST campaigns/send', { subject: 'Cut short', html: 'Hi', recipients: 'ann@example.com' });
-  const db = openSecondConnection(join(desk.server.folder, 'dist/app/database.sqlite'));
+  const db = databaseOf(desk.server);
   db.exec(`
     UPDATE mail_campaigns SET status = 'paused', sent_count = 0 WHERE subject = 'Cut short';
     UPDATE mail_campaign_recipients SET status = 'queued'

@@ -1,24 +1,21 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import Database from 'better-sqlite3';
 import type { Browser, BrowserContextOptions, Page, Route } from 'playwright-core';
-import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { postJson, registerAccount, signInAdmin, type TestAccount, WITH_ADMIN } from './support/accounts.ts';
+import { databaseOf } from './support/databaseOf.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
-const ADMIN = { email: 'admin@example.com', password: 'a long password' };
 const NAME = '<b>قناة</b> "المرفأ" & Søn';
 
 let server: TestServer;
 let browser: Browser;
-let admin: string;
+let admin: { Cookie: string };
 let ann: TestAccount;
 before(async () => {
-  server = await startTestServer({ env: { ADMIN_EMAIL: ADMIN.email, ADMIN_PASSWORD: ADMIN.password } });
-  const signedIn = await postJson(`${server.url}/api/auth/login`, ADMIN);
-  admin = /token=([^;]+)/.exec(signedIn.headers.getSetCookie().at(-1)!)![1]!;
+  server = await startTestServer({ env: WITH_ADMIN });
+  admin = await signInAdmin(server.url);
   ann = await registerAccount(server.url, 'ann@example.com');
   browser = await launchBrowser();
 });
@@ -27,11 +24,11 @@ after(async () => {
   await server?.stop();
 });
 
-const open = (path: string, token?: string, options?: BrowserContextOptions) =>
-  openSignedIn(browser, server.url + path, token, options);
+const open = (path: string, headers: { Cookie: string }, options?: BrowserContextOptions) =>
+  openSignedIn(browser, server.url + path, headers, options);
 
 function inDatabase(statement: string, ...values: unknown[]): void {
-  const database = new Database(join(server.folder, 'dist/app/database.sqlite'), { timeout: 60_000 });
+  const database = databaseOf(server);
   database.prepare(statement).run(...values);
   database.close();
 }
@@ -51,7 +48,7 @@ test('who is not signed in comes to the sign-in before any view asks for somethi
 });
 
 test('sidebar and colours stay as somebody chose them, and the menu leads out', async () => {
-  const page = await open('/dashboard/settings', ann.token, { colorScheme: 'dark' });
+  const page = await open('/dashboard/settings', ann.headers, { colorScheme: 'dark' });
   const toggle = page.getByRole('button', { name: 'Toggle sidebar' });
   await page.getByText('ann@example.com').waitFor();
   assert.equal(await page.getByRole('link', { name: 'Users' }).count(), 0);
@@ -85,7 +82,7 @@ test('sidebar and colours stay as somebody chose them, and the menu leads out', 
 });
 
 test('somebody makes a team, switches to it, and finds its token and its members', async () => {
-  const page = await open('/dashboard/teams', ann.token);
+  const page = await open('/dashboard/teams', ann.headers);
   await press(page, '+ Create Team');
   await page.keyboard.type('   ');
   await page.keyboard.press('Enter'); // refused: the dialog waits for a name
@@ -114,7 +111,7 @@ test('somebody makes a team, switches to it, and finds its token and its members
 
 test('somebody corrects the own name and the password, and hears what is refused', async () => {
   const ben = await registerAccount(server.url, 'ben@example.com', 'first password');
-  const page = await open('/dashboard/account', ben.token);
+  const page = await open('/dashboard/account', ben.headers);
   const says = (words: string) => page.getByRole('status').getByText(words).waitFor();
   await page.getByLabel('Name', { exact: true }).fill(NAME);
   await press(page, 'Save Changes');
@@ -165,7 +162,7 @@ test("an administrator reads the visitors' messages, at the hour of the own cloc
   const row = page.getByRole('row', { name: 'ann@example.com' });
   assert.match((await row.textContent())!, /annann@example\.com\d\d\/\d\d\/\d{4} \d\d:\d\d/);
 
-  const refused = await open('/dashboard/contacts', ann.token);
+  const refused = await open('/dashboard/contacts', ann.headers);
   await refused.getByText('No contact messages yet.').waitFor();
 });
 
@@ -176,7 +173,7 @@ test('a team writes to each other from every view', async () => {
   await postJson(`${server.url}/api/teams/${team.id}/members/add`, { email: ann.email }, cleo.headers);
   await postJson(`${server.url}/api/teams/switch/${team.id}`, {}, ann.headers);
 
-  const page = await open('/dashboard/controller', cleo.token);
+  const page = await open('/dashboard/controller', cleo.headers);
   const input = page.getByPlaceholder('Type a message...');
   await press(page, 'Team Chat');
   await page.getByText('No messages yet.').waitFor();
@@ -195,7 +192,7 @@ test('a team writes to each other from every view', async () => {
   await press(page, 'Team Chat');
   assert.equal(await input.inputValue(), 'the next one');
 
-  const other = await open('/dashboard/teams', ann.token);
+  const other = await open('/dashboard/teams', ann.headers);
   await press(other, 'Team Chat');
   await other
     .getByRole('listitem')

@@ -21,7 +21,7 @@ after(async () => {
 
 /** The view, and everything that its boxes said. */
 async function openController(): Promise<{ page: Page; said: string[] }> {
-  const page = await openSignedIn(browser, `${server.url}/dashboard/controller`, ann.token);
+  const page = await openSignedIn(browser, `${server.url}/dashboard/controller`, ann.headers);
   const said: string[] = [];
   page.on('dialog', (box) => {
     said.push(box.message());
@@ -171,7 +171,7 @@ test('the previews show what the active team has on air, also where outputs have
   for (const host of ['127.0.0.1', 'www.localhost']) {
     await setLive(true);
     const website = server.url.replace('127.0.0.1', host);
-    const page = await openSignedIn(browser, `${website}/dashboard/home`, ann.token);
+    const page = await openSignedIn(browser, `${website}/dashboard/home`, ann.headers);
     const heard = hearing(page);
     await page.getByRole('link', { name: 'Controller' }).first().click();
     await heard;
@@ -187,7 +187,7 @@ test('the previews show what the active team has on air, also where outputs have
 test("a script of the render domain can't read the team's token in a view that it opens", async () => {
   const at = (host: string, path: string) => server.url.replace('127.0.0.1', host) + path;
   const view = at('www.localhost', '/dashboard/controller');
-  const member = await openSignedIn(browser, view, ann.token);
+  const member = await openSignedIn(browser, view, ann.headers);
   const script = await member.context().newPage();
   await script.goto(at('render.localhost', '/1/somebody'));
   const opened = script.context().waitForEvent('page');

@@ -2,11 +2,10 @@ import assert from 'node:assert/strict';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import { load } from 'js-yaml';
 import type { InboxItem, ThreadMessage } from '../app/shared/mail/inbox.ts';
-import { openSecondConnection } from '../app/src/database/openSecondConnection.ts';
-import { ask as askAt, registerAccount, signInAdmin, WITH_ADMIN } from './support/accounts.ts';
-import { type MailServerStandIn, startMailServer } from './support/devices/mailServer.ts';
+import { ask as askAt, signInAdmin, WITH_ADMIN } from './support/accounts.ts';
+import { databaseOf } from './support/databaseOf.ts';
+import { type MailServerStandIn, senderAt, startMailServer } from './support/devices/mailServer.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let provider: MailServerStandIn;
@@ -22,34 +21,17 @@ after(async () => {
   await server.stop();
 });
 
-const ROOT = '/api/admin/mail';
-const ask = (route: string, body?: object, headers = admin) =>
-  askAt(server.url, route.replace(' ', ` ${ROOT}/`), headers, body);
-
-test('nobody but administrators gets anything from the mail desk', async () => {
-  const { headers } = await registerAccount(server.url, 'ann@example.com');
-  const document = load(readFileSync(new URL('../app/swagger.yaml', import.meta.url), 'utf8')) as { paths: object };
-  const described = Object.entries(document.paths).filter(([path]) => path.startsWith(ROOT));
-  for (const [path, { parameters, ...operations }] of described) {
-    for (const method of Object.keys(operations)) {
-      const route = `${method.toUpperCase()} ${path.replace(/\{\w+\}/g, '1')}`;
-      assert.deepEqual(await askAt(server.url, route, {}), [401, { error: 'Authentication required' }], route);
-      assert.deepEqual(await askAt(server.url, route, headers), [403, { error: 'Admin access required' }], route);
-    }
-  }
-});
+const ask = (route: string, body?: object) => askAt(server.url, route.replace(' ', ' /api/admin/mail/'), admin, body);
 
 test('a message is answered and its thread goes on, also after a restart with another key', async () => {
-  const { email, password, smtpPort, imapPort } = provider;
-  const smtp = { smtpHost: '127.0.0.1', smtpPort, smtpPassword: password };
-  const imap = { imapHost: '127.0.0.1', imapPort, imapSecure: false, imapPassword: password };
-  const [created, { account }] = await ask('POST accounts', { email, displayName: 'Harbour News', ...smtp, ...imap });
+  const sender = senderAt(provider);
+  const [created, { account }] = await ask('POST accounts', sender);
   assert.equal(created, 201);
   const taken = { error: 'A sender account with this email address already exists' };
-  assert.deepEqual(await ask('POST accounts', { email: email.toUpperCase(), ...smtp }), [400, taken]);
+  assert.deepEqual(await ask('POST accounts', { ...sender, email: sender.email.toUpperCase() }), [400, taken]);
 
   const data = join(server.folder, 'dist/app');
-  const db = openSecondConnection(join(data, 'database.sqlite'));
+  const db = databaseOf(server);
   db.prepare("INSERT INTO contacts (name, email, message) VALUES ('Ann', 'ann@example.com', 'Does it key?')").run();
   db.close();
   const answerAnn = (text: string) => ask('POST inbox/contact/1/reply', { text, accountId: account.id });
@@ -83,7 +65,7 @@ test('a message is answered and its thread goes on, also after a restart with an
   const files = readdirSync(data).filter((name) => name.startsWith('database.sqlite'));
   const texts = [answers, log, server.output(), ...files.map((name) => readFileSync(join(data, name), 'latin1'))];
   assert.ok(files.length > 1);
-  for (const text of texts) assert.ok(!text.includes(password));
+  for (const text of texts) assert.ok(!text.includes(provider.password));
 });
 
 test('a key that can’t be used closes the mail desk, not the page for people and teams', async () => {

@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
-import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { openSecondConnection } from '../app/src/database/openSecondConnection.ts';
 import { ADMIN, ask as askAt, postJson, registerAccount, signInAdmin, WITH_ADMIN } from './support/accounts.ts';
+import { databaseOf } from './support/databaseOf.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { toldAfter } from './support/toldAfter.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's"  \\ قناة & 東京`;
 
@@ -26,16 +27,8 @@ const ask = (...asked: [route: string, headers: Record<string, string>, body?: o
 const register = (email: string, name: string) =>
   postJson(`${server.url}/api/auth/register`, { email, name, password: 'a secret' });
 
-async function newPage({ Cookie }: { Cookie: string }): Promise<Page> {
-  const context = await browser.newContext({ baseURL: server.url, extraHTTPHeaders: { Cookie } });
-  return context.newPage();
-}
-
-/** What the page says in the end in a box of the browser's own; its questions before that are answered with yes. */
-async function toldAfter(page: Page, act: () => Promise<void>): Promise<string> {
-  const [box] = await Promise.all([page.waitForEvent('dialog', (box) => box.type() === 'alert'), act()]);
-  return box.message();
-}
+const open = (path: string, headers: { Cookie: string }, options?: Parameters<typeof openSignedIn>[3]) =>
+  openSignedIn(browser, server.url + path, headers, options);
 
 const cellsOf = (page: Page, text: string) =>
   page.locator('tbody tr', { hasText: text }).locator('td').allTextContents();
@@ -43,8 +36,7 @@ const cellsOf = (page: Page, text: string) =>
 test('an administrator sees every account, and removes one only with a yes of his own and of the server', async () => {
   await register('eve@example.com', MARKUP);
   await register('nameless@example.com', '');
-  const page = await newPage(admin);
-  await page.goto('/admin#users');
+  const page = await open('/admin#users', admin);
   const bin = (email: string) => page.locator('tr', { hasText: email }).getByTitle('Delete user');
   await bin('eve@example.com').waitFor();
   const [, name, , registered, login] = await cellsOf(page, 'eve@example.com');
@@ -62,7 +54,6 @@ test('an administrator sees every account, and removes one only with a yes of hi
   await page.evaluate(() => fetch('/api/auth/me'));
   assert.deepEqual(sent, ['GET']);
 
-  page.on('dialog', (box) => box.accept());
   const remove = (email: string) => toldAfter(page, () => bin(email).click());
   assert.equal(await remove(ADMIN.email), 'Cannot delete your own account');
   const asked = '**/api/admin/users/*';
@@ -89,8 +80,7 @@ test('an administrator sees every team and who is in it', async () => {
   const name = `Harbour ${MARKUP}`;
   const [, { team }] = await ask('POST /api/teams', ann.headers, { name });
   await ask(`POST /api/teams/${team.id}/members/add`, ann.headers, { email: 'ben@example.com' });
-  const page = await newPage(admin);
-  await page.goto('/admin#teams');
+  const page = await open('/admin#teams', admin);
   const key = page.locator('tr', { hasText: name }).getByRole('button', { name: 'View Members' });
   await key.press('Enter');
   const dialog = page.getByRole('dialog');
@@ -112,24 +102,20 @@ test('an administrator sees every team and who is in it', async () => {
   // Nobody takes a list that can't be read for an empty one.
   const refused = { status: 500, json: { error: 'database is locked' } };
   await page.route(/members$|admin\/teams$/, (route) => route.fulfill(refused));
-  page.on('dialog', (box) => box.accept());
   assert.equal(await toldAfter(page, () => page.keyboard.press('Enter')), 'Failed to load team members');
   await page.reload();
   await page.getByText('Failed to load teams').waitFor();
 });
 
 test('a page without a mail desk shows administrators the contact messages in a table', async () => {
-  const db = openSecondConnection(join(server.folder, 'dist/app/database.sqlite'));
+  const db = databaseOf(server);
   db.prepare('INSERT INTO contacts (name, email, message) VALUES (?, ?, ?)').run(MARKUP, 'eve@example.com', MARKUP);
   db.close();
   const body = `<p id="stats"></p><p id="unreadContacts"></p><table><tbody id="contactsBody"></tbody></table>
     <script src="/js/adminManager.js"></script>`;
-  const openTable = async (headers: { Cookie: string }) => {
-    const page = await newPage(headers);
-    await page.route('/messages', (route) => route.fulfill({ contentType: 'text/html; charset=utf-8', body }));
-    await page.goto('/messages');
-    return page;
-  };
+  const answer = { contentType: 'text/html; charset=utf-8', body };
+  const openTable = (headers: { Cookie: string }) =>
+    open('/messages', headers, { prepare: (page) => page.route('**/messages', (route) => route.fulfill(answer)) });
   const page = await openTable(admin);
   const unread = page.locator('#unreadContacts');
   await unread.getByText('1').waitFor();
@@ -139,5 +125,5 @@ test('a page without a mail desk shows administrators the contact messages in a 
   await page.getByRole('cell', { name: 'Read', exact: true }).waitFor();
 
   const stranger = await openTable((await registerAccount(server.url, 'carl@example.com')).headers);
-  await stranger.waitForURL('/login');
+  await stranger.waitForURL('**/login');
 });

@@ -5,11 +5,9 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
-import { postJson, registerAccount } from './support/accounts.ts';
+import { ADMIN, postJson, registerAccount, WITH_ADMIN } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
-
-const ADMIN = { email: 'admin@merrow.example', password: 'first of all' };
 
 // The sibling product, whose visitors sign in here.
 const kalvo = createServer((_request, response) => response.end('Kalvo'));
@@ -24,9 +22,8 @@ before(async () => {
     GOOGLE_CLIENT_SECRET: 'secret',
     GOOGLE_CALLBACK_URL: 'http://localhost/back',
   };
-  const admin = { ADMIN_EMAIL: ADMIN.email, ADMIN_PASSWORD: ADMIN.password };
   [server, browser] = await Promise.all([
-    startTestServer({ env: { ...google, ...admin, TORVA_KALVO_ORIGIN: kalvoUrl } }),
+    startTestServer({ env: { ...google, ...WITH_ADMIN, TORVA_KALVO_ORIGIN: kalvoUrl } }),
     launchBrowser(),
   ]);
 });

@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { toldAfter } from './support/toldAfter.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's"  \\ قناة & 東京`;
 
@@ -18,33 +20,10 @@ after(async () => {
   await server?.stop();
 });
 
-/** The workspace in a browser where this account is signed in. */
-async function openWorkspace(
-  { token }: Pick<TestAccount, 'token'>,
-  options: BrowserContextOptions = {},
-  prepare?: (page: Page) => Promise<void>,
-): Promise<Page> {
-  const context = await browser.newContext(options);
-  await context.addCookies([{ name: 'token', value: token, url: server.url }]);
-  const page = await context.newPage();
-  await prepare?.(page);
-  await page.goto(`${server.url}/dashboard`);
-  return page;
-}
+const openWorkspace = ({ headers }: TestAccount, options?: Parameters<typeof openSignedIn>[3]) =>
+  openSignedIn(browser, `${server.url}/dashboard`, headers, options);
 
 const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
-
-/** What the page says in a box of the browser's own. */
-async function toldAfter(page: Page, act: () => Promise<void>): Promise<string> {
-  const [said] = await Promise.all([
-    page.waitForEvent('dialog').then(async (box) => {
-      await box.accept();
-      return box.message();
-    }),
-    act(),
-  ]);
-  return said;
-}
 
 test('whoever is not signed in is led to the sign-in page, on the same port', async () => {
   const visitor = await browser.newPage();
@@ -61,7 +40,7 @@ test('whoever is not signed in is led to the sign-in page, on the same port', as
 
 test('a new team gets its people, and graphics at the addresses that are copied here', async () => {
   const ann = await registerAccount(server.url, 'ann@example.com');
-  const { token: benToken } = await registerAccount(server.url, 'ben@example.com');
+  const benAccount = await registerAccount(server.url, 'ben@example.com');
   await postJson(`${server.url}/api/auth/register`, { email: 'eve@example.com', password: 'a secret', name: MARKUP });
   const page = await openWorkspace(ann, { permissions: ['clipboard-read', 'clipboard-write'] });
 
@@ -76,7 +55,7 @@ test('a new team gets its people, and graphics at the addresses that are copied 
   await page.getByLabel('Role').selectOption('Admin');
   assert.equal(await toldAfter(page, () => key(page, 'Send Invitation').click()), 'Invitation sent successfully!');
   await page.getByText('Pending Invitations (1)').waitFor();
-  const ben = await openWorkspace({ token: benToken });
+  const ben = await openWorkspace(benAccount);
   assert.equal(await toldAfter(ben, () => key(ben, 'Accept').click()), `You have joined ${MARKUP}!`);
   await ben.locator('#teamList').getByText(MARKUP).waitFor();
   await key(ben, 'Accept').waitFor({ state: 'detached' });
@@ -116,7 +95,7 @@ test('a new team gets its people, and graphics at the addresses that are copied 
     await shown.close();
   }
 
-  const ofBen = await openWorkspace({ token: benToken });
+  const ofBen = await openWorkspace(benAccount);
   await ofBen.locator('#teamList').getByText(MARKUP).click();
   await ofBen.getByText('Members (3)').waitFor();
   assert.equal(await key(ofBen, 'Delete Team').isVisible(), false);
@@ -245,7 +224,7 @@ test('the desktop app is found also on a later port, and opened on macOS and Win
     windows: 'Mozilla/5.0 (Windows NT 10.0; Win64; x64)',
   };
   for (const [platform, userAgent] of Object.entries(userAgents)) {
-    const page = await openWorkspace(account, { userAgent }, studioOn(9158));
+    const page = await openWorkspace(account, { userAgent, prepare: studioOn(9158) });
     await page.getByText('Torva Studio is running on this device').waitFor();
     const card = page.locator('.recommended');
     assert.equal(await card.getAttribute('data-platform'), platform);
@@ -254,7 +233,7 @@ test('the desktop app is found also on a later port, and opened on macOS and Win
     await card.getByRole('link', { name: 'Download' }).waitFor();
     await page.close();
   }
-  const page = await openWorkspace(account, { userAgent: userAgents.mac }, studioOn(null));
+  const page = await openWorkspace(account, { userAgent: userAgents.mac, prepare: studioOn(null) });
   await page.getByText('Already installed? Start Torva and choose Open.').waitFor();
   await page.getByRole('link', { name: 'Open installed app' }).waitFor();
   await desktop.stop();

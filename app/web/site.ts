@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import cookieParser from 'cookie-parser';
 import express, { type Express, type RequestHandler } from 'express';
+import { answerSlices } from '../src/controllers/answerInSlices.ts';
 import { createChallenge, requireContactChallenge } from '../src/middleware/ContactChallenge.ts';
 import { ErrorHandler } from '../src/middleware/ErrorHandler.ts';
 import { neverStored } from '../src/middleware/withHeaders.ts';
@@ -109,9 +110,9 @@ function registerContacts(app: Express, auth: SiteAuth, contacts: ContactReposit
     contacts.create({ name, email, message });
     response.json({ success: true, message: 'Message sent successfully', challenge });
   });
-  app.get('/api/admin/contacts', auth.requireAdmin, (_request, response) => {
-    response.json({ contacts: contacts.findAll() });
-  });
+  app.get('/api/admin/contacts', auth.requireAdmin, (_request, response) =>
+    answerSlices(response, 'contacts', contacts.findAll()),
+  );
   app.post('/api/admin/contacts/:id/read', auth.requireAdmin, (request, response) => {
     contacts.markAsRead(leadingInteger(request.params.id));
     response.json({ success: true });

@@ -1,8 +1,8 @@
-import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
-import { openSecondConnection } from '../../app/src/database/openSecondConnection.ts';
 import { signInAdmin, WITH_ADMIN } from './accounts.ts';
+import { databaseOf } from './databaseOf.ts';
 import { launchBrowser } from './launchBrowser.ts';
+import { openSignedIn } from './openSignedIn.ts';
 import { startTestServer, type TestServer } from './startTestServer.ts';
 
 export interface AdminDesk {
@@ -21,7 +21,7 @@ export async function startAdminDesk(): Promise<AdminDesk> {
   const server = await startTestServer({ env: WITH_ADMIN });
   const headers = await signInAdmin(server.url);
   const browser = await launchBrowser();
-  const db = openSecondConnection(join(server.folder, 'dist/app/database.sqlite'));
+  const db = databaseOf(server);
   const contact = db.prepare(
     "INSERT INTO contacts (name, email, message, created_at) VALUES (?, ?, ?, datetime('now', ?))",
   );
@@ -29,15 +29,9 @@ export async function startAdminDesk(): Promise<AdminDesk> {
     server,
     browser,
     headers,
-    async open(view = 'mail', url = server.url) {
-      // Without motion: a press while the page still scrolls reaches something else.
-      const context = await browser.newContext({ locale: 'en-GB', reducedMotion: 'reduce' });
-      const [name, value] = headers.Cookie.split('=') as [string, string];
-      await context.addCookies([{ name, value, url: server.url }]);
-      const page = await context.newPage();
-      await page.goto(`${url}/admin#${view}`);
-      return page;
-    },
+    // Without motion: a press while the page still scrolls reaches something else.
+    open: (view = 'mail', url = server.url) =>
+      openSignedIn(browser, `${url}/admin#${view}`, headers, { locale: 'en-GB', reducedMotion: 'reduce' }),
     writeContact({ name, email = 'ann@example.com', message = 'Does it key?', age = '-1 minute' }) {
       contact.run(name, email, message, age);
     },

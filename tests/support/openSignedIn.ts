@@ -1,15 +1,22 @@
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 
-/** A browser of its own, signed in with a session's token. */
+interface Options extends BrowserContextOptions {
+  /** What has to be there before the page loads. */
+  prepare?(page: Page): Promise<unknown>;
+}
+
+/** A page in a browser of its own, where an account is signed in. */
 export async function openSignedIn(
   browser: Browser,
   address: string,
-  token = '',
-  options: BrowserContextOptions = {},
+  { Cookie }: { Cookie: string },
+  { prepare, ...options }: Options = {},
 ): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 1366, height: 768 }, ...options });
-  if (token) await context.addCookies([{ name: 'token', value: token, url: new URL(address).origin }]);
+  const [name, value] = Cookie.split('=') as [string, string];
+  await context.addCookies([{ name, value, url: new URL(address).origin }]);
   const page = await context.newPage();
+  await prepare?.(page);
   await page.goto(address);
   return page;
 }

@@ -8,7 +8,7 @@ const SLICE = 200;
  * Answers JSON with one long list in it. Thousands of entries written in one go would hold the loop that sends out the
  * pictures.
  */
-export function answerInSlices(response: Response, key: string, list: object[], rest: object): Promise<void> {
+export function answerInSlices(response: Response, key: string, list: object[], rest?: object): Promise<void> {
   return answerSlices(response, key, slicesOf(list), rest);
 }
 

@@ -13,6 +13,8 @@ export interface Contact {
 
 export type NewContact = Pick<Contact, 'name' | 'email' | 'message'>;
 
+const PAGE = 50;
+
 export class ContactRepository {
   private readonly db: Connection;
 
@@ -32,9 +34,12 @@ export class ContactRepository {
     return this.db.prepare<[number], Contact>('SELECT * FROM contacts WHERE id = ?').get(id);
   }
 
-  /** Newest first. */
-  findAll(): Contact[] {
-    return this.db.prepare<[], Contact>('SELECT * FROM contacts ORDER BY created_at DESC, id DESC').all();
+  /** Newest first, a page at a time: there can be thousands of long ones. */
+  *findAll(): Iterable<Contact[]> {
+    const before = this.db.prepare<[string, number], Contact>(`
+      SELECT * FROM contacts WHERE (created_at, id) < (?, ?) ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`);
+    for (let page = before.all('~', 0); page.length > 0; page = before.all(page.at(-1)!.created_at, page.at(-1)!.id))
+      yield page;
   }
 
   markAsRead(id: number): void {

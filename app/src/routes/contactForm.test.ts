@@ -70,7 +70,8 @@ test('keeps a message as it was written, and takes each question once', async ()
   pass(2);
   assert.equal((await send(sent.challenge!, { message: 'Again' })).status, 200);
 
-  const kept = contacts.getAllContacts();
+  const all = () => [...contacts.getAllContacts()].flat();
+  const kept = all();
   assert.deepEqual(
     kept.map(({ name, email, message, is_read }) => [name, email, message, is_read]),
     [
@@ -80,7 +81,7 @@ test('keeps a message as it was written, and takes each question once', async ()
   );
   contacts.markAsRead(kept[1]!.id);
   contacts.markAsRead(999);
-  const read = contacts.getAllContacts().filter(({ is_read }) => is_read);
+  const read = all().filter(({ is_read }) => is_read);
   assert.deepEqual(
     read.map(({ message }) => message),
     ['Hello'],

@@ -9,8 +9,8 @@ export class ContactService {
     return this.contacts.create({ name, email, message });
   }
 
-  /** Newest first. */
-  getAllContacts(): Contact[] {
+  /** Newest first, in slices. */
+  getAllContacts(): Iterable<Contact[]> {
     return this.contacts.findAll();
   }
 

@@ -27,6 +27,19 @@ export interface MailServerStandIn {
 }
 
 const LOOPBACK = '127.0.0.1';
+
+/** What an administrator enters to write from the provider's mailbox, and to read it. */
+export const senderAt = ({
+  email,
+  password,
+  smtpPort,
+  imapPort,
+}: Pick<MailServerStandIn, 'email' | 'password' | 'smtpPort' | 'imapPort'>) => ({
+  email,
+  ...{ smtpHost: LOOPBACK, smtpPort, smtpPassword: password },
+  ...{ imapHost: LOOPBACK, imapPort, imapSecure: false, imapPassword: password },
+});
+
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 /** A mail provider with one mailbox. What is sent goes nowhere. */
