@@ -7,7 +7,7 @@ import { whenReady } from './desk/page.ts';
 import { setSystemStatus } from './desk/status.ts';
 import { activateView, followAddress } from './desk/views.ts';
 import { bindInbox, INBOX_CLICKS } from './inbox/inbox.ts';
-import { loadInbox } from './inbox/messageList.ts';
+import { loadInbox } from './inbox/loadInbox.ts';
 import { loadOverview } from './inbox/overview.ts';
 import { loadAccounts } from './senders/senderList.ts';
 import { bindSenders, SENDER_CLICKS } from './senders/senders.ts';

@@ -1,11 +1,8 @@
-import { wordsOf } from '../../../../pages/shared/api.ts';
 import { formatRelativeDate } from '../desk/dates.ts';
 import { copyOf, note, part, setText } from '../desk/page.ts';
-import { type Loose, unwrapArray } from '../desk/reading.ts';
-import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
-import { setSystemStatus } from '../desk/status.ts';
-import { type DeskMessage, isContact, messageKey, normalizeMessage } from './deskMessage.ts';
+import { type DeskMessage, isContact, messageKey } from './deskMessage.ts';
+import { filteredInbox } from './filteredInbox.ts';
 
 /** So many entries are drawn at first, and again each time that somebody scrolls to the end. */
 const DRAWN_AT_ONCE = 60;
@@ -15,66 +12,14 @@ const LONGEST_PREVIEW = 200;
 let shown: DeskMessage[] = [];
 let drawn = DRAWN_AT_ONCE;
 
-export async function loadInbox(): Promise<boolean> {
-  if (state.inbox.length === 0) part('messages').replaceChildren(note('Loading the inbox…'));
-  try {
-    state.inbox = await fetchInbox();
-  } catch (error) {
-    state.inbox = [];
-    setSystemStatus('Inbox unavailable', 'error');
-    part('messages').replaceChildren(note(wordsOf(error), 'Check the mail service configuration.'));
-    return false;
-  }
-  renderInbox();
-  return true;
-}
-
-async function fetchInbox(): Promise<DeskMessage[]> {
-  try {
-    const answer = await request(`${API}/inbox`);
-    setSystemStatus('Mail system ready', 'ready');
-    return unwrapArray(answer, ['items', 'messages', 'inbox', 'results']).map(normalizeMessage);
-  } catch (failure) {
-    // what people wrote on the website can be read also while mail can't
-    const { contacts } = await request<{ contacts: Loose[] }>('/api/admin/contacts').catch(() =>
-      Promise.reject(failure),
-    );
-    setSystemStatus('Contact inbox ready', 'ready');
-    return contacts.map(normalizeMessage);
-  }
-}
-
 export const entryOf = (key: string) => state.inbox.find((message) => messageKey(message) === key);
 
 /** Other filters begin at the top of the list. */
-export function filterInbox(filters: Partial<Pick<typeof state, 'inboxFilter' | 'sourceFilter' | 'search'>>): void {
+function filterInbox(filters: Partial<Pick<typeof state, 'inboxFilter' | 'sourceFilter' | 'search'>>): void {
   Object.assign(state, filters);
   drawn = DRAWN_AT_ONCE;
   renderInbox();
   part('messages').scrollTop = 0;
-}
-
-export function filteredInbox(): DeskMessage[] {
-  const { inboxFilter: folder, sourceFilter: source } = state;
-  const words = state.search.trim().toLowerCase();
-  return state.inbox.filter(
-    (message) =>
-      (folder === 'all' || (folder === 'unread' ? !message.isRead : message.isReplied)) &&
-      (source === 'all' || isContact(message) === (source === 'contact')) &&
-      (!words || searchable(message).includes(words)),
-  );
-}
-
-/** What is searched, made once: thousands of mails are gone through with each key. */
-const searchableTexts = new WeakMap<DeskMessage, string>();
-
-function searchable(message: DeskMessage): string {
-  const known = searchableTexts.get(message);
-  if (known !== undefined) return known;
-  const { senderName, senderEmail, subject, body } = message;
-  const text = [senderName, senderEmail, subject, body].join(' ').toLowerCase();
-  searchableTexts.set(message, text);
-  return text;
 }
 
 export function renderInbox(): void {

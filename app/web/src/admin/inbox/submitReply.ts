@@ -5,7 +5,7 @@ import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { type DeskMessage, messageKey } from './deskMessage.ts';
-import { loadInbox } from './messageList.ts';
+import { loadInbox } from './loadInbox.ts';
 import { loadOverview } from './overview.ts';
 import { emptyReply, textToHtml } from './replyForm.ts';
 import { loadConversation, pathOf, renderTimeline, selectMessage } from './thread.ts';

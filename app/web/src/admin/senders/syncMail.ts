@@ -5,7 +5,7 @@ import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
 import { showFailure, showToast, turnedOff } from '../desk/toast.ts';
-import { loadInbox } from '../inbox/messageList.ts';
+import { loadInbox } from '../inbox/loadInbox.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import { loadAccounts } from './senderList.ts';
 
