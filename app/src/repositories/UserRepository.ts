@@ -59,6 +59,11 @@ export class UserRepository {
     return this.db.prepare<[number], UserRecord>('SELECT * FROM users WHERE id = ?').get(id);
   }
 
+  /** Whoever came first, also on a computer whose clock has been wrong. */
+  findFirst(): UserRecord | undefined {
+    return this.db.prepare<[], UserRecord>('SELECT * FROM users ORDER BY id LIMIT 1').get();
+  }
+
   findByRenderToken(renderToken: string): UserRecord | undefined {
     return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE render_token = ?').get(renderToken);
   }

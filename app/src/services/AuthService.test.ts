@@ -31,6 +31,12 @@ test('registers an account that can sign in with exactly its e-mail and password
   }
 });
 
+test('knows who came first, also when the clock was set back since', () => {
+  const [first, later] = ['first@example.com', 'later@example.com'].map((email) => users.create({ email }).id);
+  database.getDb().prepare("UPDATE users SET created_at = '1970-01-01 00:00:00' WHERE id = ?").run(later);
+  assert.ok(users.findFirst()!.id <= first!);
+});
+
 test('registers an address once, also when two ask at the same time', async () => {
   const attempts = await Promise.allSettled([
     auth.register('twice@example.com', 'first'),

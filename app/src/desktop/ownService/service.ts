@@ -15,10 +15,10 @@ export async function openService(): Promise<{ operator: Operator; letIn(connect
   return { operator: await findOperator(), letIn: frontOf(server, settings) };
 }
 
-/** Whoever came first; on a fresh machine somebody has to. */
+/** On a fresh machine there has to be somebody. */
 async function findOperator(): Promise<Operator> {
   const auth = container.resolve('authService');
-  const first = auth.users.findAll().at(-1);
+  const first = auth.users.findFirst();
   const firstAccount = first ? undefined : { email: EMAIL, password: randomBytes(9).toString('base64url') };
   if (firstAccount) await auth.register(firstAccount.email, firstAccount.password, 'Operator');
   const { id } = first ?? auth.users.findByEmail(EMAIL)!;
