@@ -51,6 +51,20 @@ test('a fresh file in a new folder has every table and waits for locks; deletion
   assert.deepEqual({ ...(left.get() as object) }, { members: 0, items: 0, team: null, editor: null, creator: null });
 });
 
+test('whoever deletes an account or a team waits for no walk through thousands of mails and clips', () => {
+  const db = start('long.sqlite');
+  const long = ['mail_messages', 'media_catalog_items', 'media_catalog_shared_items', 'tricaster_media_library_items'];
+  for (const table of long) {
+    const keys = db.pragma(`foreign_key_list(${table})`) as { table: string; from: string }[];
+    for (const { from } of keys.filter(({ table }) => ['users', 'teams'].includes(table))) {
+      const [step] = db.prepare(`EXPLAIN QUERY PLAN DELETE FROM ${table} WHERE ${from} = ?`).all(1) as {
+        detail: string;
+      }[];
+      assert.match(step!.detail, /^SEARCH/, `${table}.${from}`);
+    }
+  }
+});
+
 test('the connection exists from initialize to close', () => {
   const database = new DatabaseService(join(folder, 'life.sqlite'));
   assert.throws(() => database.getDb(), { message: 'Database not initialized' });

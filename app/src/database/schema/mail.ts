@@ -142,6 +142,9 @@ CREATE INDEX IF NOT EXISTS idx_mail_messages_sent ON mail_messages(thread_key)
   WHERE direction = 'outbound' AND status = 'sent';
 CREATE INDEX IF NOT EXISTS idx_mail_messages_arrival ON mail_messages(coalesce(received_at, created_at))
   WHERE direction = 'inbound';
+-- An account that is deleted is looked for in everything that it may have written.
+CREATE INDEX IF NOT EXISTS idx_mail_messages_author ON mail_messages(created_by) WHERE created_by IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_mail_campaigns_author ON mail_campaigns(created_by) WHERE created_by IS NOT NULL;
 CREATE INDEX IF NOT EXISTS idx_contacts_arrival ON contacts(created_at);
 CREATE INDEX IF NOT EXISTS idx_contacts_address ON contacts(lower(email));
 `;

@@ -123,4 +123,8 @@ CREATE INDEX IF NOT EXISTS idx_media_catalog_media_id ON media_catalog_items(med
 CREATE INDEX IF NOT EXISTS idx_media_catalog_path ON media_catalog_items(source, relative_path);
 CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_scope ON media_catalog_shared_items(scope_key, source_key, media_type);
 CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_folders_scope ON media_catalog_shared_folders(scope_key, source_key);
+-- A team that is deleted takes its clips along; without these every clip would be looked at.
+CREATE INDEX IF NOT EXISTS idx_tricaster_media_library_team ON tricaster_media_library_items(team_id) WHERE team_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_media_catalog_team ON media_catalog_items(team_id) WHERE team_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_team ON media_catalog_shared_items(team_id) WHERE team_id IS NOT NULL;
 `;
