@@ -2,8 +2,7 @@ import './media.css';
 import { type DragEvent, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
 import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
-import { connections } from '../state/connections.ts';
-import { desk } from '../state/desk.ts';
+import { connections, openConnections } from '../state/connections.ts';
 import { socket } from '../state/events.ts';
 import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
@@ -116,7 +115,7 @@ const NoSources = () => (
     <b>No media yet</b>
     Clips come from folders, media servers and TriCasters.
     <br />
-    <button type="button" className="button" onClick={() => desk.set({ sheet: 'setup' })}>
+    <button type="button" className="button" onClick={openConnections}>
       Add one under Set up, Connections
     </button>
   </p>

@@ -2,8 +2,7 @@ import './switcher.css';
 import { useEffect, useState } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import { connections } from '../state/connections.ts';
-import { desk } from '../state/desk.ts';
+import { connections, openConnections } from '../state/connections.ts';
 import {
   choose,
   isSwitcher,
@@ -35,7 +34,7 @@ export function SwitcherPanel() {
     return (
       <div className="empty">
         <p>No switcher yet.</p>
-        <button type="button" className="button" onClick={() => desk.set({ sheet: 'setup' })}>
+        <button type="button" className="button" onClick={openConnections}>
           Add one under Set up, Connections
         </button>
       </div>

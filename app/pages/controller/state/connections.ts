@@ -7,7 +7,7 @@ import type {
 import type { SourceFailure, SourceTest } from '../../../shared/switchers.ts';
 import { get, post, put, remove } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
-import { attempt } from './desk.ts';
+import { attempt, desk } from './desk.ts';
 
 export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
 
@@ -33,6 +33,9 @@ export const connections = createStore<{ list: readonly Connection[]; tests: Rea
   list: [],
   tests: {},
 });
+
+/** Where sources are added. */
+export const openConnections = () => desk.set({ sheet: 'setup', setupPage: 'Connections' });
 
 export interface Tested {
   says: string;

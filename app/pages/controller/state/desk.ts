@@ -40,6 +40,8 @@ export interface Desk extends Scene {
   savedAt: number | null;
   notice: Notice | null;
   sheet: Sheet;
+  /** The page of "Set up" that is open, or was last. */
+  setupPage: string;
   team: Team;
 }
 
@@ -79,6 +81,7 @@ export const desk = createStore<Desk>({
   savedAt: null,
   notice: null,
   sheet: null,
+  setupPage: 'Colours',
   team: { on: false, name: '', token: '', renderUrl: '' },
 });
 
