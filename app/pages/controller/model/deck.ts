@@ -82,7 +82,7 @@ export const playing = (row: Row, scene: Scene) => ({ in: keyOf(row), out: inPla
 function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
   if (!out.length && !under.length)
-    return `${titleIn(scene, keyOf(row))} on ${outputsOf(row.renderTarget).join(' and ')}`;
+    return `${shortened(titleIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
   const covered = under.map(({ key }) => numberIn(scene, key));
   const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}`;
   const goes = out.map(({ key, outputs }) => {
@@ -90,6 +90,12 @@ function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
     return isPart ? `${numberIn(scene, key)} on ${outputs}` : numberIn(scene, key);
   });
   return out.length ? `${comes}, ${listed(goes)} out` : comes;
+}
+
+/** As much of a long title as a key has room for, so that the outputs behind it are read as well. */
+function shortened(title: string): string {
+  const letters = [...title];
+  return letters.length > 32 ? `${letters.slice(0, 30).join('').trimEnd()}…` : title;
 }
 
 const listed = (names: string[]) => names.join(', ').replace(/, (?!.*, )/, ' and ');

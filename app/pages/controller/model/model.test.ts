@@ -225,6 +225,13 @@ describe('the bottom row', () => {
     const cases: [string, Scene, string[]][] = [
       ['nothing on air', scene(rows, { selected: '1' }), ['go Guest 1 on 1', 'off Nothing on air', 'on Guest 2 on 1']],
       [
+        'a long name leaves room for the outputs',
+        scene([row(1, { rowName: 'Maximiliane von Hohenstein-Schwarzenberg', renderTarget: 'both' })], {
+          selected: '1',
+        }),
+        ['go Maximiliane von Hohenstein-Sch… on 1 and 2', 'off Nothing on air', 'off End of the rundown'],
+      ],
+      [
         'the selected one is on air',
         scene(rows, { selected: '1', current: '1', onAir: [1] }),
         ['off Already on air: Guest 1', 'on Guest 1', 'go 2 in, 1 out'],

@@ -3,7 +3,7 @@ import { get, post, request, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Choice, compositionsOf, cutKeyOf, sourcesFor } from '../model/cut.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
-import { desk, note } from './desk.ts';
+import { desk } from './desk.ts';
 
 export interface Switcher {
   /** The one that keys and tiles work on. */
@@ -87,13 +87,19 @@ export function cut(): void {
   if (cutKeyOf({ ...switcher.get(), contact: desk.get().contact }).state !== 'off') void send('program');
 }
 
+/** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
+let problemAtFoot = '';
+
+function tell(text: string, problem = false): void {
+  switcher.set({ says: { text, problem } });
+  if (problem) desk.set({ notice: { text, problem } });
+  else if (desk.get().notice?.text === problemAtFoot) desk.set({ notice: null });
+  problemAtFoot = problem ? text : '';
+}
+
 async function send(destination: Destination): Promise<void> {
   const { current, choice, capabilities, building } = switcher.get();
   if (!choice || !capabilities || building) return;
-  const tell = (text: string, problem = false) => {
-    switcher.set({ says: { text, problem } });
-    if (problem) note(`▲ ${text}`);
-  };
   try {
     if (choice.kind === 'input') {
       await post(`${addressOf(current!)}/switcher-route`, { inputId: choice.id, destination });

@@ -1,0 +1,80 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Browser, Page } from 'playwright-core';
+import { type AtemStandIn, startAtem } from './support/devices/atem.ts';
+import { startTricaster, type TricasterStandIn } from './support/devices/tricaster.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let browser: Browser;
+let tricaster: TricasterStandIn;
+let atem: AtemStandIn;
+
+before(async () => {
+  [{ server }, browser, tricaster, atem] = await Promise.all([
+    startDesk(),
+    launchBrowser(),
+    startTricaster(),
+    startAtem(),
+  ]);
+});
+after(async () => {
+  tricaster?.close();
+  atem?.close();
+  await browser?.close();
+  await server?.stop();
+});
+
+async function add(page: Page, kind: string, name: string, address: string): Promise<void> {
+  const setup = page.getByLabel('Set up', { exact: true });
+  await setup.getByRole('button', { name: 'Add a source' }).click();
+  await setup.getByRole('button', { name: kind }).click();
+  await setup.getByLabel('Name').fill(name);
+  await setup.getByLabel('Address').fill(address);
+  await page.keyboard.press('Enter');
+  await setup.getByText(/\d inputs/).waitFor();
+  await setup.getByRole('button', { name: '‹ Sources' }).click();
+}
+
+test('somebody new adds both switchers, cuts on each, and puts two boxes on preview beside the guest who is on program', async () => {
+  // A small screen, less the title bar.
+  const page = await (await browser.newContext({ viewport: { width: 1366, height: 690 } })).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  await page.getByRole('button', { name: /^Add one/ }).click();
+  await add(page, 'TriCaster', 'Studio', tricaster.url);
+  await add(page, 'Blackmagic ATEM', 'Van', atem.address);
+  await page.keyboard.press('Escape');
+
+  const panel = page.locator('.switcher');
+  for (const switcher of [
+    {
+      name: 'Studio',
+      device: tricaster,
+      program: 'main_a_row_named_input=input3',
+      preview: 'main_b_row_named_input=v1',
+    },
+    { name: 'Van', device: atem, program: 'program 3', preview: 'preview 6000' },
+  ]) {
+    const { device, program, preview } = switcher;
+    await panel.getByLabel('Switcher').selectOption({ label: switcher.name });
+    await panel.getByRole('button', { name: 'Inputs' }).click();
+    await panel.getByRole('button', { name: 'Guest' }).click();
+    await page.keyboard.press('F8');
+    await panel.getByText('It was cut to program').waitFor();
+    await panel.getByRole('button', { name: 'Layouts' }).click();
+    await panel.getByRole('button', { name: 'Side by side' }).click();
+    for (const source of ['First', 'Second', 'Behind']) {
+      const field = await panel.getByLabel(source).boundingBox();
+      assert.ok(field!.width > 100, `${source} has no room for a name`);
+    }
+    await panel.getByLabel('Second').selectOption({ label: 'Harbour crane' });
+    await panel.getByRole('button', { name: 'To preview' }).click();
+    await panel.getByText('It is on preview').waitFor();
+    assert.equal(device.received[0], program);
+    assert.equal(device.received.at(-1), preview);
+    assert.equal(device.received.filter((command) => /^(main_a_row|program)/.test(command)).length, 1);
+  }
+});
