@@ -7,7 +7,9 @@ import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
 /** So loud are its microphones, without a pause: a steady level, in which every jump is a click. */
 export const LEVEL = 0.5;
 /** Longer than any test: the browser jumps where it begins anew. */
-const SECONDS = 180;
+const SECONDS = 900;
+/** A steady level needs few samples. */
+const RATE = 8000;
 
 /**
  * A browser for a desktop's windows that has two microphones, and lets a test into those windows by this port. The
@@ -28,9 +30,9 @@ exec '${findBrowser()}' "$@"
   return program;
 }
 
-/** 16 bits at 48 kHz, one channel. */
+/** 16 bits, one channel. */
 function steadySound(seconds: number): Buffer {
-  const samples = new Int16Array(seconds * 48_000).fill(LEVEL * 32_768);
+  const samples = new Int16Array(seconds * RATE).fill(LEVEL * 32_768);
   const header = Buffer.alloc(44);
   header.write('RIFF');
   header.writeUInt32LE(36 + samples.byteLength, 4);
@@ -38,8 +40,8 @@ function steadySound(seconds: number): Buffer {
   header.writeUInt32LE(16, 16);
   header.writeUInt16LE(1, 20);
   header.writeUInt16LE(1, 22);
-  header.writeUInt32LE(48_000, 24);
-  header.writeUInt32LE(96_000, 28);
+  header.writeUInt32LE(RATE, 24);
+  header.writeUInt32LE(2 * RATE, 28);
   header.writeUInt16LE(2, 32);
   header.writeUInt16LE(16, 34);
   header.write('data', 36);
