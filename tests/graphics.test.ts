@@ -44,7 +44,7 @@ describe('every graphic comes, changes and goes, keeps its texts on its plate an
       const moved = { placement: { x: 70, y: 70, origin: 'bottom-right' } };
       for (const next of [change, long, { ...long, ...moved }]) {
         const whole = JSON.stringify({ ...data, ...next });
-        await inPage(page, `await graphic.updateAction({ data: ${whole} }); await settled()`);
+        await inPage(page, `await graphic.updateAction({ data: ${whole} })`);
         assert.deepEqual(await inPage(page, TEXTS_OUTSIDE), []);
       }
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { type EventEmitter, once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, describe, test } from 'node:test';
@@ -27,7 +28,8 @@ test('a video export sees intros of their own length, whatever runs on for ever'
       );
       await devtools.send('Animation.enable');
       await inPage(page, 'await graphic.playAction()');
-      assert.ok(ends.length && Math.max(...ends) < 2000, `${name}: ${ends}`);
+      while (!ends.length) await once(devtools as unknown as EventEmitter, 'Animation.animationStarted'); // told late by a busy browser
+      assert.ok(Math.max(...ends) < 2000, `${name}: ${ends}`);
       await page.close();
     }),
   );

@@ -4,13 +4,17 @@ import type { Page } from 'playwright-core';
 export const inPage = <T>(page: Page, code: string) =>
   page.evaluate<T>(`(async () => {
     const graphic = window.ografComponent, scene = graphic.shadowRoot;
-    const settled = () => Promise.allSettled(scene.getAnimations().flatMap((move) =>
-      move.effect.getComputedTiming().endTime - move.currentTime < 3000 ? move.finished : []));
+    const moving = () => scene.getAnimations().filter(({ playState, effect, currentTime }) =>
+      playState === 'running' && effect.getComputedTiming().endTime - currentTime < 3000);
+    const settled = async () => {
+      while (moving().length) await Promise.allSettled(moving().map(({ finished }) => finished));
+    };
     ${code}
   })()`);
 
-/** Texts of which a line begins, ends or stands where its plate is cut off. */
+/** Once nothing moves: texts of which a line begins, ends or stands where its plate is cut off. */
 export const TEXTS_OUTSIDE = `
+  await settled();
   return [...scene.querySelectorAll('[data-fit]')].filter((text) => {
     if (!text.textContent || text.hidden) return false;
     const plate = (text.closest('.plate') ?? scene.querySelector('.disc:nth-child(3)')), words = document.createRange();
