@@ -59,6 +59,9 @@ test('the address and the keys choose a view', async () => {
   await page.evaluate("location.hash = 'inbox'");
   await chosen('Senders');
   assert.equal(await page.locator('[data-admin-panel]:visible').count(), 1);
+  await page.evaluate("location.hash = 'mail'");
+  await key(page, 'Sent broadcasts').press('Enter');
+  await page.locator('#campaignHistory:focus').waitFor();
   await page.context().close();
 });
 

@@ -5,7 +5,7 @@ import { type Click, routeClicks } from './desk/clicks.ts';
 import { closeByBackdrop, closeDialog } from './desk/dialogs.ts';
 import { whenReady } from './desk/page.ts';
 import { setSystemStatus } from './desk/status.ts';
-import { activateView, followAddress } from './desk/views.ts';
+import { activateView, followAddress, openView } from './desk/views.ts';
 import { bindInbox, INBOX_CLICKS } from './inbox/inbox.ts';
 import { loadInbox } from './inbox/loadInbox.ts';
 import { loadOverview } from './inbox/overview.ts';
@@ -15,7 +15,7 @@ import { syncMail } from './senders/syncMail.ts';
 
 const FRAME_CLICKS: Click[] = [
   ['data-close-dialog', ({ dataset }) => closeDialog(dataset.closeDialog!)],
-  ['data-admin-target', ({ dataset }) => activateView(dataset.adminTarget!)],
+  ['data-admin-target', ({ dataset }) => openView(dataset.adminTarget!, dataset.part)],
   ['data-admin-view', ({ dataset }) => activateView(dataset.adminView!)],
 ];
 

@@ -1,3 +1,4 @@
+import { part } from './page.ts';
 import { updateSignalChain } from './signalChain.ts';
 import { state } from './state.ts';
 import { markTab, moveByKeys } from './tabKeys.ts';
@@ -18,6 +19,12 @@ export function activateView(name: string, updateHash = true): void {
   }
   if (updateHash) history.replaceState(history.state, '', `#${view}`);
   updateSignalChain();
+}
+
+/** From a key in another view, which hides itself by that: whoever pressed it goes along, to the tab or to a part. */
+export function openView(view: string, name = `${view}Tab`): void {
+  activateView(view);
+  part(name).focus();
 }
 
 /** The address names the view, at the start and whenever it changes. */
