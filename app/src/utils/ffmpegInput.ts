@@ -5,8 +5,13 @@ const CONTAINERS = [
   ...['png_pipe', 'apng', 'jpeg_pipe', 'gif', 'gif_pipe', 'bmp_pipe', 'tiff_pipe', 'webp_pipe'],
 ].join(',');
 
+/** Names that ffmpeg takes for those of many stills; a folder's counts too. */
+const LIKE_MANY = /[%*?{].*\.(?:png|jpe?g|bmp|tiff?|webp)$/is;
+const AS_ONE_STILL = ['-f', 'image2', '-pattern_type', 'none'];
+
 /** A media file or address for ffmpeg, from a second of it on. */
 export const ffmpegInput = (source: string, start = 0): string[] => [
   ...(start > 0 ? ['-ss', String(start)] : []),
-  ...['-format_whitelist', CONTAINERS, '-i', source],
+  ...(LIKE_MANY.test(source) ? AS_ONE_STILL : ['-format_whitelist', CONTAINERS]),
+  ...['-i', source],
 ];

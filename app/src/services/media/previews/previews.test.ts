@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import sharp from 'sharp';
+import { readFfmpegFrameThumbnail } from './frames.ts';
 import { isPreview, type PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
 
@@ -47,4 +49,16 @@ test('the folder keeps what was used last, within its size, over restarts and fo
   utimesSync(join(root, next.filename(source, 'a', 'jpg')), yesterday, yesterday);
   assert.deepEqual([await next.get(source, 'a', 'jpg'), await next.get(source, 'c', 'jpg')], [null, null]);
   assert.deepEqual(readdirSync(root), []);
+});
+
+test('a still has its picture, whatever it and its folder are called', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'torva-stills-'));
+  t.after(() => rmSync(folder, { recursive: true }));
+  mkdirSync(join(folder, 'What?'));
+  for (const name of ['shot%03d.png', '{3F25}.webp', 'What?/50%.jpg', 'q?.gif']) {
+    const path = join(folder, name);
+    await sharp({ create: { width: 640, height: 360, channels: 3, background: 'red' } }).toFile(path);
+    const picture = await readFfmpegFrameThumbnail(path, { width: 320, quality: 80 });
+    assert.ok(picture && isPreview(picture, 'jpg'), name);
+  }
 });
