@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser } from './Browser.ts';
 import type { DevToolsSession } from './DevTools.ts';
 
+const START_MS = 15_000;
 const ANSWER_MS = 3000;
 const MOST_TRIES = 3;
 
@@ -23,29 +24,33 @@ export async function openExtension(browser: Browser, permissions: string[]): Pr
 
   for (let tries = 1; ; tries += 1) {
     const session = await load(browser, folder);
-    if (await mayWork(session)) return session;
+    if (session && (await mayWork(session))) return session;
     if (tries === MOST_TRIES) throw new Error('The extension of the browser does not answer');
   }
 }
 
-async function load(browser: Browser, folder: string): Promise<DevToolsSession> {
+/** On a busy computer the worker may never start. Then the browser forgets the extension, to begin anew. */
+async function load(browser: Browser, folder: string): Promise<DevToolsSession | null> {
   const started = new Promise<string>((resolve) => {
     browser.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type === 'service_worker' && url.startsWith('chrome-extension:')) resolve(targetId);
     });
   });
-  await browser.session.send('Extensions.loadUnpacked', { path: folder });
-  const { session } = await browser.attach(await started);
-  return session;
+  const { id } = await browser.session.send('Extensions.loadUnpacked', { path: folder });
+  const worker = await Promise.race([started, pause(START_MS, null, { ref: false })]);
+  if (worker) return (await browser.attach(worker)).session;
+  await browser.session.send('Extensions.uninstall', { id });
+  return null;
 }
 
 /** On a busy computer the worker is there a moment before its rights, or has ended again, which nobody tells. */
 async function mayWork(session: DevToolsSession): Promise<boolean> {
+  const expression = 'chrome.windows.getAll().then(() => true)';
   for (;;) {
-    const asked = session.send('Runtime.evaluate', { expression: 'typeof chrome' });
+    const asked = session.send('Runtime.evaluate', { expression, awaitPromise: true });
     const answer = await Promise.race([asked, pause(ANSWER_MS, null, { ref: false })]);
     if (!answer) return false;
-    if (answer.result.value === 'object') return true;
+    if (answer.result.value === true) return true;
     await pause(20);
   }
 }
