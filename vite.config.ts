@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { defineConfig } from 'vite';
 import { SHELL_PAGES } from './scripts/buildShellPages.mjs';
-import { onwarn } from './scripts/warnings.mjs';
+import { quietly } from './scripts/warnings.mjs';
 
 const root = join(import.meta.dirname, 'app');
 const ownPages = readdirSync(root).filter((file) => file.endsWith('.html') && !SHELL_PAGES.includes(file));
@@ -34,7 +34,7 @@ export default defineConfig({
     rolldownOptions: {
       input: [...pages, ...website].map((file) => join(root, file)),
       external: /^three(\/|$)/, // the planner's import map says where it is
-      onwarn,
+      ...quietly,
     },
   },
 });

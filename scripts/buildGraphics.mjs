@@ -3,6 +3,7 @@ import { copyFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { build } from 'vite';
+import { quietly } from './warnings.mjs';
 
 const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const sources = join(root, 'app/Templates');
@@ -114,7 +115,14 @@ async function bundleText(entry, library) {
       root,
       configFile: false,
       logLevel: 'warn',
-      build: { write: false, target: 'esnext', minify: false, cssMinify: true, lib: { entry, ...library } },
+      build: {
+        write: false,
+        target: 'esnext',
+        minify: false,
+        cssMinify: true,
+        lib: { entry, ...library },
+        rolldownOptions: quietly,
+      },
     })
   )[0];
   return output[0].code;

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { build } from 'vite';
+import { quietly } from './warnings.mjs';
 
 const root = join(import.meta.dirname, '../app');
 
@@ -22,7 +23,7 @@ async function buildPage(page, target) {
       target: 'chrome120',
       assetsInlineLimit: Number.POSITIVE_INFINITY,
       modulePreload: false,
-      rolldownOptions: { input: join(root, page) },
+      rolldownOptions: { input: join(root, page), ...quietly },
     },
   });
   const contentOf = (address) => {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -111,19 +112,30 @@ test('team requests reach the service with the operator’s session, others neve
   assert.deepEqual(foreign, { success: false, error: 'This action is only available to the local Torva controller.' });
 });
 
+async function killService(): Promise<void> {
+  const child = platform.helpers.at(-1)!;
+  const died = new Promise((resolve) => child.once('exit', resolve));
+  child.kill('SIGKILL');
+  await died;
+}
+
 test('a service that dies comes back at its address, with its accounts and an administrator', async () => {
   const { port, operator } = await service.own!.ready();
   assert.equal(operator.user.is_admin, 1);
   const database = new Database(join(home, '.torva/hosted/database.sqlite'));
   database.exec('UPDATE users SET is_admin = 0'); // as older versions left them
   database.close();
-  const [child] = platform.helpers;
-  const died = new Promise((resolve) => child!.once('exit', resolve));
-  child!.kill('SIGKILL');
-  await died;
+  await killService();
   const back = await service.own!.ready();
   assert.deepEqual([back.port, back.operator.user], [port, operator.user]);
   assert.equal((await ask('get-team-broadcast-info')).success, true);
+
+  await killService();
+  const other = createServer().listen(port, '127.0.0.1');
+  assert.notEqual((await service.own!.ready()).port, port);
+  await new Promise((closed) => other.close(closed));
+  await killService();
+  assert.equal((await service.own!.ready()).port, port);
 });
 
 test('a password that nobody knows any more is set anew', async () => {

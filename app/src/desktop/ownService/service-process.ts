@@ -7,6 +7,7 @@ import { keepPort, settings } from './settings.ts';
 
 // The hosted service on this computer: the same server with data and secrets of its own, reached from here only.
 
+const USUAL_PORT = 9443;
 const PORTS_TRIED = 20;
 
 const FAILED = 'TORVA_SERVICE_FAILED';
@@ -25,13 +26,14 @@ parent.post({ type: 'ready', port, certificate: settings.certificate, ...operato
 
 async function openDoor(): Promise<number> {
   const door = createServer((connection) => void service.then(({ letIn }) => letIn(connection)));
-  for (let port = settings.port; ; port += 1) {
+  const first = settings.port ?? USUAL_PORT;
+  for (let port = first; ; port += 1) {
     try {
       await once(door.listen(port, '127.0.0.1'), 'listening');
       keepPort(port);
       return port;
     } catch (error) {
-      if (codeOf(error) !== 'EADDRINUSE' || port === settings.port + PORTS_TRIED) throw error;
+      if (codeOf(error) !== 'EADDRINUSE' || port === first + PORTS_TRIED) throw error;
     }
   }
 }

@@ -9,7 +9,7 @@ const RENEW_MS = 30 * 24 * 60 * 60 * 1000;
 
 /** Drawn at the first start and kept for the owner alone. */
 interface OwnServiceSettings extends TlsIdentity {
-  port: number;
+  port?: number;
   jwtSecret: string;
   sessionSecret: string;
 }
@@ -22,14 +22,15 @@ export const settings: OwnServiceSettings = readSettings();
 // The server reads them from its environment, as on any other machine.
 Object.assign(process.env, { JWT_SECRET: settings.jwtSecret, SESSION_SECRET: settings.sessionSecret });
 
+/** The first one stays, also when it is busy for once: addresses that people have copied name it. */
 export function keepPort(port: number): void {
-  if (port !== settings.port) save({ ...settings, port });
+  if (settings.port === undefined) save({ ...settings, port });
 }
 
 function readSettings(): OwnServiceSettings {
   const stored = storedSettings();
   if (stored && Date.parse(new X509Certificate(stored.certificate).validTo) - Date.now() > RENEW_MS) return stored;
-  const secrets = stored ?? { port: 9443, jwtSecret: drawSecret(), sessionSecret: drawSecret() };
+  const secrets = stored ?? { jwtSecret: drawSecret(), sessionSecret: drawSecret() };
   return save({ ...secrets, ...drawTlsIdentity() });
 }
 
