@@ -1,42 +1,28 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
-import { after, afterEach, before, test } from 'node:test';
+import { after, afterEach, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { MailCampaign } from '../app/shared/mail/broadcasts.ts';
-import { ask } from './support/accounts.ts';
 import { databaseOf } from './support/databaseOf.ts';
-import { type MailServerStandIn, senderAt, startMailServer } from './support/devices/mailServer.ts';
-import { type AdminDesk, startAdminDesk } from './support/openAdminPage.ts';
+import { senderAt } from './support/devices/mailServer.ts';
+import { key, startAdminDesk, toast } from './support/openAdminPage.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
 
-let provider: MailServerStandIn;
-let desk: AdminDesk;
-before(async () => {
-  provider = await startMailServer();
-  desk = await startAdminDesk();
-  await askDesk('POST accounts', { ...senderAt(provider), displayName: 'Harbour News' });
-});
+const desk = await startAdminDesk();
+const { provider } = desk;
+await desk.ask('POST accounts', { ...senderAt(provider), displayName: 'Harbour News' });
 afterEach(() => {
   provider.sent.length = 0;
   provider.refuse = undefined;
 });
-after(async () => {
-  provider?.close();
-  await desk?.stop();
-});
+after(() => desk.stop());
 
-const askDesk = async (route: string, body?: object) =>
-  (await ask(desk.server.url, route.replace(' ', ' /api/admin/mail/'), desk.headers, body))[1];
-const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const setup = (page: Page) => page.locator('.setup');
 const canvas = (page: Page) => page.locator('#emailCanvas');
 const mail = (page: Page) => page.frameLocator('#emailPreviewFrame');
-/** What it said stays there when it has gone. */
-const toast = (page: Page, words: string) =>
-  page.locator('#adminToast').getByText(words).waitFor({ state: 'attached' });
 const kinds = (page: Page) => canvas(page).locator('.kind').allTextContents();
 
 /** The view with a sender to choose. */
@@ -245,7 +231,7 @@ async function startProxy(request: string) {
 }
 
 test('a paused delivery is resumed from its report', async () => {
-  await askDesk('POST campaigns/send', { subject: 'Cut short', html: 'Hi', recipients: 'ann@example.com' });
+  await desk.ask('POST campaigns/send', { subject: 'Cut short', html: 'Hi', recipients: 'ann@example.com' });
   const db = databaseOf(desk.server);
   db.exec(`
     UPDATE mail_campaigns SET status = 'paused', sent_count = 0 WHERE subject = 'Cut short';
@@ -257,7 +243,7 @@ test('a paused delivery is resumed from its report', async () => {
   await page.locator('.sent', { hasText: 'Paused · 0 delivered' }).click();
   await key(page, 'Resume queued delivery').click();
   await toast(page, 'Delivery resumed. 1 messages delivered in total.');
-  const { campaigns } = (await askDesk('GET campaigns')) as { campaigns: MailCampaign[] };
-  assert.equal(campaigns.find(({ subject }) => subject === 'Cut short')!.status, 'completed');
+  const [, { campaigns }] = await desk.ask('GET campaigns');
+  assert.equal(campaigns.find(({ subject }: MailCampaign) => subject === 'Cut short')!.status, 'completed');
   await page.context().close();
 });

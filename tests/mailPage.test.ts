@@ -1,28 +1,16 @@
 import assert from 'node:assert/strict';
-import { after, before, test } from 'node:test';
+import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { registerAccount } from './support/accounts.ts';
-import { type MailServerStandIn, startMailServer } from './support/devices/mailServer.ts';
-import { type AdminDesk, startAdminDesk } from './support/openAdminPage.ts';
+import { key, startAdminDesk, toast } from './support/openAdminPage.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
 
-let provider: MailServerStandIn;
-let desk: AdminDesk;
-before(async () => {
-  provider = await startMailServer();
-  desk = await startAdminDesk();
-});
-after(async () => {
-  provider?.close();
-  await desk?.stop();
-});
+const desk = await startAdminDesk();
+const { provider } = desk;
+after(() => desk.stop());
 
-const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const status = (page: Page, words: string) => page.locator('#mailSystemStatus').getByText(words).waitFor();
-/** What it said stays there when it has gone. */
-const toast = (page: Page, words: string) =>
-  page.locator('#adminToast').getByText(words).waitFor({ state: 'attached' });
 const timeline = (page: Page) => page.locator('#timeline .event');
 
 test('opens for administrators only, from a link in their workspace', async () => {
@@ -145,9 +133,7 @@ test('a reply that nobody got and an inbox that can’t be read are not told as 
   provider.refuse = undefined;
 
   const signIn = { smtpHost: '127.0.0.1', smtpPassword: 'x', imapHost: '127.0.0.1', imapPort: 1, imapPassword: 'x' };
-  const sender = JSON.stringify({ email: 'closed@torva.test', ...signIn });
-  const json = { ...desk.headers, 'Content-Type': 'application/json' };
-  await fetch(`${desk.server.url}/api/admin/mail/accounts`, { method: 'POST', headers: json, body: sender });
+  await desk.ask('POST accounts', { email: 'closed@torva.test', ...signIn });
   await page.reload();
   await key(page, 'Sync mail').click();
   await toast(page, 'closed@torva.test could not be synced');

@@ -11,7 +11,7 @@ export interface Contact {
   created_at: string;
 }
 
-export type NewContact = Pick<Contact, 'name' | 'email' | 'message'>;
+type NewContact = Pick<Contact, 'name' | 'email' | 'message'>;
 
 const PAGE = 50;
 

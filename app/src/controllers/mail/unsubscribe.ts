@@ -39,7 +39,7 @@ const show = (response: Response, state: 'ask' | 'done' | 'unavailable', more: o
   response.render('unsubscribe', { state, ...more });
 
 /** An address that its owner recognises, and nobody else can read. */
-export function maskMailAddress(address: string): string {
+function maskMailAddress(address: string): string {
   const [name = '', domain] = address.split('@');
   return domain ? `${name.slice(0, 2)}${'•'.repeat(Math.max(2, name.length - 2))}@${domain}` : 'this address';
 }

@@ -3,7 +3,7 @@ import type { CampaignRecipient, FullCampaign, MailCampaign } from '../../../sha
 import type { Connection } from '../../database/connection.ts';
 import type { Reader } from './AudienceRepository.ts';
 
-export interface NewCampaign {
+interface NewCampaign {
   accountId: number;
   /** Left out when it is gone meanwhile; so is the administrator. */
   templateId: number | null;

@@ -11,7 +11,7 @@ export interface Arrival {
   bytes: number;
 }
 
-export type ListedMail = Pick<
+type ListedMail = Pick<
   MailMessage,
   'id' | 'account_id' | 'thread_key' | 'from_name' | 'from_email' | 'subject' | 'text_body' | 'html_body' | 'is_read'
 > & { date: string; account_name: string | null };

@@ -37,7 +37,7 @@ export const copyOf = ({ from, to, replyTo, subject, text, html }: Mail) => ({
 });
 
 /** What is kept of a mail server's answer. */
-export interface ProviderSummary {
+interface ProviderSummary {
   messageId: string | null;
   accepted: string[];
   rejected: string[];

@@ -10,7 +10,7 @@ const LONGEST_LINE = 998;
 const MOST_REFERENCES = 500;
 
 /** What a mail itself says, as it is stored. */
-export type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid' | 'thread_key' | 'is_read'> & {
+type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid' | 'thread_key' | 'is_read'> & {
   from_email: string;
   /** Newest last. */
   references: string[];

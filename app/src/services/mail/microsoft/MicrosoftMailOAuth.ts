@@ -26,7 +26,7 @@ export interface MicrosoftMailTokens extends AccessToken {
 /** What Microsoft sends the browser back with. */
 export type CallbackQuery = Record<string, unknown>;
 
-export const callbackPath = '/api/admin/mail/microsoft/callback';
+const callbackPath = '/api/admin/mail/microsoft/callback';
 
 /** Personal accounts only. */
 const AUTHORITY = 'https://login.microsoftonline.com/consumers/oauth2/v2.0';

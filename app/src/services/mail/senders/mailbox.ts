@@ -4,7 +4,7 @@ import { refusal } from '../../../utils/errors.ts';
 import type { MailFrame } from '../MailFrame.ts';
 
 /** A client of the sender's mailbox, not yet connected. */
-export async function createImapClient(frame: MailFrame, sender: SenderRow): Promise<ImapFlow> {
+async function createImapClient(frame: MailFrame, sender: SenderRow): Promise<ImapFlow> {
   if (!sender.imap_host) throw refusal('No IMAP server is set up for this sender');
   const { ImapFlow } = await import('imapflow');
   return new ImapFlow({

@@ -6,7 +6,7 @@ type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
 const controls = () => part('blockProperties').querySelectorAll<Control>('[name]');
 
-export const selectedBlock = () => state.blocks.find(({ id }) => id === state.selectedBlockId);
+const selectedBlock = () => state.blocks.find(({ id }) => id === state.selectedBlockId);
 
 /** Offers what can be changed in the selected block. */
 export function renderInspector(): void {

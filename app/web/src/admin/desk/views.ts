@@ -3,7 +3,7 @@ import { updateSignalChain } from './signalChain.ts';
 import { state } from './state.ts';
 import { markTab, moveByKeys } from './tabKeys.ts';
 
-export const VALID_VIEWS = ['mail', 'broadcasts', 'templates', 'senders', 'users', 'teams'] as const;
+const VALID_VIEWS = ['mail', 'broadcasts', 'templates', 'senders', 'users', 'teams'] as const;
 export type View = (typeof VALID_VIEWS)[number];
 
 const isView = (name: string): name is View => (VALID_VIEWS as readonly string[]).includes(name);

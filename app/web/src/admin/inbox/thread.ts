@@ -63,7 +63,7 @@ async function markRead(entry: DeskMessage): Promise<void> {
   await loadOverview();
 }
 
-export function renderThread(message: DeskMessage, isLoading = false): void {
+function renderThread(message: DeskMessage, isLoading = false): void {
   part('noThread').hidden = true;
   part('thread').hidden = false;
   setText('threadSource', isContact(message) ? 'Contact form' : 'Email inbox');
