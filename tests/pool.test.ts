@@ -110,6 +110,18 @@ async function fetchRundown(sources: string, ...items: RundownCopiesRequest['ite
   await fetch(`${sources}/record-cache`, { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body });
 }
 
+test('a clip with a blank before its name is not taken for its neighbour', async () => {
+  for (const name of ['bay.mp4', ' bay.mp4']) writeFileSync(join(shared, name), `this is "${name}"`);
+  const { path } = (await listed()).find(({ name }) => name === ' bay.mp4')!;
+  assert.equal(await (await pool(`stream?path=${encodeURIComponent(path)}`)).text(), 'this is " bay.mp4"');
+  const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' };
+  await pool('media', { method: 'DELETE', headers, body: JSON.stringify({ path }) });
+  assert.deepEqual(
+    readdirSync(shared).filter((name) => name.includes('bay')),
+    ['bay.mp4'],
+  );
+});
+
 test('an upload counts in a pool that is larger than its listing', async (t) => {
   for (let number = 0; number < 1201; number += 1) writeFileSync(join(shared, `${number}.mp4`), 'clip');
   const desk = await startTestServer({ desktop: true, env: { HOST: '127.0.0.3' } });

@@ -18,7 +18,7 @@ export async function listPool(
   const clipOf = async (file: string): Promise<PoolClip | null> => {
     const found = await callFiles(root, () => statIfThere(file));
     if (!found) return null;
-    const path = nameBelow(root, file);
+    const path = askablePath(nameBelow(root, file));
     return {
       path,
       filename: path,
@@ -32,6 +32,9 @@ export async function listPool(
   const clips = await Promise.all(files.map(clipOf));
   return { clips: clips.filter((clip) => clip !== null), folders: folders.map((folder) => nameBelow(root, folder)) };
 }
+
+/** Whoever asks for a path cuts blanks off its ends, and would get the neighbour whose name begins without one. */
+const askablePath = (path: string) => (/^\s/.test(path) ? `./${path}` : path);
 
 async function walk({ root }: SourceFolder): Promise<{ files: string[]; folders: string[] }> {
   const files: string[] = [];
