@@ -1,7 +1,6 @@
 import './src/config/environmentFile.ts';
 import { existsSync, realpathSync } from 'node:fs';
 import { createServer, type Server as HttpServer } from 'node:http';
-import { join } from 'node:path';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
 import type { AppContainer, Services } from './src/appContainer.ts';
@@ -18,10 +17,8 @@ import { registerRoutes } from './src/routes/index.ts';
 import { SocketHandler } from './src/socket/SocketHandler.ts';
 import { messageOf } from './src/utils/errors.ts';
 import { outliveTerminal } from './src/utils/outliveTerminal.ts';
-import { getAssetPath, refreshAssetManifest } from './src/website/assetManifest.ts';
-import { downloadValues } from './src/website/downloads.ts';
 import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
-import { menuConfig } from './src/website/menuConfig.ts';
+import { preparePages } from './src/website/preparePages.ts';
 
 export const container: AppContainer = new Container<Services>();
 registerServices(container);
@@ -30,10 +27,7 @@ container.resolve('passportConfig').initialize();
 
 export const app = express();
 app.set('trust proxy', 'loopback');
-app.set('view engine', 'ejs');
-app.set('views', join(config.paths.base, 'web/templates'));
-refreshAssetManifest(true);
-Object.assign(app.locals, { getAssetPath, ...downloadValues, kalvoEnabled: kalvoOrigin !== undefined, menuConfig });
+preparePages(app, { kalvoEnabled: kalvoOrigin !== undefined });
 
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.

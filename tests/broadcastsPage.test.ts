@@ -6,7 +6,7 @@ import type { Page } from 'playwright-core';
 import type { MailCampaign } from '../app/shared/mail/broadcasts.ts';
 import { databaseOf } from './support/databaseOf.ts';
 import { senderAt } from './support/devices/mailServer.ts';
-import { key, startAdminDesk, toast } from './support/openAdminPage.ts';
+import { key, startAdminDesk, toast } from './support/startAdminDesk.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
 

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { registerAccount } from './support/accounts.ts';
-import { key, startAdminDesk, toast } from './support/openAdminPage.ts';
+import { key, startAdminDesk, toast } from './support/startAdminDesk.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
 

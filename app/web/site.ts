@@ -9,9 +9,9 @@ import { ErrorHandler } from '../src/middleware/ErrorHandler.ts';
 import { neverStored } from '../src/middleware/withHeaders.ts';
 import { ContactRepository } from '../src/repositories/ContactRepository.ts';
 import { leadingInteger, recordOf, typedText } from '../src/utils/looseValues.ts';
-import { assetNames, getAssetPath, refreshAssetManifest } from '../src/website/assetManifest.ts';
-import { downloadValues } from '../src/website/downloads.ts';
+import { assetNames, getAssetPath } from '../src/website/assetManifest.ts';
 import { FALLBACK_MAIN_MENU, link, readMenus } from '../src/website/menus.ts';
+import { preparePages } from '../src/website/preparePages.ts';
 import { SiteAuth } from './auth.ts';
 import { openSiteDatabase, SiteUsers } from './db.ts';
 
@@ -28,15 +28,12 @@ const LOCAL_CONTROLLER = ['http://localhost:9156', 'http://127.0.0.1:9156'];
 const RULE = '='.repeat(60);
 
 export async function startSite({ port, secret, administrator, isProduction }: SiteSettings): Promise<void> {
-  refreshAssetManifest(true);
+  const app = express();
+  app.set('trust proxy', 'loopback');
+  preparePages(app, isProduction ? { getAssetPath: requireAssetPath } : {});
   if (assetNames().length === 0) {
     console.error(`${RULE}\n[Server] The pages have no styles and scripts. Build them first: npm run build\n${RULE}`);
   }
-  const app = express();
-  app.set('trust proxy', 'loopback');
-  app.set('view engine', 'ejs');
-  app.set('views', join(import.meta.dirname, 'templates'));
-  Object.assign(app.locals, { getAssetPath: isProduction ? requireAssetPath : getAssetPath, ...downloadValues });
 
   const db = openSiteDatabase();
   const users = new SiteUsers(db);
