@@ -4,6 +4,7 @@ import type { MailAddress } from '../../../../shared/mail/inbox.ts';
 import { type InboundMessage, LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
 import { isEmailAddress } from '../../../utils/emailAddress.ts';
 import { normalizeEmail } from '../entries.ts';
+import { readNamedSigns } from './namedSigns.ts';
 
 const LONGEST_LINE = 998;
 /** Nobody's answer to an answer goes further. */
@@ -38,7 +39,7 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
     cc_json: JSON.stringify(allAddresses(mail.cc)),
     reply_to_email: firstAddress(mail.replyTo).email || null,
     subject: line(mail.subject) ?? '(No subject)',
-    text_body: (mail.text || stripHtml(html)).slice(0, LONGEST_TEXT),
+    text_body: (mail.text || readNamedSigns(stripHtml(html))).slice(0, LONGEST_TEXT),
     html_body: html?.slice(0, LONGEST_HTML) ?? null,
     received_at: dateIn(mail),
   };
