@@ -314,6 +314,25 @@ test('an operator who is invited to a team answers in the controller', async () 
   await page.close();
 });
 
+test('a row on air is not deleted, and the desk says so as long as it is true', async () => {
+  const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Ada', duration: 0 }];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run li').getByText('Ada').click();
+  await page.keyboard.press('F1');
+  await page.locator('.run .air').waitFor();
+  await page.keyboard.press('Delete');
+  const refusal = page.getByText('Ada is on air: take it out first');
+  await refusal.waitFor();
+  // by a colleague
+  await postJson(`${server.url}/api/clear-all`, {});
+  await refusal.waitFor({ state: 'detached' });
+  await page.keyboard.press('Delete');
+  await page.getByText('This rundown is empty').waitFor();
+  await page.close();
+});
+
 test('what keys did to the rundown is taken back step by step', async () => {
   const playlist = ['One', 'Two', 'Three'].map((f0, at) => ({
     id: at + 1,

@@ -59,5 +59,7 @@ export function changeAir(air: Air): void {
   const played = gone.length
     ? { ...before.played, ...Object.fromEntries(gone.map((key) => [key, now])) }
     : before.played;
-  desk.set({ air, played });
+  const about = before.notice?.about;
+  const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
+  desk.set({ air, played, ...(isOutdated && { notice: null }) });
 }

@@ -1,6 +1,6 @@
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
-import { desk, note } from './desk.ts';
+import { desk } from './desk.ts';
 import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -13,7 +13,7 @@ async function deleteSelected(): Promise<void> {
   const rows = selectedRows();
   const leaving = rows.filter((row) => !air.has(keyOf(row)));
   if (!leaving.length) {
-    if (rows.length) note(`${titleIn(desk.get(), keyOf(rows[0]!))} is on air: take it out first`);
+    if (rows.length) sayOnAir(keyOf(rows[0]!));
     return;
   }
   const title = titleIn(desk.get(), keyOf(leaving[0]!));
@@ -33,6 +33,9 @@ async function deleteSelected(): Promise<void> {
   };
   remember({ text, takeBack });
 }
+
+const sayOnAir = (about: string) =>
+  desk.set({ notice: { text: `${titleIn(desk.get(), about)} is on air: take it out first`, about } });
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();

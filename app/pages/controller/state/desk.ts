@@ -7,6 +7,8 @@ export interface Notice {
   text: string;
   /** Something failed, as against something that was done. */
   problem?: boolean;
+  /** The row of which it says that it is on air, or isn't: once that changes, it is no longer true. */
+  about?: string;
   action?: { label: string; run: () => void };
 }
 
@@ -89,13 +91,14 @@ export const note = (text: string, action?: Notice['action']) =>
   desk.set({ notice: { text, ...(action && { action }) } });
 
 /** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
-export async function attempt<T>(what: string, run: () => Promise<T>): Promise<T | undefined> {
+export async function attempt<T>(what: string, run: () => Promise<T>, about?: string): Promise<T | undefined> {
   try {
     const answer = await run();
     if (desk.get().notice?.text.startsWith(`${what}: `)) desk.set({ notice: null });
     return answer;
   } catch (error) {
-    desk.set({ notice: { text: `${what}: ${error instanceof Error ? error.message : error}`, problem: true } });
+    const text = `${what}: ${error instanceof Error ? error.message : error}`;
+    desk.set({ notice: { text, problem: true, ...(about && { about }) } });
     return undefined;
   }
 }

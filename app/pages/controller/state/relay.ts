@@ -13,7 +13,8 @@ import { wasTold } from './events.ts';
 export function tell(command: GraphicCommand, target: RenderTarget, failure: string): void {
   const { team } = desk.get();
   const broadcast = team.on && !desktop && !command.ndiVideo ? { broadcast: true, teamBroadcastToken: team.token } : {};
-  queue(failure, '/api/update', { ...command, ...broadcast, renderTarget: target }, () => onCommand(command, target));
+  const body = { ...command, ...broadcast, renderTarget: target };
+  queue(failure, '/api/update', body, () => onCommand(command, target), command.itemId);
   if (team.on) tellTeam(command, target);
 }
 
@@ -33,10 +34,10 @@ export function tellClear(): void {
 const road = inOrder();
 const teamRoad = inOrder();
 
-function queue(failure: string, path: string, body: unknown, done: () => void): void {
+function queue(failure: string, path: string, body: unknown, done: () => void, about?: string): void {
   road(async () => {
     const sentAt = steady();
-    const answer = await attempt(failure, () => request(path, { body, timeout: 3000 }));
+    const answer = await attempt(failure, () => request(path, { body, timeout: 3000 }), about);
     // The event channel tells every controller what was done; without it the answer has to do.
     if (answer && !(await wasTold(sentAt))) done();
   });
