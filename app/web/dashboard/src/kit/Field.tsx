@@ -10,3 +10,11 @@ export const Label = ({ htmlFor, children, ...rest }: ComponentProps<'label'> & 
     {children}
   </label>
 );
+
+/** An input below its caption. */
+export const Field = ({ label, id, ...rest }: { label: string; id: string } & ComponentProps<'input'>) => (
+  <div className="f">
+    <Label htmlFor={id}>{label}</Label>
+    <Input id={id} {...rest} />
+  </div>
+);

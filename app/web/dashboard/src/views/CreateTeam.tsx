@@ -1,7 +1,7 @@
 import type { FormEvent, RefObject } from 'react';
 import { Button } from '../kit/Button.tsx';
+import { Field } from '../kit/Field.tsx';
 import { ask } from '../server.ts';
-import { Field } from './View.tsx';
 
 interface Options {
   dialog: RefObject<HTMLDialogElement | null>;

@@ -1,6 +1,5 @@
-import type { ComponentProps, ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { Card, CardContent, CardDescription, CardHeader, CardTitle } from '../kit/Card.tsx';
-import { Input, Label } from '../kit/Field.tsx';
 
 interface Words {
   title: string;
@@ -24,13 +23,6 @@ export const Section = ({ title, about, children }: Words) => (
     </CardHeader>
     <CardContent>{children}</CardContent>
   </Card>
-);
-
-export const Field = ({ label, id, ...rest }: { label: string; id: string } & ComponentProps<'input'>) => (
-  <div className="f">
-    <Label htmlFor={id}>{label}</Label>
-    <Input id={id} {...rest} />
-  </div>
 );
 
 export const Loading = ({ children = 'Loading...' }) => <p className="view loading">{children}</p>;

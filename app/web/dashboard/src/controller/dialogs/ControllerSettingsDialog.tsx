@@ -1,6 +1,6 @@
 import { Button } from '../../kit/Button.tsx';
+import { Field } from '../../kit/Field.tsx';
 import { Choice } from '../../views/Choice.tsx';
-import { Field } from '../../views/View.tsx';
 import { Modal, type ModalState } from './Modal.tsx';
 
 /** Nothing reads these settings yet. */

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
-import { Field } from '../../views/View.tsx';
+import { Field } from '../../kit/Field.tsx';
 import { Modal, type ModalState } from './Modal.tsx';
 
 export function SaveProjectDialog({ onSave, ...state }: ModalState & { onSave(name: string): void }) {

@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
+import { Field } from '../../kit/Field.tsx';
 import { ask } from '../../server.ts';
-import { Field, Section } from '../View.tsx';
+import { Section } from '../View.tsx';
 import { type FormOptions, right, wrong } from './change.ts';
 
 const NONE = { old_password: '', new_password: '', confirm_password: '' };

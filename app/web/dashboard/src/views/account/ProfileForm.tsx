@@ -2,8 +2,9 @@ import { useState } from 'react';
 import { localDate } from '../../../../src/scripts/localTimes.ts';
 import type { User } from '../../../../src/scripts/types.ts';
 import { Button } from '../../kit/Button.tsx';
+import { Field } from '../../kit/Field.tsx';
 import { ask } from '../../server.ts';
-import { Field, Section } from '../View.tsx';
+import { Section } from '../View.tsx';
 import { type FormOptions, right, wrong } from './change.ts';
 
 export function ProfileForm({ user, isBusy, submit }: FormOptions & { user: User | undefined }) {
