@@ -5,13 +5,15 @@ import { on, once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, afterEach, test } from 'node:test';
+import { after, afterEach, before, mock, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { FAILING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
 import { type SyntheticPage, syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import { neverGiveUp } from '../../../tests/support/patience.ts';
 import { NdiService } from './NdiService.ts';
 import { RenderPreviews } from './RenderPreviews.ts';
+import { READY_TIMEOUT_MS } from './SenderProcess.ts';
 import type { NdiServiceOptions } from './settings.ts';
 import type { NdiServiceStatus } from './status.ts';
 
@@ -24,6 +26,7 @@ const GOOD = 255;
 const GIVEN_BACK = 0;
 const session = { serverBaseUrl: 'http://127.0.0.1:9156/', renderToken: 'a/b' };
 let engine: NdiService;
+before(() => neverGiveUp({ mock }, READY_TIMEOUT_MS));
 afterEach(() => engine.stop());
 
 function makeEngine(options: NdiServiceOptions = {}) {

@@ -14,7 +14,7 @@ const NO_SHARED_MEMORY = '[NDI] Pictures travel in messages: shared memory is no
 const THREAD_POOL_SIZE = 16;
 /** The first frames of an output wait for the prebuffer, in a process that has yet to warm up. */
 const SETTLING_MS = 2000;
-const READY_TIMEOUT_MS = 10_000;
+export const READY_TIMEOUT_MS = 10_000;
 export const MAX_PENDING_VIDEO_SENDS = 2;
 
 interface Listeners {

@@ -44,6 +44,7 @@ export class ParserProcess<Known extends Tasks<keyof Known & string>> {
     const limit = this.parser ? this.limitMs : START_MS + this.limitMs;
     this.parser ??= this.start();
     const asked = this.parser;
+    asked.ref(); // until it has answered, or ended
     const done = new AbortController();
     const impatience = setTimeout(() => asked.kill('SIGKILL'), limit);
     try {
@@ -60,6 +61,7 @@ export class ParserProcess<Known extends Tasks<keyof Known & string>> {
     } finally {
       clearTimeout(impatience);
       done.abort();
+      asked.unref();
       this.idle = setTimeout(() => this.end(), IDLE_MS).unref();
     }
   }

@@ -5,11 +5,13 @@ import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { type AddressInfo, connect, createServer as createPlainServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, afterEach, test } from 'node:test';
+import { after, afterEach, before, mock, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { createServer } from 'node:tls';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import { neverGiveUp } from '../../../tests/support/patience.ts';
 import { NdiService } from '../ndi/NdiService.ts';
+import { READY_TIMEOUT_MS } from '../ndi/SenderProcess.ts';
 import { normalizeRtmpConfig, RtmpBroadcastService } from './RtmpBroadcastService.ts';
 import { encoderFailure } from './rtmp/encoderText.ts';
 import { buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
@@ -113,6 +115,7 @@ async function ended(pid: number): Promise<void> {
 }
 
 let engine: NdiService;
+before(() => neverGiveUp({ mock }, READY_TIMEOUT_MS));
 afterEach(() => engine?.stop());
 
 async function broadcast(script: string) {

@@ -4,13 +4,14 @@ import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, afterEach, before, test } from 'node:test';
+import { after, afterEach, before, mock, test } from 'node:test';
 import { type Camera, startCamera } from '../../../../tests/support/devices/camera.ts';
 import { syntheticPlatform } from '../../../../tests/support/paintedPages.ts';
+import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { NdiService } from '../NdiService.ts';
 import type { NdiReceiverState, NdiServiceStatus } from '../status.ts';
-import { ReceiverProcess } from './ReceiverProcess.ts';
+import { READY_TIMEOUT_MS, ReceiverProcess } from './ReceiverProcess.ts';
 import type { NdiReceiverConfig } from './receiverMessages.ts';
 
 const registry = mkdtempSync(join(tmpdir(), 'torva-ndi-test-'));
@@ -20,6 +21,7 @@ let camera: Camera;
 let engine: NdiService;
 let platform: ReturnType<typeof syntheticPlatform>;
 before(async () => {
+  neverGiveUp({ mock }, READY_TIMEOUT_MS);
   camera = await startCamera('Quay');
 });
 afterEach(() => engine.stop());
@@ -113,7 +115,7 @@ test('a receiver that never becomes ready is given up, and makes room for the ne
     const receiver = new ReceiverProcess(core, {} as NdiReceiverConfig, { report: () => {}, exit: () => exit() });
     void assert.rejects(receiver.ready, { code: 'NDI_RECEIVER_READY_TIMEOUT' });
   });
-  t.mock.timers.tick(10_000);
+  t.mock.timers.tick(READY_TIMEOUT_MS);
   assert.equal(child.killed, false, 'it may still become ready');
   t.mock.timers.tick(10_000);
   await exited;

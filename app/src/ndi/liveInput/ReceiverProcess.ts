@@ -4,7 +4,7 @@ import type { EngineCore } from '../EngineCore.ts';
 import { endHelper, logHelperOutput, postTo } from '../helpers.ts';
 import type { NdiReceiverConfig, ReceiverCommand, ReceiverReport } from './receiverMessages.ts';
 
-const READY_TIMEOUT_MS = 10_000;
+export const READY_TIMEOUT_MS = 10_000;
 /** One that isn't ready by then never will be, and as long as it lives no other is started. */
 const GIVEN_UP_MS = 20_000;
 

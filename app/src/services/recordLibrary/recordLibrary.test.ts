@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
+import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import { drawTlsIdentity } from '../../desktop/ownService/certificate.ts';
 import { NOT_APPROVED } from './failures.ts';
 import { mediaAssetId, mediaPathOf, webdavPath } from './mediaPaths.ts';
@@ -126,11 +127,7 @@ test('the second address takes over from one that went silent, and a locked one 
 });
 
 test('the second address takes over also from one that went silent while no session was open', async (test) => {
-  // the first address never fails: who waits for that waits for ever
-  const { setTimeout: begin } = globalThis;
-  const patient = (end: (...given: unknown[]) => void, ms = 0, ...given: unknown[]) =>
-    begin(ms < CONNECT_TIMEOUT_MS ? end : () => {}, ms, ...given);
-  test.mock.method(globalThis, 'setTimeout', patient as typeof begin);
+  neverGiveUp(test, CONNECT_TIMEOUT_MS); // the first address never fails: who waits for that waits for ever
   await service.test(withSecond());
   library.dropSockets();
   library.addresses[0].isSilent = true;
