@@ -5,10 +5,11 @@ import { basename, inferMediaType, stableClipId } from '../../services/media/med
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile, MediaListing } from '../../services/media/sources/MediaSource.ts';
 import { lookInto } from '../../services/mediaCache/localMedia.ts';
+import { failureText } from '../../services/switchers/networkDiagnostics.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { answerInSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
@@ -45,7 +46,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
         try {
           clips.push((await listingOf(service.getConnection(id)!, request)).clips);
         } catch (error) {
-          failures.push({ connectionId: id, name, error: messageOf(error) });
+          failures.push({ connectionId: id, name, error: failureText(error) });
         }
       }
       const rest = {

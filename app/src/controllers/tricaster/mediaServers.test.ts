@@ -187,14 +187,18 @@ test('a rundown’s clip is published there once', async () => {
   const { id } = connections.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
   const local = { name: 'Regatta', virtualFolder: 'Sport', tags: ['sea'], size: 7 };
   const { mediaId } = connections.upsertMediaLibraryItem(operator.id, null, id, join(folder, 'Regatta.mp4'), local);
+  const publishTo = async (target: number) => {
+    const wish = { mediaIds: [mediaId], targetConnectionIds: [target] };
+    const answer = await postJson(`${source}/../media-library/publish-playlist`, wish, operator.headers);
+    return (await answer.json()) as PublishAnswer;
+  };
   const publish = async () => {
-    const wish = { mediaIds: [mediaId], targetConnectionIds: [Number(source.split('/').at(-1))] };
-    const address = `${source}/../media-library/publish-playlist`;
-    const { published, available, missing } = (await (
-      await postJson(address, wish, operator.headers)
-    ).json()) as PublishAnswer;
+    const { published, available, missing } = await publishTo(Number(source.split('/').at(-1)));
     return [published, available, missing].map((list) => list.length);
   };
+  const off = connections.addConnection(operator.id, null, 'Off', 'http://127.0.0.4:1', { sourceType: 'media_server' });
+  assert.match((await publishTo(off.id)).missing[0]!.reason, /unreachable/);
+  connections.deleteConnection(off.id);
   assert.deepEqual(
     [await publish(), await publish()],
     [
@@ -203,6 +207,20 @@ test('a rundown’s clip is published there once', async () => {
     ],
   );
   assert.equal(readFileSync(join(pool, 'Sport/Regatta.mp4'), 'utf8'), 'regatta');
+});
+
+test('a file that still grows is told as that', async () => {
+  const connection = container.resolve('tricasterConnectionService').getConnection(Number(source.split('/').at(-1)))!;
+  const media = {
+    name: 'grows.mp4',
+    collection: '',
+    size: 4,
+    mediaId: '',
+    tags: [],
+    read: () => Readable.from(['grown']),
+  };
+  await assert.rejects(mediaServer.place(connection, media), /changed during transfer/);
+  assert.equal(existsSync(join(pool, 'grows.mp4')), false);
 });
 
 test('of a file that is cancelled at the last moment nothing stays', async () => {

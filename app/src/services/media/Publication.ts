@@ -1,5 +1,6 @@
 import type { MediaLibraryItem, PublishAnswer } from '../../../shared/mediaLibrary.ts';
-import { messageOf, toldOf } from '../../utils/errors.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { failureText } from '../switchers/networkDiagnostics.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import { listOf, normalizeMediaId } from './library/values.ts';
@@ -65,7 +66,7 @@ export class Publication {
         return;
       } catch (error) {
         console.warn('[Dependencies] Shared media publish target failed:', target.name, messageOf(error));
-        reason = toldOf(error) || 'Could not upload to a shared media source';
+        reason = failureText(error) || 'Could not upload to a shared media source';
       }
     }
     this.missing.push({ mediaId, name: copies[0]?.name ?? mediaId, reason });

@@ -1,6 +1,6 @@
 import { addAbortSignal } from 'node:stream';
 import { parse } from '../../../parser/parse.ts';
-import { messageOf, refusal, ServiceError } from '../../../utils/errors.ts';
+import { codeOf, messageOf, refusal, ServiceError } from '../../../utils/errors.ts';
 import { asText, isRecord } from '../../../utils/looseValues.ts';
 import { multipart } from '../../../utils/multipart.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
@@ -97,6 +97,9 @@ async function unlisted(connection: TricasterConnection, { path, size, mediaId }
   return { path, name, size: file.size, mediaId };
 }
 
+/** Somebody may still be copying the file to where it is read. */
+const changedMeanwhile = () => refusal('Media source changed during transfer', 409);
+
 const json = (body: object) => ({ headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) });
 
 const keyOf = ({ id, url, updated_at }: TricasterConnection) => `${id}|${updated_at}|${url}`;
@@ -137,7 +140,9 @@ async function upload(connection: TricasterConnection, media: NewMedia): Promise
   const read = () => (signal ? addAbortSignal(signal, media.read()) : media.read());
   const form = multipart(fields, { field: 'files', name, size, read });
   const request = { ...form, method: 'POST', timeoutMs: UPLOAD_SILENCE_MS + size / COPIED_BYTES_PER_MS };
-  const { items } = await changePool(connection, '/upload', request, 'Media Server upload failed');
+  const { items } = await changePool(connection, '/upload', request, 'Media Server upload failed').catch((error) => {
+    throw codeOf(error.cause) === 'UND_ERR_REQ_CONTENT_LENGTH_MISMATCH' ? changedMeanwhile() : error;
+  });
   const [item] = Array.isArray(items) ? items : [];
   const path = isRecord(item) ? asText(item.path) : '';
   if (!path) throw new Error('Media Server did not return the uploaded file path');
