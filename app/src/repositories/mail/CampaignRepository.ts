@@ -157,6 +157,19 @@ export class CampaignRepository {
     this.db.prepare(sql).run(error, recipientId);
   }
 
+  /** Nothing has been sent to this recipient: the next delivery tries it again. */
+  putBack(recipientId: number, error: string): void {
+    const sql = `
+      UPDATE mail_campaign_recipients SET status = 'queued', error = ?, updated_at = CURRENT_TIMESTAMP
+      WHERE id = ? AND status = 'sending'`;
+    this.db.prepare(sql).run(error, recipientId);
+  }
+
+  hasReachedAnybody(campaignId: number): boolean {
+    const sql = "SELECT 1 FROM mail_campaign_recipients WHERE campaign_id = ? AND status = 'sent'";
+    return this.db.prepare(sql).get(campaignId) !== undefined;
+  }
+
   /** Counts what became of the recipients: `paused` while any of them still waits. */
   finalizeCampaign(id: number): void {
     const sql = `

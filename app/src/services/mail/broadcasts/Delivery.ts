@@ -42,19 +42,33 @@ export class Delivery {
     const transport = await transportForAccount(this.frame, this.sender);
     try {
       for (const recipient of queued) {
-        if (this.stored.claim(recipient.id)) await this.send(transport, recipient);
+        if (this.stored.claim(recipient.id) && !(await this.send(transport, recipient))) break;
       }
     } finally {
       transport.close();
     }
   }
 
-  private async send(transport: MailTransport, recipient: QueuedRecipient): Promise<void> {
+  /** False when the delivery can't go on. */
+  private async send(transport: MailTransport, recipient: QueuedRecipient): Promise<boolean> {
     const mail = personalMail(this.campaign, this.sender, recipient, this.frame.publicBaseUrl);
-    const info = await transport.sendMail(mail).catch((failure) => {
-      this.stored.markFailed(recipient.id, complaintOf(this.frame, this.sender, failure));
-    });
-    if (info) this.keepSent(recipient, mail, info);
+    let info: SentMessageInfo;
+    try {
+      info = await transport.sendMail(mail);
+    } catch (failure) {
+      return this.keepUnsent(recipient, failure);
+    }
+    this.keepSent(recipient, mail, info);
+    return true;
+  }
+
+  /** Who is left when the mail server goes in the middle waits for a resume; whom it refuses isn't tried again. */
+  private keepUnsent(recipient: QueuedRecipient, failure: unknown): boolean {
+    const complaint = complaintOf(this.frame, this.sender, failure);
+    const hasGone = isUnreachable(failure) && this.stored.hasReachedAnybody(this.campaign.id);
+    if (hasGone) this.stored.putBack(recipient.id, complaint);
+    else this.stored.markFailed(recipient.id, complaint);
+    return !hasGone;
   }
 
   private keepSent(recipient: QueuedRecipient, mail: PersonalMail, info: SentMessageInfo): void {
@@ -82,3 +96,7 @@ export class Delivery {
     }
   }
 }
+
+/** There was no connection, so nothing has been sent over it. */
+const isUnreachable = (failure: unknown): boolean =>
+  ['connect', 'getaddrinfo'].includes((failure as NodeJS.ErrnoException).syscall ?? '');

@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { after, afterEach, before, test } from 'node:test';
 import type { ParsedMail } from 'mailparser';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
@@ -145,6 +147,32 @@ test('without a way to the mail server everybody waits, and a resume reaches the
   assert.deepEqual([status, statuses(desk.mail.getCampaign(id))], ['paused', ['queued', 'queued']]);
   store.run(password);
   assert.equal((await desk.mail.resumeCampaign(id)).sentCount, 2);
+});
+
+test('when the mail server goes in the middle, the others wait, and a resume reaches them', async (t) => {
+  const ends: Socket[] = [];
+  const line = createServer((client) => {
+    const server = connect(desk.server.smtpPort, '127.0.0.1');
+    for (const end of [client, server]) ends.push(end.on('error', () => {}));
+    client.pipe(server).pipe(client);
+  });
+  const cut = () => {
+    line.close();
+    for (const end of ends) end.destroy();
+  };
+  t.after(cut);
+  await once(line.listen(0, '127.0.0.1'), 'listening');
+  const { port } = line.address() as AddressInfo;
+  const { id } = desk.addSender({ email: 'away@torva.test', smtpUser: desk.server.email, smtpPort: port });
+  desk.server.refuse = (address) => void (address === 'reader1@example.com' && cut());
+
+  const paused = await send({ accountId: id, recipients: readers(4) });
+  const [first, , ...others] = statuses(paused);
+  assert.deepEqual([paused.status, first, others], ['paused', 'sent', ['queued', 'queued']]);
+  assert.deepEqual(statuses(await desk.mail.resumeCampaign(paused.id)).slice(2), others);
+  desk.server.refuse = undefined;
+  desk.mail.updateAccount(id, { smtpPort: desk.server.smtpPort });
+  assert.deepEqual(statuses(await desk.mail.resumeCampaign(paused.id)).slice(2), ['sent', 'sent']);
 });
 
 test('whoever leaves while a broadcast waits or is being sent gets it no more', async () => {
