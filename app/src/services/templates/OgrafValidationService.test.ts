@@ -3,26 +3,16 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { OGRAF_V1_SCHEMA_URL, OgrafValidationService } from './OgrafValidationService.ts';
+import { GRAPHIC_MODULE, graphicManifest } from '../../../../tests/support/graphicFiles.ts';
+import { OgrafValidationService } from './OgrafValidationService.ts';
 
 const root = mkdtempSync(join(tmpdir(), 'torva-validation-'));
 after(() => rmSync(root, { recursive: true }));
 
-const MODULE = `export default class extends HTMLElement {
-  async load() {} async dispose() {} async playAction() {} async stopAction() {} async updateAction() {}
-  async customAction() {}
-}`;
-const MANIFEST = {
-  $schema: OGRAF_V1_SCHEMA_URL,
-  id: 'torva.test',
-  name: 'Test',
-  main: 'graphic.mjs',
-  supportsRealTime: true,
-  supportsNonRealTime: false,
-};
+const MANIFEST = JSON.parse(graphicManifest());
 
 /** A graphic's folder with the manifest as given and the module's text; gives the manifest's path. */
-function graphic(manifest: unknown, source = MODULE): string {
+function graphic(manifest: unknown, source = GRAPHIC_MODULE): string {
   const folder = mkdtempSync(join(root, 'graphic-'));
   writeFileSync(join(folder, 'graphic.mjs'), source);
   writeFileSync(join(folder, 'manifest.ograf.json'), JSON.stringify(manifest));
@@ -94,7 +84,7 @@ test('a module must default-export an element with every method of its render mo
     nonRealTime.issues.map(({ message }) => message),
     ['Graphic module must implement goToTime().', 'Graphic module must implement setActionsSchedule().'],
   );
-  const bundled = `${MODULE.replace('export default class', 'class G')} export { other, G as default };`;
+  const bundled = `${GRAPHIC_MODULE.replace('export default class', 'class G')} export { other, G as default };`;
   assert.deepEqual(await without(MANIFEST, bundled), []);
 });
 
