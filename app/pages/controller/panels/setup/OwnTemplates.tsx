@@ -59,7 +59,11 @@ export function OwnTemplates() {
           </li>
         ))}
       </ul>
-      {!own.length && <p>None yet. OGraf graphics and HTML templates both work.</p>}
+      <p>
+        {own.length
+          ? 'They play on the outputs of this desktop. The team’s addresses show only templates that come with Torva.'
+          : 'None yet. OGraf graphics and HTML templates both work.'}
+      </p>
     </>
   );
 }
