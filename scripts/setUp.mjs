@@ -7,8 +7,12 @@ import { join } from 'node:path';
 const root = join(import.meta.dirname, '..');
 const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
 
+/** A command that fails has said why, and ends the script. */
 export function run(command, args, options = {}) {
-  execFileSync(command, args, { cwd: root, stdio: 'inherit', shell: command.endsWith('.cmd'), ...options });
+  const settings = { cwd: root, stdio: 'inherit', shell: command.endsWith('.cmd'), ...options };
+  const { status, error } = spawnSync(command, args, settings);
+  if (error) throw error;
+  if (status !== 0) process.exit(status ?? 1);
 }
 
 export function installPackages() {
