@@ -32,6 +32,8 @@ preparePages(app, { kalvoEnabled: kalvoOrigin !== undefined });
 export const server = createServer(app);
 // A film takes longer to upload than the five minutes that Node gives a request.
 server.requestTimeout = 0;
+// Proxies use a connection again for a minute; one that ends here at that moment takes their request with it.
+server.keepAliveTimeout = 75_000;
 container.register('httpServer', () => server);
 const closeConnections = closerOf(server);
 // The hosted service's visitors all come through its proxy.
