@@ -1,18 +1,24 @@
 import { basename, join } from 'node:path';
 import type { PoolClip } from '../../../shared/mediaServer.ts';
 import { statIfThere } from '../../utils/files.ts';
-import { callFiles } from '../media/fileCalls.ts';
+import { callFiles, whileAnswering } from '../media/fileCalls.ts';
 import { inferMediaType } from '../media/mediaPaths.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';
 import { entriesOf, nameBelow } from '../media/sources/folderListing.ts';
 
 const MOST_CLIPS = 1200;
 
+type MediaIdOf = (path: string, size: number) => string;
+interface PoolContent {
+  clips: PoolClip[];
+  folders: string[];
+}
+
 /** Every file of the pool, those on top first, up to as many as other desktops are told of; and the folders on the way. */
-export async function listPool(
-  pool: SourceFolder,
-  mediaIdOf: (path: string, size: number) => string,
-): Promise<{ clips: PoolClip[]; folders: string[] }> {
+export const listPool = (pool: SourceFolder, mediaIdOf: MediaIdOf): Promise<PoolContent> =>
+  whileAnswering(pool.root, examineAll(pool, mediaIdOf));
+
+async function examineAll(pool: SourceFolder, mediaIdOf: MediaIdOf): Promise<PoolContent> {
   const { root } = pool;
   const { files, folders } = await walk(pool);
   const clipOf = async (file: string): Promise<PoolClip | null> => {
