@@ -1,5 +1,6 @@
 import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
+import { pagesOf } from './pagesOf.ts';
 
 /** A message from the website's contact form. */
 export interface Contact {
@@ -35,11 +36,10 @@ export class ContactRepository {
   }
 
   /** Newest first, a page at a time: there can be thousands of long ones. */
-  *findAll(): Iterable<Contact[]> {
+  findAll(): Iterable<Contact[]> {
     const before = this.db.prepare<[string, number], Contact>(`
       SELECT * FROM contacts WHERE (created_at, id) < (?, ?) ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`);
-    for (let page = before.all('~', 0); page.length > 0; page = before.all(page.at(-1)!.created_at, page.at(-1)!.id))
-      yield page;
+    return pagesOf(({ created_at, id }) => before.all(created_at, id), { created_at: '~', id: 0 });
   }
 
   markAsRead(id: number): void {

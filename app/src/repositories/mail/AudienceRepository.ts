@@ -1,4 +1,5 @@
 import type { Connection } from '../../database/connection.ts';
+import { pagesOf } from '../pagesOf.ts';
 
 export interface Reader {
   name: string | null;
@@ -22,19 +23,18 @@ export class AudienceRepository {
     return this.db.prepare<[], ReturnType<AudienceRepository['counts']>>(sql).get()!;
   }
 
-  *users(): Iterable<Reader[]> {
+  users(): Iterable<Reader[]> {
     const sql = `SELECT id, name, email FROM users WHERE id > ? AND email <> '' ORDER BY id LIMIT ${PAGE}`;
     const after = this.db.prepare<[number], Reader & { id: number }>(sql);
-    for (let page = after.all(0); page.length > 0; page = after.all(page.at(-1)!.id)) yield page;
+    return pagesOf(({ id }) => after.all(id), { id: 0 });
   }
 
   /** Newest first. */
-  *contacts(): Iterable<Reader[]> {
+  contacts(): Iterable<Reader[]> {
     const sql = `
       SELECT id, name, email, created_at AS date FROM contacts WHERE (created_at, id) < (?, ?) AND email <> ''
       ORDER BY created_at DESC, id DESC LIMIT ${PAGE}`;
     const before = this.db.prepare<[string, number], Reader & { id: number; date: string }>(sql);
-    for (let page = before.all('~', 0); page.length > 0; page = before.all(page.at(-1)!.date, page.at(-1)!.id))
-      yield page;
+    return pagesOf(({ date, id }) => before.all(date, id), { date: '~', id: 0 });
   }
 }

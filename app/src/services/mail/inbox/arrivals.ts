@@ -1,5 +1,6 @@
 import { parseStoredTime } from '../../../../shared/storedTime.ts';
 import type { Arrival, InboxRepository } from '../../../repositories/mail/InboxRepository.ts';
+import { pagesOf } from '../../../repositories/pagesOf.ts';
 
 export interface Arrived {
   id: number;
@@ -30,7 +31,7 @@ export function* arrivals(stored: InboxRepository): Generator<Arrived> {
 
 /** Reads a page at a time: there can be thousands. */
 function* newestFirst(pageBefore: (last: Arrival) => Arrival[], isContact: boolean): Generator<Arrived, undefined> {
-  for (let page = pageBefore(THE_END); page.length > 0; page = pageBefore(page.at(-1)!)) {
+  for (const page of pagesOf(pageBefore, THE_END)) {
     for (const { id, date, bytes } of page) yield { id, isContact, time: parseStoredTime(date) ?? 0, bytes };
   }
 }
