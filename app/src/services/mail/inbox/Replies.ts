@@ -4,6 +4,8 @@ import { escapeHtml, stripHtml } from '../../../../shared/htmlText.ts';
 import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
 import type { Contact } from '../../../repositories/ContactRepository.ts';
 import {
+  LONGEST_HTML,
+  LONGEST_TEXT,
   type MailMessage,
   MessageRepository,
   type OutboundMessage,
@@ -127,10 +129,11 @@ function mailTo({ name, email, subject, answered }: Destination, sender: SenderR
 
 type Mail = ReturnType<typeof mailTo>;
 
-/** Both forms of what the administrator wrote in one of them. */
+/** Both forms of what the administrator wrote in one of them. What the thread couldn't keep whole isn't sent. */
 function bodyIn(entry: Entry): { text: string; html: string } {
-  const html = asText(entry.html);
-  const text = (asText(entry.text) || stripHtml(html)).trim();
+  const [html, written] = [asText(entry.html), asText(entry.text)];
+  if (html.length > LONGEST_HTML || written.length > LONGEST_TEXT) throw refusal('Reply message is too long');
+  const text = (written || stripHtml(html)).trim();
   if (!text && !html) throw refusal('Reply message is required');
   return {
     text,

@@ -74,6 +74,7 @@ test('an answer that nobody got stays in the thread with its reason', async () =
   await assert.rejects(reply({ text: 'Hi' }), { message: 'Add an active sender account before sending mail' });
   const { id } = desk.addSender();
   await assert.rejects(reply({ text: ' ' }), { message: 'Reply message is required' });
+  await assert.rejects(reply({ text: 'x'.repeat(500_001) }), { message: 'Reply message is too long' });
   await assert.rejects(reply({ text: 'Hi', subject: 'a\nBcc: all' }), {
     message: 'Subject contains invalid characters',
   });
