@@ -1,4 +1,5 @@
 import { hashSync } from 'bcrypt';
+import { isDesktopRuntime } from '../config/runtime.ts';
 import { isEmailAddress } from '../utils/emailAddress.ts';
 import type { Connection } from './connection.ts';
 import { createPersonalTeam, newToken } from './personalTeam.ts';
@@ -44,7 +45,8 @@ export function createDefaultAdmin(db: Connection): void {
   const email = (process.env.ADMIN_EMAIL ?? '').trim().toLowerCase();
   const password = process.env.ADMIN_PASSWORD ?? '';
   if (!email || !password) {
-    console.warn('[Database] No admin exists. Set ADMIN_EMAIL and ADMIN_PASSWORD before first start.');
+    if (!isDesktopRuntime())
+      console.warn('[Database] No admin exists. Set ADMIN_EMAIL and ADMIN_PASSWORD before first start.');
     return;
   }
   if (!isEmailAddress(email)) throw new Error('ADMIN_EMAIL must contain a valid email address');
