@@ -316,6 +316,23 @@ describe('the bottom row', () => {
     assert.equal(says('70,360,bottom-left'), 'Guest 2 on 1');
   });
 
+  it('leaves graphics of others on air beside each other, and says that one may cover the other', () => {
+    const position = { mode: 'instance-transform', property: null };
+    const guest = (filename: string) => ({ ...lowerThird, filename, templateDescriptor: { position } }) as Template;
+    const templates = [guest('bug'), guest('strap'), lowerThird];
+    const says = (shown: string, template: string) => {
+      const placement = '0,0,top-left'; // as they were drawn, wherever that is
+      const rows = [row(1, { template: shown, placement }), row(2, { template, placement })];
+      const known = new Map(templates.map((each) => [each.filename, each]));
+      let air: Air = new Map();
+      air = afterCommand(air, { ...commandFor(rows[0]!, known.get(shown), LOOK), animation: 'animate-in' }, 1, 0);
+      return deckOf({ ...scene(rows, { selected: '2' }), air, templates: known }).in.says;
+    };
+    assert.equal(says('bug', 'strap'), '2 in over 1');
+    assert.equal(says('strap', 'strap'), '2 in, 1 out');
+    assert.equal(says('bug', lowerThird.filename), '2 in over 1');
+  });
+
   it('lets what fills the frame make room for its like alone', () => {
     const full = (filename: string, bucket_name: string) =>
       ({ ...lowerThird, filename, isLivinghold: true, bucket: { bucket_name } }) as Template;

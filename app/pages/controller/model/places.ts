@@ -4,7 +4,7 @@ import { covers, isSeen, playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { isPlaced, type Template } from './templates.ts';
+import { isMovedAsWhole, isPlaced, type Template } from './templates.ts';
 
 /** A graphic that goes out, and where. */
 export interface Leaving {
@@ -19,12 +19,12 @@ export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[]
   if (row.template === CLIP) return coveredBy(row, air);
   const template = templates.get(row.template);
   const place = isPlaced(template)
-    ? { ...placementOf(row, template, look), height: heightOf(template) }
+    ? { ...placementOf(row, template, look), ...reachOf(template) }
     : frameOf(template, lengthOf(row));
   const placeOf = ({ command }: OnAir) => {
     const shown = templates.get(command.template);
     if (!isPlaced(shown)) return frameOf(shown, command.hold);
-    return command.placement && { ...command.placement, height: heightOf(shown) };
+    return command.placement && { ...command.placement, ...reachOf(shown) };
   };
   return neighboursOf(row, air).filter(({ item }) => !item.command.ndiVideo && isSame(place, placeOf(item)));
 }
@@ -64,10 +64,15 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
   };
 }
 
-/** What a graphic that fills the frame lies over. */
+/** What a graphic lies over when it fills the frame, and what it may cover when somebody else drew one of the two. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {
-  if (row.template === CLIP || isPlaced(templates.get(row.template))) return [];
-  return neighboursOf(row, air).filter(({ item: { command } }) => !command.ndiVideo || isSeen(command.ndiVideo));
+  if (row.template === CLIP) return [];
+  const template = templates.get(row.template);
+  return neighboursOf(row, air).filter(({ item: { command } }) => {
+    const shown = templates.get(command.template);
+    if (!isPlaced(template)) return !command.ndiVideo || isSeen(command.ndiVideo);
+    return !command.ndiVideo && isPlaced(shown) && (isMovedAsWhole(template) || isMovedAsWhole(shown));
+  });
 }
 
 /** Everything on the outputs that a row goes to. */
@@ -81,16 +86,24 @@ export function neighboursOf(row: Row, air: Air) {
 /** The height of the lowest plate: graphics that stand closer to each other touch. */
 const APART = 56;
 
-/** How far a graphic reaches from where it stands, where its manifest says so. */
-function heightOf(template: Template | undefined): number {
-  const { schema, position } = template?.templateDescriptor ?? {};
-  return schema?.properties?.[position?.property ?? '']?.v_height ?? APART;
+interface Reach {
+  height: number;
+  /** The graphic whose frame is moved: only its like is known to stand in the same place. */
+  frame?: string;
 }
 
-type Place = (Placement & { height: number }) | string | undefined;
+/** How far a graphic reaches from where it stands, where its manifest says so. */
+function reachOf(template: Template | undefined): Reach {
+  const { schema, position } = template?.templateDescriptor ?? {};
+  const height = schema?.properties?.[position?.property ?? '']?.v_height ?? APART;
+  return isMovedAsWhole(template) ? { height, frame: template!.filename } : { height };
+}
+
+type Place = (Placement & Reach) | string | undefined;
 
 function isSame(one: Place, other: Place): boolean {
   if (typeof one !== 'object' || typeof other !== 'object') return one !== undefined && one === other;
+  if (one.frame !== other.frame) return false;
   const [near, far] = one.y <= other.y ? [one, other] : [other, one];
   return one.origin === other.origin && Math.abs(one.x - other.x) < APART && far.y - near.y < near.height;
 }

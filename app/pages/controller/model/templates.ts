@@ -147,6 +147,10 @@ export function isPlaced(template: Template | undefined): boolean {
   return !template?.isLivinghold && !(position?.mode === 'graphic-data' && !position.property);
 }
 
+/** Graphics of others stand where they were drawn, and nobody knows where that is in their frame. */
+export const isMovedAsWhole = (template: Template | undefined) =>
+  template?.templateDescriptor?.position?.mode === 'instance-transform';
+
 /** Where a placement is in the picture: 0 to 1 from the left and from the top. */
 export function spotOf(text: string): { x: number; y: number } {
   const { x, y, origin } = readPlacement(text);
@@ -173,7 +177,13 @@ export function kindOf(row: Row, template: Template | undefined): string {
 
 function placeOf(row: Row, template: Template | undefined): string {
   if (row.template === CLIP) return clipIn(row).transparent ? 'transparent' : '';
-  return isPlaced(template) ? placeName(row.placement) : 'full frame';
+  if (!isPlaced(template)) return 'full frame';
+  return isMovedAsWhole(template) ? movementOf(row.placement) : placeName(row.placement);
+}
+
+function movementOf(placement: string): string {
+  const { x, y } = readPlacement(placement);
+  return x || y ? 'moved' : 'as drawn';
 }
 
 function placeName(placement: string): string {

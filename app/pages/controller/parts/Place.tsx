@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { isPlaced, spotOf, type Template } from '../model/templates.ts';
+import { isMovedAsWhole, isPlaced, spotOf, type Template } from '../model/templates.ts';
 
 interface Props {
   placement: string;
@@ -8,7 +8,7 @@ interface Props {
 
 /** A tiny frame with the spot where a graphic stands in the picture. */
 export function Place({ placement, template }: Props) {
-  if (!isPlaced(template)) return <i className="place full" />;
+  if (!isPlaced(template) || isMovedAsWhole(template)) return <i className="place full" />;
   const { x, y } = spotOf(placement);
   return <i className="place" style={{ '--x': x, '--y': y } as CSSProperties} />;
 }
