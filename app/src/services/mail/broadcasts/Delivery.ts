@@ -1,4 +1,4 @@
-import type { SentMessageInfo } from 'nodemailer';
+import type { NodemailerError, SentMessageInfo } from 'nodemailer';
 import type {
   CampaignRepository,
   CampaignRow,
@@ -65,7 +65,7 @@ export class Delivery {
   /** Who is left when the mail server goes in the middle waits for a resume; whom it refuses isn't tried again. */
   private keepUnsent(recipient: QueuedRecipient, failure: unknown): boolean {
     const complaint = complaintOf(this.frame, this.sender, failure);
-    const hasGone = isUnreachable(failure) && this.stored.hasReachedAnybody(this.campaign.id);
+    const hasGone = isSilent(failure) || (isUnreachable(failure) && this.stored.hasReachedAnybody(this.campaign.id));
     if (hasGone) this.stored.putBack(recipient.id, complaint);
     else this.stored.markFailed(recipient.id, complaint);
     return !hasGone;
@@ -100,3 +100,7 @@ export class Delivery {
 /** There was no connection, so nothing has been sent over it. */
 const isUnreachable = (failure: unknown): boolean =>
   ['connect', 'getaddrinfo'].includes((failure as NodeJS.ErrnoException).syscall ?? '');
+
+/** The same, after half a minute or more: a thousand readers would take a night. */
+const isSilent = (failure: unknown): boolean =>
+  ['CONNECT_TIMEOUT', 'GREETING_TIMEOUT'].includes((failure as NodemailerError).timeoutType ?? '');

@@ -3,8 +3,10 @@ import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
 import { after, afterEach, before, test } from 'node:test';
 import type { ParsedMail } from 'mailparser';
+import { createTransport } from 'nodemailer';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { CampaignEntry } from '../../../../shared/mail/broadcasts.ts';
+import type { MailOptions } from '../MailFrame.ts';
 import { MailService } from '../MailService.ts';
 
 let desk: TestDesk;
@@ -173,6 +175,22 @@ test('when the mail server goes in the middle, the others wait, and a resume rea
   desk.server.refuse = undefined;
   desk.mail.updateAccount(id, { smtpPort: desk.server.smtpPort });
   assert.deepEqual(statuses(await desk.mail.resumeCampaign(paused.id)).slice(2), ['sent', 'sent']);
+});
+
+test('a mail server that says nothing is asked once, not for each reader', async (t) => {
+  const impatient: MailOptions['transportFactory'] = (settings) =>
+    createTransport({ ...settings, greetingTimeout: 50 });
+  const waiting = await openTestDesk({ transportFactory: impatient });
+  const silent = createServer().listen(0, '127.0.0.1');
+  t.after(() => {
+    silent.close();
+    waiting.close();
+  });
+  await once(silent, 'listening');
+  waiting.addSender({ smtpPort: (silent.address() as AddressInfo).port });
+  const campaign = await waiting.mail.sendCampaign({ subject: 'Tonight', html: 'Hi', recipients: readers(3) });
+  assert.deepEqual([campaign.status, statuses(campaign)], ['paused', ['queued', 'queued', 'queued']]);
+  assert.match(campaign.recipients[0]!.error!, /Greeting never received/);
 });
 
 test('whoever leaves while a broadcast waits or is being sent gets it no more', async () => {
