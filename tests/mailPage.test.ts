@@ -168,6 +168,7 @@ test('what was begun for one message is neither shown nor sent to another', asyn
   await page.getByText('Replying to second@example.com').waitFor();
   await open('First Writer');
   assert.equal(await reply.inputValue(), 'Dear first');
+  await page.unrouteAll({ behavior: 'wait' });
   await page.context().close();
 });
 
