@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, test } from 'node:test';
+import { openSandbox } from '../../../tests/support/openSandbox.ts';
 import type { BridgeLink, DesktopWindow, PageBridge, Sender } from './DesktopPlatform.ts';
 import { Platform } from './Platform.ts';
 
@@ -31,6 +32,7 @@ before(async () => {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  openSandbox(folder);
   platform = await Platform.open(folder);
 });
 

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict';
 import { execFile, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
+import { openSandbox } from '../../../../tests/support/openSandbox.ts';
 import type { Bitmap } from '../DesktopPlatform.ts';
 import { HiddenPage } from './HiddenPage.ts';
 import { PainterBrowser } from './PainterBrowser.ts';
@@ -52,6 +56,7 @@ for (const host of document.querySelectorAll('[data-shadow]')) {
 console.log('[page] ready', window.open('/other'));
 </script>`;
 
+const folder = mkdtempSync(join(tmpdir(), 'torva-painter-'));
 let server: Server;
 let origin: string;
 let painter: PainterBrowser;
@@ -77,6 +82,7 @@ before(async () => {
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  openSandbox(folder);
   painter = new PainterBrowser(`test-${process.pid}`, () => {});
 });
 
@@ -84,6 +90,7 @@ after(async () => {
   await painter.close();
   server.closeAllConnections();
   server.close();
+  rmSync(folder, { recursive: true });
 });
 
 function kill(pid: number): void {
