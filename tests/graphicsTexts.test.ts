@@ -65,3 +65,18 @@ describe('every alphabet has the room that its marks need, and what is read from
     });
   }
 });
+
+test('a long word is written in narrow letters rather than broken', async () => {
+  const headline = 'Karlsruhe kippt Rundfunkbeitragsstaatsvertrag';
+  const page = await stage.open('NewsBox/NewsBox.html', { f0: headline });
+  await inPage(page, 'await graphic.playAction({ skipAnimation: true })');
+  const lines = await inPage(
+    page,
+    `const { firstChild: text } = scene.querySelector('[data-field="f0"]'), word = document.createRange();
+    word.setStart(text, text.data.lastIndexOf(' ') + 1);
+    word.setEnd(text, text.data.length);
+    return [text.data, word.getClientRects().length];`,
+  );
+  assert.deepEqual(lines, [headline, 1]);
+  await page.close();
+});

@@ -48,11 +48,15 @@ function wrap(element: HTMLElement, width: number, lines: number, full: number, 
     const words = height - Number.parseFloat(paddingTop) - Number.parseFloat(paddingBottom);
     return words > room || (plate !== null && height + 20 > plate.clientHeight);
   };
-  // A word is only broken where it is too long by itself at the smallest size.
+  // A word is only broken where it is too long by itself, small and narrow.
   element.style.overflowWrap = 'normal';
   for (let size = full; ; size *= 0.92) {
     setType(element, Math.max(size, smallest), stretch, width);
     if (size <= smallest || (!tooHigh() && element.scrollWidth <= width)) break;
+  }
+  for (const narrow of [94, 88, 84]) {
+    if (element.scrollWidth <= width) break;
+    setType(element, smallest, Math.min(stretch, narrow), width);
   }
   element.style.overflowWrap = '';
   cut(element, tooHigh);
