@@ -97,3 +97,19 @@ test('a player that is left while it plays asks first, and one that is loaded ag
   await page.reload();
   await page.close();
 });
+
+test('the level catches a fader that is pulled near the middle, and lets the arrow keys pass', async () => {
+  const { page } = await openPlayer();
+  const fader = page.getByLabel('Level');
+  const { x, y, width, height } = (await fader.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 4, y + height / 2);
+  assert.ok(Number(await fader.inputValue()) < 0.8);
+  await page.mouse.move(x + width * 0.48, y + height / 2);
+  assert.equal(await fader.inputValue(), '1');
+  await page.mouse.up();
+  await fader.press('ArrowLeft');
+  assert.equal(await fader.inputValue(), '0.99');
+  await page.close();
+});

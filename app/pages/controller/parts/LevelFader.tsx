@@ -1,7 +1,11 @@
 import type { CSSProperties } from 'react';
 
-/** Near the middle it is the file's own level. */
+/** Near the middle a pulled fader catches the file's own level; the arrow keys would never leave it. */
 const CATCH = 0.06;
+const levelOf = (fader: HTMLInputElement) => {
+  const isCaught = fader.matches(':active') && Math.abs(fader.valueAsNumber - 1) < CATCH;
+  return isCaught ? 1 : fader.valueAsNumber;
+};
 
 /** From nothing to twice the file's own level. */
 export function LevelFader({ gain, set }: { gain: number; set: (gain: number) => void }) {
@@ -17,7 +21,7 @@ export function LevelFader({ gain, set }: { gain: number; set: (gain: number) =>
         step={0.01}
         value={gain}
         style={{ '--at': `${50 * gain}%` } as CSSProperties}
-        onChange={({ target }) => set(Math.abs(target.valueAsNumber - 1) < CATCH ? 1 : target.valueAsNumber)}
+        onChange={({ target }) => set(levelOf(target))}
         // The arrow keys are for the list again.
         onPointerUp={({ currentTarget }) => currentTarget.blur()}
       />
