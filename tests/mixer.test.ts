@@ -71,6 +71,8 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   session.send('Page.crash').catch(() => {}); // nobody is left to answer
   await output.hears(0);
   await output.hears(LEVEL);
+  // the sound card begins in the middle of its sound
+  assert.ok(output.steepest() < LEVEL / 10, `a jump of ${output.steepest()} when it is back`);
   output.end();
   await browser.close();
 });

@@ -49,6 +49,14 @@ export class MicrophoneSound {
     this.drop(Math.max(0, Math.min(this.behind(inHand, due), this.frames - BLOCK_SAMPLES)));
   }
 
+  /**
+   * After so long a silence nobody hears the rest: a page that only hung brings enough along by itself, and with one that
+   * was loaded again the old and the new would click where they meet.
+   */
+  forgetOld(inHand: number, due: number): void {
+    if (((due - this.cameAt) * SAMPLE_RATE) / 1000 >= inHand) this.drop(this.frames);
+  }
+
   /** The next block for the moment when it is due. */
   take(inHand: number, due: number): Float32Array {
     const behind = this.behind(inHand, due);

@@ -70,6 +70,31 @@ test('a microphone that runs dry fades to silence and comes back without a click
   assert.equal(microphoneStatus(output).underflows, 2);
 });
 
+test('a microphone whose page was loaded again goes on without the rest of what it said before', () => {
+  const { core, output, block } = renderWithMicrophone();
+  let due = clockNow();
+  const say = (level: number, blocks: number) =>
+    pushMicrophoneAudio(core.outputs, packet(level, blocks * BLOCK_SAMPLES), due);
+  const heard = (blocks: number) =>
+    Array.from({ length: blocks }, () => {
+      const sound = block();
+      due += 200;
+      output.nextAudioBlockAt = due;
+      return sound;
+    }).at(-1)!;
+  say(0.5, 2);
+  heard(1);
+  say(0.5, 0.5);
+  assert.equal(heard(1).at(-1), 0.5);
+  heard(4);
+  say(-0.5, 1.5);
+  assert.ok(heard(1).every((sample) => sample === 0));
+  say(-0.5, 1.5);
+  const back = heard(1);
+  assert.ok(back.every((sample) => sample <= 0));
+  assert.equal(back.at(-1), -0.5);
+});
+
 test('sound that can’t be what it says is refused, and a full buffer keeps the newest', () => {
   const { output, push } = renderWithMicrophone();
   const refused = [

@@ -158,7 +158,7 @@ export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number,
   const { sound } = input;
   const inHand = Math.max(MIN_IN_HAND, Math.ceil((targetMs * SAMPLE_RATE) / 1000));
   if (input.underflowed ? sound.frames < inHand : !sound.hasBlock())
-    return input.playbackStarted ? missed(input) : null;
+    return input.playbackStarted ? missed(input, inHand, due) : null;
   if (!input.playbackStarted) input.level = input.muted ? 0 : input.gain;
   input.playbackStarted = true;
   if (input.underflowed) sound.goOn(inHand, due);
@@ -172,7 +172,8 @@ export function takeMicrophoneAudio(input: NdiMicrophoneInput, targetMs: number,
   return level === 0 && input.level === 0 ? null : block;
 }
 
-function missed(input: NdiMicrophoneInput): Buffer {
+function missed(input: NdiMicrophoneInput, inHand: number, due: number): Buffer {
+  input.sound.forgetOld(inHand, due);
   input.underflows += 1;
   input.underflowed = true;
   const ramp = rampFromLastSamples(input.lastSamples, CHANNELS, BLOCK_SAMPLES);
