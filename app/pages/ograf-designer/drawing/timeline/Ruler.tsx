@@ -56,7 +56,7 @@ export function Ruler({ scale }: { scale: TimeScale }) {
       <Ticks scale={scale} />
       {scale.folded > 0 && (
         <span className="waits" style={{ left: xOf(start), width: scale.folded }}>
-          stands still
+          waits to go out
         </span>
       )}
     </div>
