@@ -80,8 +80,8 @@ const add = (planner: Page, kind: string) =>
 
 const done = async (planner: Page) => {
   const closed = planner.waitForEvent('close');
-  await planner.getByRole('button', { name: 'Done' }).click();
-  await closed;
+  const pressed = planner.getByRole('button', { name: 'Done' }).click();
+  await Promise.all([closed, pressed.catch(() => {})]); // the page may be gone before the press is reported
 };
 
 /** Names, places and turns, as the planner shows them. */
