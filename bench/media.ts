@@ -1,14 +1,14 @@
-import { execFileSync, fork } from 'node:child_process';
-import { on } from 'node:events';
-import { linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { fork } from 'node:child_process';
+import { linkSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { postJson, registerAccount } from '../tests/support/accounts.ts';
+import { registerAccount } from '../tests/support/accounts.ts';
 import { launchBrowser } from '../tests/support/launchBrowser.ts';
 import type { SeenFrame } from '../tests/support/ndiReceiver.ts';
-import { freePort, startDesktop } from '../tests/support/wholeDesktop.ts';
 import { percentile, type Row } from './report.ts';
+import { addFolder, makeClip, openClipDesktop } from './support/clipDesktop.ts';
+import { graphicOverClips } from './support/graphicOverClips.ts';
 import type { Browsed } from './support/mediaBrowser.ts';
 import { siegeRows, startBesieged } from './support/siege.ts';
 
@@ -17,22 +17,19 @@ const FILES_IN_FOLDER = 100;
 const TURNS = 10;
 const TARGET_MS = 1000;
 
-export const name = `Two outputs at 50 pictures a second while ${FILES} clips are listed, synced and pictured; an MP4 from its command to its first picture`;
+export const name = `Two outputs at 50 pictures a second while ${FILES} clips are listed, synced and pictured; an MP4 from its command to its first picture; a graphic over six clips`;
 
 export async function run(): Promise<Row[]> {
   const folder = mkdtempSync(join(tmpdir(), 'torva-bench-'));
   const clip = join(folder, 'Harbour.mp4');
-  makeClip(clip);
-  const rows = [...(await whileBrowsing(clip)), ...(await untilSeen(folder, clip))];
+  makeClip(clip, 10);
+  const rows = [
+    ...(await whileBrowsing(clip)),
+    ...(await untilSeen(folder, clip)),
+    ...(await graphicOverClips(folder)),
+  ];
   rmSync(folder, { recursive: true, force: true });
   return rows;
-}
-
-function makeClip(path: string): void {
-  const picture = ['-f', 'lavfi', '-i', 'testsrc2=size=1920x1080:rate=25'];
-  const sound = ['-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000'];
-  const codecs = ['-c:v', 'libx264', '-preset', 'veryfast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...sound, '-t', '10', ...codecs, path]);
 }
 
 async function whileBrowsing(clip: string): Promise<Row[]> {
@@ -67,12 +64,6 @@ function fillArchive(archive: string, clip: string): string {
     linkSync(clip, join(folder, `Clip ${file}.mp4`));
   }
   return archive;
-}
-
-async function addFolder(sources: string, url: string, headers = {}): Promise<number> {
-  const answer = await postJson(sources, { name: 'Clips', url, sourceType: 'local_folder' }, headers);
-  if (!answer.ok) throw new Error(`The folder was not added: ${await answer.text()}`);
-  return ((await answer.json()) as { connection: { id: number } }).connection.id;
 }
 
 async function untilSeen(folder: string, clip: string): Promise<Row[]> {
@@ -112,45 +103,22 @@ async function inPlainPage(folder: string, clip: string): Promise<number[]> {
 
 /** The whole desktop, and another program that watches its first output. */
 async function onReceiver(folder: string, clip: string): Promise<number[]> {
-  const home = mkdtempSync(join(tmpdir(), 'torva-bench-'));
-  const registry = { TORVA_NDI_LOOPBACK_DIR: join(home, 'ndi') };
-  const desktop = startDesktop(home, { ...registry, PORT: await freePort() });
-  await desktop.says(/Native output streams started/);
-  const [, port] = await desktop.says(/Server: http:\/\/localhost:(\d+)/);
-  const url = `http://127.0.0.1:${port}`;
-  const connectionId = await addFolder(`${url}/api/tricaster-connections`, folder);
-  const receiver = fork(join(import.meta.dirname, '../tests/support/ndiReceiver.ts'), {
-    env: { ...process.env, ...registry },
-  });
-  const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-  receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
-  const frames = on(receiver, 'message') as AsyncIterableIterator<[SeenFrame]>;
+  const desktop = await openClipDesktop(folder);
+  const frames = desktop.watch<SeenFrame>('tests/support/ndiReceiver.ts');
   const pictureIs = async (isThere: boolean) => {
     for (;;) {
       const [{ type, pixel }] = (await frames.next()).value;
       if (type === 'video' && (pixel !== null) === isThere) return;
     }
   };
-  const tell = async (ndiVideo: object) => {
-    const answer = await postJson(`${url}/api/update`, {
-      itemId: '7',
-      template: '__tricaster__',
-      renderTarget: 1,
-      ndiVideo: { itemId: '7', ...ndiVideo },
-    });
-    if (!answer.ok) throw new Error(`The clip did not come on air: ${await answer.text()}`);
-  };
-
   const times: number[] = [];
   for (let turn = 0; turn < TURNS; turn += 1) {
     await pictureIs(false);
     const begun = performance.now();
-    await Promise.all([tell({ action: 'play', connectionId, path: clip, mediaType: 'video' }), pictureIs(true)]);
+    await Promise.all([desktop.play('7', clip), pictureIs(true)]);
     times.push(performance.now() - begun);
-    await tell({ action: 'stop' });
+    await desktop.stop('7');
   }
-  receiver.kill();
-  await desktop.stop();
-  rmSync(home, { recursive: true, force: true });
+  await desktop.close();
   return times;
 }
