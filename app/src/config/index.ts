@@ -61,7 +61,10 @@ function ownRenderHost(website: string): string | undefined {
 
 /** Where people find the website; what they get sent links to it. */
 function publicAddress(): string {
-  return (setting('PUBLIC_BASE_URL') ?? `https://${setting('WEBSITE_DOMAIN') ?? 'localhost'}`).replace(/\/$/, '');
+  const address = setting('PUBLIC_BASE_URL') ?? `https://${setting('WEBSITE_DOMAIN') ?? 'localhost'}`;
+  if (!/^https?:$/.test(URL.parse(address)?.protocol ?? ''))
+    throw new Error(`PUBLIC_BASE_URL must be a whole address such as https://torva.example, not "${address}"`);
+  return address.replace(/\/$/, '');
 }
 
 /** Where the outputs of teams open, if that is on another host than the website. */
@@ -72,7 +75,7 @@ function outputsAddress(website: string, renderHost: string | undefined): string
 function buildConfig() {
   const paths = buildPaths();
   const address = publicAddress();
-  const website = setting('WEBSITE_DOMAIN') ?? URL.parse(address)?.host ?? 'localhost';
+  const website = setting('WEBSITE_DOMAIN') ?? new URL(address).host;
   const renderHost = ownRenderHost(website);
   const callback = (provider: string) =>
     setting(`${provider.toUpperCase()}_CALLBACK_URL`) ?? `${address}/api/auth/${provider}/callback`;
