@@ -8,6 +8,8 @@ export const inPage = <T>(page: Page, code: string) =>
       playState === 'running' && effect.getComputedTiming().endTime - currentTime < 3000);
     const settled = async () => {
       while (moving().length) await Promise.allSettled(moving().map(({ finished }) => finished));
+      // The copy of an old text goes after its move's promise, and before any other move ends.
+      await document.body.animate(null, 1).finished;
     };
     ${code}
   })()`);
