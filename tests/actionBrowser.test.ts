@@ -5,7 +5,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { after, before, test } from 'node:test';
+import { after, before, type TestContext, test } from 'node:test';
 import express from 'express';
 import sharp from 'sharp';
 import type { DesktopWindow } from '../app/src/platform/DesktopPlatform.ts';
@@ -114,10 +114,36 @@ test('a live page goes to its output, to another one, and off', async () => {
   assert.deepEqual([await liveRow(), await controller.run('rows.at(-1)')], [null, null]);
 });
 
-test('the operator sees a preview with its controls, and closing its window ends it', async () => {
-  await ask('openActionBrowser', { rowKey: 'row C', target: '2', url: `${originOf(site)}/red` });
-  const window = platform.windows().find((open) => open !== controller)!;
-  await new Promise<void>((loaded) => window.once('loaded', loaded));
+/** The window with a row's preview. It may have loaded before the controller hears that it is open. */
+async function openPreview({ mock }: TestContext, rowKey: string, address: string): Promise<DesktopWindow> {
+  const { openWindow } = platform;
+  const loaded = new Promise<DesktopWindow>((resolve) => {
+    mock.method(platform, 'openWindow', (...options: Parameters<typeof openWindow>) => {
+      const window = openWindow.apply(platform, options);
+      return window.once('loaded', () => resolve(window));
+    });
+  });
+  await ask('openActionBrowser', { rowKey, target: '2', url: originOf(site) + address });
+  return loaded;
+}
+
+/** Goes to an address, and waits until the toolbar has said this, however briefly; also only after it has loaded something. */
+const saysAt = (window: DesktopWindow, address: string, text: RegExp, { afterLoading = false } = {}) =>
+  window.run(`new Promise((said) => {
+    const status = document.querySelector('output');
+    let counts = ${!afterLoading};
+    new MutationObserver((_, watch) => {
+      counts ||= status.textContent === 'Loading…';
+      if (!counts || !${text}.test(status.textContent)) return;
+      watch.disconnect();
+      said();
+    }).observe(status, { childList: true });
+    address.value = '${address}';
+    document.forms[0].requestSubmit();
+  })`);
+
+test('the operator sees a preview with its controls, and closing its window ends it', async (t) => {
+  const window = await openPreview(t, 'row C', '/red');
   const corner = `document.querySelector('canvas').getContext('2d').getImageData(9, 9, 1, 1).data.join()`;
   const sees = (colour: string) =>
     window.run(
@@ -125,13 +151,9 @@ test('the operator sees a preview with its controls, and closing its window ends
     );
   await sees('254,0,0,255');
 
-  const go = (address: string) =>
-    window.run(`address.value = '${address}'; document.forms[0].requestSubmit();
-      new Promise((said) => new MutationObserver((_, seen) => { seen.disconnect(); said(document.querySelector('output').textContent); })
-        .observe(document.querySelector('output'), { childList: true }))`);
-  assert.match(String(await go(`${originOf(local)}/controller`)), /local Torva control server cannot be opened/);
-  assert.match(String(await go('file:///etc/passwd')), /Enter an HTTP or HTTPS address/);
-  await go(`${originOf(site)}/blue`);
+  await saysAt(window, `${originOf(local)}/controller`, /local Torva control server cannot be opened/);
+  await saysAt(window, 'file:///etc/passwd', /Enter an HTTP or HTTPS address/);
+  await saysAt(window, `${originOf(site)}/blue`, /^$/, { afterLoading: true });
   await sees('0,0,254,255');
 
   window.destroy();
@@ -153,24 +175,10 @@ test('a page that failed comes on the air once it has loaded', async () => {
   await ask('stopActionBrowser', 'row D');
 });
 
-test('links for other programs and downloads leave the toolbar at rest', async () => {
-  await ask('openActionBrowser', { rowKey: 'row E', target: '1', url: `${originOf(site)}/links` });
-  const window = platform.windows().find((open) => open !== controller)!;
-  await new Promise<void>((loaded) => window.once('loaded', loaded));
-  /** What the toolbar says in the end, once it has loaded something. */
+test('links for other programs and downloads leave the toolbar at rest', async (t) => {
+  const window = await openPreview(t, 'row E', '/links');
   const restsAfter = (address: string, text: RegExp) =>
-    window.run(`new Promise((rests) => {
-      const status = document.querySelector('output');
-      let loaded = false;
-      new MutationObserver((_, watch) => {
-        loaded ||= status.textContent === 'Loading…';
-        if (!loaded || !${text}.test(status.textContent)) return;
-        watch.disconnect();
-        rests();
-      }).observe(status, { childList: true });
-      address.value = '${originOf(site)}${address}';
-      document.forms[0].requestSubmit();
-    })`);
+    saysAt(window, originOf(site) + address, text, { afterLoading: true });
   await restsAfter('/?goes=mailto:a@b.c', /Enter an HTTP or HTTPS address/);
   for (const address of ['/?goes=/film.zip', '/film.zip']) await restsAfter(address, /^$/);
   window.destroy();
