@@ -146,15 +146,15 @@ export class MediaSound implements NdiMediaAudioSource {
 
   private decoderArgs(): string[] {
     const { connectionId, path, sourceOnly, playbackDuration, trimStart } = this.entry.command;
-    const { serverBaseUrl, renderToken } = this.core.session!;
-    const query = new URLSearchParams({ path: String(path), renderToken, audio: '1' });
+    // everybody on this computer can read these words: without a token the server knows the operator's own computer
+    const query = new URLSearchParams({ path: String(path), audio: '1' });
     if (sourceOnly === true) query.set('sourceOnly', '1');
     if (this.firstSecond > 0) query.set('start', String(this.firstSecond));
     const length = secondsOf(playbackDuration);
     const rest = length - (this.firstSecond - secondsOf(trimStart));
     return [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
-      ...ffmpegInput(`${serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`),
+      ...ffmpegInput(`${this.core.session!.serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`),
       ...(length > 0 ? ['-t', String(Math.max(0.01, rest))] : []),
       ...['-map', '0:a:0?', '-vn', '-ac', String(CHANNELS), '-ar', String(SAMPLE_RATE)],
       ...['-c:a', 'pcm_f32le', '-f', 'f32le', 'pipe:1'],
@@ -180,7 +180,7 @@ export class MediaSound implements NdiMediaAudioSource {
     this.decodeFailed = !stopped && hasFailed;
     if (failure) this.core.recordOutputError(this.output, failure, 'NDI_AUDIO_DECODE_FAILED');
     if (code && words) {
-      const text = words.replaceAll(this.core.session?.renderToken ?? '', '…').slice(0, 500);
+      const text = words.slice(0, 500);
       this.core.logger.info?.('[NDI] Video audio decoder exited', { output: this.output.id, code, text });
     }
     this.markReady();

@@ -110,7 +110,8 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
 test('a clip whose sound breaks off on its way gets it back, and its page tells operators', async () => {
   const streams: FfmpegRun[] = [];
   const tone = ['-nostdin', '-f', 'lavfi', '-i', 'sine=duration=300', '-c:a', 'pcm_f32le', '-f', 'matroska', 'pipe:1'];
-  const media = createServer((_request, response) => {
+  const media = createServer(({ url }, response) => {
+    assert.doesNotMatch(url!, /secret/, 'everybody on this computer can read what ffmpeg was told');
     const stream = runFfmpeg(tone, { purpose: 'a test' });
     streams.push(stream);
     void pipeFfmpeg(stream, response);
