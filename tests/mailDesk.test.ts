@@ -68,12 +68,20 @@ test('a message is answered and its thread goes on, also after a restart with an
   for (const text of texts) assert.ok(!text.includes(provider.password));
 });
 
-test('a key that can’t be used closes the mail desk, not the page for people and teams', async () => {
+test('a key that can’t be used closes the mail desk, not the page for people and teams, nor the way out of broadcasts', async () => {
   await server.kill();
+  const db = databaseOf(server);
+  db.exec(`
+    INSERT INTO mail_campaigns (account_id, name, subject, html_body) SELECT id, 'News', 'News', '' FROM mail_accounts;
+    INSERT INTO mail_campaign_recipients (campaign_id, email, unsubscribe_token) VALUES (1, 'ann@example.com', 'ann')`);
   server = await startTestServer({ folder: server.folder, env: { ...WITH_ADMIN, MAIL_CREDENTIALS_KEY: 'short' } });
   admin = await signInAdmin(server.url);
   const [status, { error }] = await ask('GET accounts');
   assert.deepEqual([status, /MAIL_CREDENTIALS_KEY/.test(error)], [400, true]);
   const page = await fetch(`${server.url}/admin`, { headers: admin });
   assert.deepEqual([page.status, (await page.text()).includes('Teams')], [200, true]);
+  const left = await fetch(`${server.url}/mail/unsubscribe?token=ann`, { method: 'POST' });
+  assert.equal(left.status, 200);
+  assert.deepEqual(db.prepare('SELECT email FROM mail_suppressions').pluck().all(), ['ann@example.com']);
+  db.close();
 });

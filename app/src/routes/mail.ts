@@ -3,6 +3,7 @@ import { inboxRoutes } from '../controllers/mail/inbox.ts';
 import { microsoftRoutes } from '../controllers/mail/microsoft.ts';
 import { senderRoutes } from '../controllers/mail/senders.ts';
 import { unsubscribeRoutes } from '../controllers/mail/unsubscribe.ts';
+import { Unsubscribing } from '../services/mail/broadcasts/Unsubscribing.ts';
 import type { ServerContext } from './context.ts';
 
 const ROOT = '/api/admin/mail';
@@ -17,7 +18,7 @@ export function registerMailRoutes({ app, auth, container }: ServerContext): voi
   const senders = senderRoutes(mail);
   const broadcasts = broadcastRoutes(mail);
   const microsoft = microsoftRoutes(mail);
-  const unsubscribe = unsubscribeRoutes(mail);
+  const unsubscribe = unsubscribeRoutes(() => new Unsubscribing(container.resolve('database').getDb()));
 
   app.get('/mail/unsubscribe', unsubscribe.ask);
   app.post('/mail/unsubscribe', unsubscribe.leave);

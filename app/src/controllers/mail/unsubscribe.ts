@@ -1,15 +1,15 @@
 import type { Request, RequestHandler, Response } from 'express';
-import type { MailService } from '../../services/mail/MailService.ts';
+import type { Unsubscribing } from '../../services/mail/broadcasts/Unsubscribing.ts';
 import { isRefusal, messageOf } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 
-/** The pages by which readers leave the broadcasts. */
-export const unsubscribeRoutes = (mail: () => MailService) => ({
+/** The pages by which readers leave the broadcasts, also while the mail desk itself can't be opened. */
+export const unsubscribeRoutes = (readers: () => Unsubscribing) => ({
   /** Changes nothing: mail programs open links as well, to look for harm. */
   ask: ((request, response) => {
     try {
-      const { email, campaignName } = mail().getUnsubscribe(tokenIn(request));
+      const { email, campaignName } = readers().getUnsubscribe(tokenIn(request));
       show(response, 'ask', { address: maskMailAddress(email), campaignName, token: tokenIn(request) });
     } catch (error) {
       if (!isRefusal(error)) console.error('[Mail]', error);
@@ -21,7 +21,7 @@ export const unsubscribeRoutes = (mail: () => MailService) => ({
   leave: ((request, response) => {
     const wantsJson = request.accepts(['html', 'json']) === 'json';
     try {
-      const { email } = mail().unsubscribe(tokenIn(request));
+      const { email } = readers().unsubscribe(tokenIn(request));
       if (wantsJson) response.json({ success: true });
       else show(response, 'done', { address: maskMailAddress(email) });
     } catch (error) {
