@@ -110,7 +110,7 @@ export class InboxSync {
       message_id: messageId,
       thread_key: this.resolveInboundThreadKey(id, messageId, message.in_reply_to, references),
       is_read: Number(flags?.has('\\Seen') ?? false),
-      received_at: message.received_at ?? new Date(internalDate ?? Date.now()).toISOString(),
+      received_at: arrivalOf(message.received_at, internalDate),
     });
   }
 
@@ -127,6 +127,13 @@ export class InboxSync {
     }
     return `email:${accountId}:${createHash('sha256').update(messageId).digest('hex').slice(0, 24)}`;
   }
+}
+
+/** When it was written, else when its server got it. What claims to come from the future would stay on top of the inbox. */
+function arrivalOf(...times: (string | Date | null | undefined)[]): string {
+  const now = Date.now();
+  const known = times.map((time) => new Date(time ?? Number.NaN).getTime());
+  return new Date(known.find((time) => time <= now) ?? now).toISOString();
 }
 
 /** A full disk is no fault of the message: the next sync begins with it again. */

@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { createServer, type Socket } from 'node:net';
 import { afterEach, beforeEach, test } from 'node:test';
 import type { SendMailOptions } from 'nodemailer';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
 import { parseStoredTime } from '../../../../shared/storedTime.ts';
+import { portOf } from '../../../listening.ts';
 
 let desk: TestDesk;
 beforeEach(async () => {
@@ -43,8 +46,9 @@ test('a message of the contact page is answered, and the visitor writes back int
   assert.match(String(sent!.html), /sans-serif.*Yes,<br>&lt;always&gt;\./);
 
   const messageId = '<great@example.com>';
-  const later = { date: new Date(Date.now() + 60_000), messageId, inReplyTo: sent!.messageId };
-  await write({ from: 'Ann <ANN@example.com>', subject: 'RE: it keys', text: 'Great!', ...later });
+  desk.db.exec("UPDATE contacts SET created_at = datetime(created_at, '-1 minute')");
+  const answered = { messageId, inReplyTo: sent!.messageId };
+  await write({ from: 'Ann <ANN@example.com>', subject: 'RE: it keys', text: 'Great!', ...answered });
   assert.equal(await synced(), 1);
   assert.deepEqual(threadOf('contact', contact).map(told), [
     ['inbound', 'Ann', 'Does it key alpha?', 'received'],
@@ -177,8 +181,14 @@ test('whatever somebody sends is in the inbox or in the log, and the next one ar
   await desk.server.deliver('No headers at all');
   await desk.server.deliver(`${head}too long\r\n${`X-Word: ${'x'.repeat(900)}\r\n`.repeat(1500)}\r\nHello`);
   await write({ subject: 'last' });
-  assert.equal(await synced(), 6);
-  assert.deepEqual(subjects().toSorted(), [...Object.keys(mails), 'two lines', 'last'].toSorted());
+  await write({ subject: 'from tomorrow', date: new Date(Date.now() + 86_400_000) });
+  assert.equal(await synced(), 7);
+  const now = new Date().toISOString();
+  assert.ok(
+    items().every(({ date }) => date <= now),
+    'nothing stays on top of what comes later',
+  );
+  assert.deepEqual(subjects().toSorted(), [...Object.keys(mails), 'two lines', 'last', 'from tomorrow'].toSorted());
   const left = logged.mock.calls.map(
     ({ arguments: [line] }) => /Message (\d+) of news@torva.test was left out/.exec(line)?.[1],
   );
@@ -217,6 +227,37 @@ test('one mailbox that fails is told, and the others are read', async () => {
   assert.ok(stored.lastSyncError && stored.lastSyncAt);
   assert.equal(stored.lastSyncError, (results[0] as { error: string }).error);
   await assert.rejects(desk.mail.syncInbox(99), { message: 'Sender account not found' });
+});
+
+test('a mail server that never ends its answer is left, however fast or slowly it goes on', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const talkers: ((client: Socket) => void)[] = [
+    (client) => {
+      const more = () => {
+        while (!client.destroyed && client.write('x'.repeat(100_000)));
+      };
+      client.on('drain', more);
+      more();
+    },
+    (client) => {
+      const more = setInterval(() => client.write('x'), 10);
+      client.once('close', () => clearInterval(more));
+      t.mock.timers.tick(10 * 60_000);
+    },
+  ];
+  for (const talk of talkers) {
+    let told = 0;
+    const server = createServer((client) => {
+      client.on('error', () => {}).write('* OK\r\n');
+      client.once('data', () => talk(client)).once('close', () => (told = client.bytesWritten));
+    }).listen(0, '127.0.0.1');
+    t.after(() => server.close());
+    await once(server, 'listening');
+    const { id } = desk.addSender({ email: `${talkers.indexOf(talk)}@b.cc`, imapPort: portOf(server) });
+    const [result] = (await desk.mail.syncInbox(id)).results;
+    assert.equal(result!.ok, false);
+    assert.ok(told < 50_000_000, `${told} bytes`);
+  }
 });
 
 test('a long inbox is whole and in order, whatever came at the same time', () => {
