@@ -12,7 +12,7 @@ const site = join(import.meta.dirname, '../../dist/app/web/public');
 export interface DesignStage {
   /** Writes the graphic of a document as a save does, and opens its page. */
   open(document: object): Promise<Page>;
-  /** Keeps fonts from arriving until they are released. */
+  /** Keeps fonts from arriving until they are released, and graphics from waiting for them for ever. */
   holdFonts(): Promise<{ release(): void }>;
   close(): Promise<void>;
 }
@@ -36,7 +36,9 @@ export async function openDesignStage(): Promise<DesignStage> {
       const released = new Promise<void>((resolve) => {
         release = resolve;
       });
-      await stage.browser.contexts()[0]!.route('**/*.woff2', async (route) => {
+      const [context] = stage.browser.contexts();
+      for (const page of context!.pages()) await page.evaluate('isPatient = false');
+      await context!.route('**/*.woff2', async (route) => {
         await released;
         await route.continue();
       });

@@ -7,9 +7,11 @@ export const inPage = <T>(page: Page, code: string) =>
     const moving = () => scene.getAnimations().filter(({ playState, effect, currentTime }) =>
       playState === 'running' && effect.getComputedTiming().endTime - currentTime < 3000);
     const settled = async () => {
-      while (moving().length) await Promise.allSettled(moving().map(({ finished }) => finished));
-      // The copy of an old text goes after its move's promise, and before any other move ends.
-      await document.body.animate(null, 1).finished;
+      do {
+        await Promise.allSettled(moving().map(({ finished }) => finished));
+        // What follows a move comes after its promise, and before any other ends: an old text goes, a goal begins to.
+        await document.body.animate(null, 1).finished;
+      } while (moving().length);
     };
     ${code}
   })()`);

@@ -41,7 +41,7 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
   const browser = await launchBrowser();
   const context = await browser.newContext({ viewport: { width: 1920, height: 1080 }, baseURL: origin });
 
-  await context.addInitScript(countTimers);
+  await context.addInitScript(watchTimers);
   await context.addInitScript(stopClock);
 
   return {
@@ -64,11 +64,16 @@ export async function openStage(templates = join(root, 'dist/app/Templates')): P
   };
 }
 
-/** Lets a test ask how many timers a graphic has running: `openTimers()`. */
-const countTimers = `{
+/**
+ * Lets a test ask how many timers a graphic has running: `openTimers()`. None gives up what it waits for, as on a busy
+ * machine it would, until a test takes its patience: `isPatient = false`.
+ */
+const watchTimers = `{
   const running = new Set(), { setTimeout: start, clearTimeout: stop } = window;
-  window.setTimeout = (work, ...rest) => {
-    const timer = start((...given) => { running.delete(timer); work(...given); }, ...rest);
+  window.isPatient = true;
+  window.setTimeout = (work, ms = 0, ...rest) => {
+    const wait = isPatient && ms >= 1000 ? 2 ** 31 - 1 : ms;
+    const timer = start((...given) => { running.delete(timer); work(...given); }, wait, ...rest);
     running.add(timer);
     return timer;
   };
