@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, get } from 'node:http';
 import { availableParallelism, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
 import { portOf } from '../app/src/listening.ts';
@@ -116,8 +116,15 @@ test('a busy computer makes the same film, byte for byte', async () => {
   }
 });
 
+/** Not done before a busy machine has heard how far it is. */
+const long = { ...small, fps: 50, duration: 60_000 };
+
 /** Exports a film and does something to it when it has come so far. */
-function disturb(phase: ExportProgress['phase'], disturbance: (cancel: AbortController) => void): Promise<string> {
+function disturb(
+  phase: ExportProgress['phase'],
+  disturbance: (cancel: AbortController) => void,
+  film = long,
+): Promise<string> {
   const cancel = new AbortController();
   let isDone = false;
   const onProgress = (progress: ExportProgress) => {
@@ -125,7 +132,7 @@ function disturb(phase: ExportProgress['phase'], disturbance: (cancel: AbortCont
     isDone = true;
     disturbance(cancel);
   };
-  return recorder.record({ ...small, template: SCRIPTED, signal: cancel.signal, onProgress });
+  return recorder.record({ ...film, template: SCRIPTED, signal: cancel.signal, onProgress });
 }
 
 /** Ends the first process of which this is true, or does something else to it. */
@@ -167,30 +174,38 @@ function isOfBrowser(command: string): boolean {
 test('a film is the same when the browser loses its graphics process on the way', async () => {
   const isGraphics = (command: string) => isOfBrowser(command) && command.includes('--type=gpu-process');
   const whole = await recorder.record({ ...small, template: SCRIPTED });
-  const disturbed = await disturb('rendering', () => kill(isGraphics));
+  const disturbed = await disturb('rendering', () => kill(isGraphics), small);
   assert.ok(readFileSync(disturbed).equals(readFileSync(whole)));
 });
+
+const CANCELLED = /^AbortError: Export cancelled$/;
+
+/** An ffmpeg that never comes to its end, for exports that begin until this one is over. */
+async function withEndlessFfmpeg(work: () => Promise<unknown>): Promise<void> {
+  const { PATH } = process.env;
+  writeFileSync(join(temporary, 'ffmpeg'), '#!/bin/sh\nexec sleep 600\n', { mode: 0o755 });
+  process.env.PATH = temporary + delimiter + PATH;
+  await work();
+  process.env.PATH = PATH;
+}
 
 test('an export that is cancelled, broken off or impossible says so and leaves nothing', async () => {
   const before = readdirSync(folder);
   const cancel = (by: AbortController) => by.abort();
+  await withEndlessFfmpeg(() => assert.rejects(disturb('encoding', cancel, small), CANCELLED));
   const isBrowser = (command: string) => isOfBrowser(command) && !/^sh\0|--type=/.test(command);
   const isExporter = (command: string, parent: number) => parent === process.pid && command.includes('export-process');
   const ends: [Promise<string>, RegExp][] = [
-    [disturb('preparing', cancel), /^AbortError: Export cancelled$/],
-    [disturb('rendering', cancel), /^AbortError: Export cancelled$/],
-    [disturb('encoding', cancel), /^AbortError: Export cancelled$/],
-    [disturb('rendering', (by) => [kill(isExporter, 'SIGSTOP'), cancel(by)]), /^AbortError: Export cancelled$/],
-    [
-      recorder.record({ ...small, template: SCRIPTED, signal: AbortSignal.timeout(1) }),
-      /^AbortError: Export cancelled$/,
-    ],
+    [disturb('preparing', cancel), CANCELLED],
+    [disturb('rendering', cancel), CANCELLED],
+    [disturb('rendering', (by) => [kill(isExporter, 'SIGSTOP'), cancel(by)]), CANCELLED],
+    [recorder.record({ ...small, template: SCRIPTED, signal: AbortSignal.timeout(1) }), CANCELLED],
     [disturb('rendering', () => kill(isBrowser)), /browser ended before the film was drawn/],
     [disturb('rendering', () => kill(isExporter)), /process that makes the film ended/],
     [recorder.record({ ...small, template: 'Nothing/there.html' }), /offers no graphic/],
     [recorder.record({ ...small, template: SCRIPTED, outputDir: '/dev/null/films' }), /can't be saved/],
   ];
-  await Promise.all(ends.map(([film, reason]) => assert.rejects(film, (error) => reason.test(String(error)))));
+  await Promise.all(ends.map(([film, reason]) => assert.rejects(film, reason)));
   assert.deepEqual(readdirSync(folder), before);
   const frames = readdirSync(tmpdir()).filter((name) => name.startsWith('torva-frames-'));
   assert.deepEqual(frames, []);
