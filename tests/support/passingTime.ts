@@ -1,11 +1,10 @@
 import type { TestContext } from 'node:test';
 
-/** Gives what lets time pass at once. The clock that people set stays where it is. */
+/** Time stands still until it is told to pass, at once. The clock that people set stays where it is. */
 export function passingTime({ mock }: TestContext): (milliseconds: number) => void {
-  const now = performance.now.bind(performance);
-  let passed = 0;
-  mock.method(performance, 'now', () => now() + passed);
+  let now = Math.ceil(performance.now());
+  mock.method(performance, 'now', () => now);
   return (milliseconds) => {
-    passed += milliseconds;
+    now += milliseconds;
   };
 }

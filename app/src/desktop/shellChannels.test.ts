@@ -43,10 +43,11 @@ test('only the controller publishes, whatever it sends is put right, and every w
   assert.deepEqual(sent, []);
 
   const connections = [null, 'text', ...Array.from({ length: 150 }, (_, id) => ({ id }))];
+  const asked = Date.now();
   await ask('switcher:publish-connection-state', { status: 'offline', connections, error: 42 });
   const { updatedAt, ...state } = (await ask('switcher:get-connection-state')) as Record<string, unknown>;
   assert.deepEqual(state, { status: 'ready', connections: connections.slice(2, 102), error: '' });
-  assert.ok(Date.now() - Number(updatedAt) < 5000);
+  assert.ok(Number(updatedAt) >= asked);
   assert.deepEqual(sent.splice(0), [
     [controller, 'switcher:connection-state'],
     [terminal, 'switcher:connection-state'],

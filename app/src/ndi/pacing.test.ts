@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { mock, test } from 'node:test';
 import { engineCore } from '../../../tests/support/engineCore.ts';
 import { clockNow } from './clock.ts';
 import { adaptFrameRate, captureFrameRate, sendFrameRate, updateOutputRates } from './pacing.ts';
 import { samplesForNextFrame } from './videoLoop.ts';
+
+// The clock stands still: else a busy computer lets time pass between one line and the next.
+const now = performance.now();
+mock.method(performance, 'now', () => now);
 
 test('an output runs at its full rate only while somebody needs it', () => {
   const { core } = engineCore();

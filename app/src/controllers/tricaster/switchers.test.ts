@@ -98,10 +98,11 @@ test('layouts are built one after the other; pictures and failures have the form
   const truck = await add('Layout truck', atem.address, 'atem');
   atem.received.length = 0;
   const layout = { layout: 'side-by-side', sources: { input1: '1', input2: '2' }, background: '1000' };
-  const [[, prepared], [status, { success, error }]] = await Promise.all([
-    post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'program' } }),
-    post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'preview' } }),
-  ]);
+  const arrived = once(server, 'request');
+  const first = post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'program' } });
+  await arrived;
+  const second = post(`${truck}/visual-layout`, { layout: { ...layout, destination: 'preview' } });
+  const [[, prepared], [status, { success, error }]] = await Promise.all([first, second]);
   assert.equal(prepared.destination, 'program');
   assert.deepEqual([status, success], [400, false]);
   assert.match(error!, /All available SuperSource outputs are live/);

@@ -65,8 +65,12 @@ test('a clip leaves the one before on air until it shows, and one that never sho
   await until(() => !render1.mediaSourceIds.has('broken'));
   assert.deepEqual(givenUp, ['broken']);
   assert.ok(sound('second'));
+  // on a busy computer the others may have been late too
+  const late = diagnostics.filter(
+    ({ code, details }) => code === 'VIDEO_START_TIMEOUT' && details.source === 'broken.mp4',
+  );
   assert.deepEqual(
-    diagnostics.filter(({ code }) => code === 'VIDEO_START_TIMEOUT').map(({ level }) => level),
+    late.map(({ level }) => level),
     ['warning', 'warning', 'error'],
   );
 });

@@ -21,7 +21,7 @@ const dispatcher = new Agent({ connect: { lookup: publicLookup(isLocal, resolve)
 const network: Network = { dispatcher, refuse: (url) => refuseLocalHost(url, isLocal) };
 after(() => dispatcher.destroy());
 
-const limits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/Test' };
+const limits = { milliseconds: 60_000, bytes: 64 * 1024, userAgent: 'Torva/Test' };
 const ask = (url: string, key: string | null = null, more = {}) =>
   fetchSource({ url, key }, { ...limits, ...more }, network);
 

@@ -9,11 +9,13 @@ import { type TestContext, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import express from 'express';
 import { passingTime } from '../../../../tests/support/passingTime.ts';
+import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import { APPROVE_FIRST, type MusicPairingRequest } from '../../../shared/musicDevices.ts';
 import { ErrorHandler } from '../../middleware/ErrorHandler.ts';
 import type { Decision } from './Approvals.ts';
 import { GROUP } from './Discovery.ts';
 import { MusicNetworkService } from './MusicNetworkService.ts';
+import { PATIENCE_MS } from './requestPeer.ts';
 
 // Every desktop of these tests has the loopback for its network: nothing leaves this computer.
 const loopback = [{ address: '127.0.0.1', netmask: '255.0.0.0', family: 'IPv4', internal: false }];
@@ -50,21 +52,14 @@ async function startNode(t: TestContext, discoveryPort?: number) {
   return Object.assign(node, { network, port, url: `http://127.0.0.1:${port}/api/music-network` });
 }
 
-async function freeUdpPort(): Promise<number> {
-  const probe = createSocket('udp4').bind(0, '127.0.0.1');
-  await once(probe, 'listening');
-  const { port } = probe.address();
-  await new Promise<void>((closed) => probe.close(closed));
-  return port;
-}
-
 test('desktops find each other, pair after a yes, and each controls and follows the other', async (t) => {
-  const discoveryPort = await freeUdpPort();
-  const [gallery, studio] = await Promise.all([startNode(t, discoveryPort), startNode(t, discoveryPort)]);
-  const foreign = createSocket({ type: 'udp4', reuseAddr: true }).bind(discoveryPort);
+  neverGiveUp(t, PATIENCE_MS);
+  const foreign = createSocket({ type: 'udp4', reuseAddr: true }).bind();
   t.after(() => foreign.close());
   await once(foreign, 'listening');
   foreign.addMembership(GROUP, '127.0.0.1');
+  const discoveryPort = foreign.address().port;
+  const [gallery, studio] = await Promise.all([startNode(t, discoveryPort), startNode(t, discoveryPort)]);
   gallery.network.start(gallery.port);
   const [advert] = (await once(foreign, 'message')) as [Buffer];
   assert.deepEqual(JSON.parse(advert.toString()), gallery.network.info());
@@ -218,6 +213,7 @@ test('only desktops of private networks are listed, while they are heard of', as
 });
 
 test('a desktop that was added by its address stays, however long the yes there takes', async (t) => {
+  neverGiveUp(t, PATIENCE_MS);
   t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
   const [gallery, studio] = await Promise.all([startNode(t), startNode(t)]);
   for (const { network, port } of [gallery, studio]) network.start(port);

@@ -4,7 +4,7 @@ import { isPrivateAddress } from './privateNetwork.ts';
 
 export const ROOT = '/api/music-network';
 const LONGEST_ANSWER = 32_768;
-const PATIENCE_MS = 4000;
+export const PATIENCE_MS = 4000;
 
 /** Where another desktop's server listens. */
 export interface PeerAddress {

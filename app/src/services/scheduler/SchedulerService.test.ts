@@ -26,7 +26,8 @@ const own = (): CalendarOwner => ({ scopeType: 'user', userId: user });
 const block = { dateKey: '2024-03-30', slot: 46, playlist: [{ id: 1 }] };
 const read = (query = {}) => scheduler.read(scopeOf('personal'), { startDate: '2024-03-30', ...query });
 
-test('the window of days shown', () => {
+test('the window of days shown', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() }); // it may be midnight
   const today = formatDateKeyFromDate(new Date());
   const cases: [object, number, string, string?][] = [
     [{ days: '3' }, 3, '2024-03-30', '2024-04-01'],

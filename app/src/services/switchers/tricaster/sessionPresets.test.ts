@@ -57,7 +57,8 @@ test('saved compositions come from the share of the session, and one that hangs 
     writeFileSync(join(folder, name), talk);
   for (const name of ['Preset10.png', 'Preset2.PNG', 'Other.png']) writeFileSync(join(folder, name), '');
   const connection = { id: 4, url: 'http://mixer' };
-  const states = await discoverSessionPipStates(connection, 'Harbour');
+  const patience = new AbortController(); // a busy computer may need long to start the reader
+  const states = await discoverSessionPipStates(connection, 'Harbour', patience.signal);
   assert.deepEqual(
     states.map(({ id, thumbnailPath }) => [id, thumbnailPath]),
     [
@@ -66,10 +67,9 @@ test('saved compositions come from the share of the session, and one that hangs 
     ],
   );
   assert.deepEqual(await discoverSessionPipStates(connection, '..'), []);
-  assert.deepEqual(await discoverSessionPipStates({ id: 4, url: 'http://other' }, 'Harbour'), []);
+  assert.deepEqual(await discoverSessionPipStates({ id: 4, url: 'http://other' }, 'Harbour', patience.signal), []);
 
   execFileSync('mkfifo', [join(folder, 'Preset1.xml')]);
-  const patience = new AbortController();
   const hanging = discoverSessionPipStates(connection, 'Harbour', patience.signal);
   const reached = await open(join(folder, 'Preset1.xml'), 'w');
   patience.abort();
