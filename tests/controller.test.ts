@@ -297,16 +297,18 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
 
 test('an operator who is invited to a team answers in the controller', async () => {
   const chief = await registerAccount(server.url, 'chief@example.com');
-  for (const name of ['Harbour News', 'Night Desk']) {
+  const invite = async (name: string) => {
     const [, { team }] = await ask(server.url, 'POST /api/teams', chief.headers, { name });
     await ask(server.url, `POST /api/teams/${team.id}/members/invite`, chief.headers, { email: operator.email });
-  }
+  };
+  await invite('Harbour News');
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   await page.getByRole('button', { name: 'Set up' }).click();
   await page.getByRole('button', { name: 'People' }).click();
   const line = (name: string) => page.getByRole('listitem').filter({ hasText: name });
   await line('Harbour News').getByText('chief invites you to this team').waitFor();
+  await invite('Night Desk');
   await line('Harbour News').getByRole('button', { name: 'Accept' }).click();
   await line('Harbour News').getByText('Team', { exact: true }).waitFor();
   await line('Night Desk').getByRole('button', { name: 'Decline' }).click();

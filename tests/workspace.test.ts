@@ -171,6 +171,9 @@ test('whoever is invited before having an account comes by the link, and decline
   assert.equal(await jon.locator('#uselessInvitation').isVisible(), false);
   await jon.goto(link);
   await jon.getByText('The invitation of this link has been answered').waitFor();
+
+  await ask(`/${team.id}/members/invite`, { email: 'jon@example.com' });
+  await jon.getByText('You are invited by ivy').waitFor();
 });
 
 test('a changed password and a new recovery code are the ones that sign in', async () => {

@@ -8,4 +8,4 @@ import * as list from './teams/teamList.ts';
 offer({ ...list, ...details, ...changes, ...invitations });
 
 list.loadTeams();
-invitations.loadReceivedInvitations();
+invitations.watchInvitations();

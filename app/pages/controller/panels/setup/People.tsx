@@ -13,6 +13,9 @@ import {
 } from '../../state/people.ts';
 import { Chat } from './Chat.tsx';
 
+/** Invitations and questions of the service elsewhere reach no page by themselves. */
+const LOOK_AGAIN_MS = 5000;
+
 type People = Awaited<ReturnType<typeof readPeople>>;
 
 const nameOf = ({ name, email }: Friend) => name || email;
@@ -24,7 +27,11 @@ export function People() {
   const [email, setEmail] = useState('');
   const [open, setOpen] = useState<Partner | null>(null);
   const load = useCallback(async () => setPeople(await attempt('Friends and teams could not be read', readPeople)), []);
-  useEffect(() => void load(), [load]);
+  useEffect(() => {
+    void load();
+    const again = setInterval(() => readPeople().then(setPeople, () => {}), LOOK_AGAIN_MS);
+    return () => clearInterval(again);
+  }, [load]);
   if (!people) return null;
   if (open) return <Chat partner={open} close={() => setOpen(null)} />;
 

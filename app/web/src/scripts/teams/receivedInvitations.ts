@@ -10,20 +10,30 @@ import { roleName } from './words.ts';
 
 let received: ReceivedInvitation[] = [];
 
-/** Shows which teams invite this account. */
-export async function loadReceivedInvitations(): Promise<void> {
+/** Those that are there, and from now on each that comes. */
+export async function watchInvitations(): Promise<void> {
+  if (!(await loadReceivedInvitations())) return; // a website without teams has no events either
+  const { openSocket } = await import('../../../../pages/shared/socket.ts');
+  // what came before the page was heard of, or while the server was away, is no event any more
+  const channel = openSocket().on('connect', loadReceivedInvitations);
+  channel.on('team:invitation', loadReceivedInvitations);
+}
+
+/** Shows which teams invite this account; false when nobody knows. */
+export async function loadReceivedInvitations(): Promise<boolean> {
   const linked = linkedInvitation.get();
   const path = `/api/teams/invitations?token=${encodeURIComponent(linked)}`;
   try {
     received = (await get<{ invitations: ReceivedInvitation[] }>(path)).invitations;
   } catch (error) {
     console.error('The received invitations could not be loaded:', error);
-    return;
+    return false;
   }
   const isUseless = linked !== '' && !received.some(({ token }) => token === linked);
   if (isUseless) linkedInvitation.forget();
   part('uselessInvitation').hidden = !isUseless;
   fillList('receivedInvitations', 'receivedInvitation', received.map(rowOf));
+  return true;
 }
 
 const rowOf = (invitation: ReceivedInvitation) => ({
@@ -41,7 +51,10 @@ const findReceived = (invitationId: number) => received.find(({ id }) => id === 
 export async function acceptInvitation(invitationId: number): Promise<void> {
   const { token, team_name } = findReceived(invitationId);
   const joined = await attempt('accept invitation', () => post('/api/teams/invitations/accept', { token }));
-  if (!joined) return loadReceivedInvitations();
+  if (!joined) {
+    await loadReceivedInvitations();
+    return;
+  }
   await Promise.all([showAnswered(token), loadTeams()]);
   alert(`You have joined ${team_name}!`);
 }
