@@ -80,24 +80,32 @@ test('a picture of another server is in the film too', async () => {
   assert.deepEqual(pictures, [empty, empty, full, full, full, full, full, full, empty, empty]);
 });
 
-test('a clip in a graphic plays by the time of the film', async () => {
-  const graphic = join(server.folder, '.torva/UserTemplates/team_1/clip');
+test('a clip, a moving image and a drawing in a graphic go by the time of the film', async () => {
+  const graphic = join(server.folder, '.torva/UserTemplates/team_1/moving');
   cpSync(join(import.meta.dirname, 'graphics/scripted'), graphic, { recursive: true });
   const module = `export default class extends HTMLElement {
     async load() {
-      this.innerHTML = '<video muted src="/UserTemplates/team_1/clip/bar.webm" style="width: 1920px; height: 1080px; object-fit: fill">';
+      this.innerHTML = \`<style>:is(video, img, svg) { display: block; width: 1920px; height: 200px; object-fit: fill }</style>
+        <video muted src="/UserTemplates/team_1/moving/bar.webm"></video><img src="/UserTemplates/team_1/moving/bar.gif">
+        <svg viewBox="0 0 ${WIDTH} 16" preserveAspectRatio="none">
+          <rect height="16"><animate attributeName="width" to="160" dur="4s"/></rect></svg>\`;
     }
-    async playAction() { this.firstChild.play() }
+    async playAction() { this.querySelector('video').play() }
     async stopAction() {} async updateAction() {} async dispose() {}
   }`;
   writeFileSync(join(graphic, 'graphic.mjs'), module);
   // a bar that grows by a twelfth of the picture in a second
   const bar = `color=red:s=${WIDTH}x16:r=10:d=4,format=yuva420p,geq=lum=80:cb=90:cr=240:a='255*lt(X,T*40)'`;
-  const codec = ['-c:v', 'libvpx', '-auto-alt-ref', '0', '-b:v', '2M', '-deadline', 'realtime', '-g', '5'];
-  await run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', bar, ...codec, join(graphic, 'bar.webm')]);
-  const pictures = await barsOf(await recorder.record({ ...small, template: SCRIPTED.replace('scripted', 'clip') }));
-  const lengths = pictures.slice(5, 15).map(([length]) => length! / 1.6);
-  for (const [i, length] of lengths.entries()) assert.ok(Math.abs(length - i * 200) <= 110, `${lengths}`);
+  const clip = ['-c:v', 'libvpx', '-auto-alt-ref', '0', '-b:v', '2M', '-deadline', 'realtime', '-g', '5'];
+  const image = ['-vf', 'split[a][b];[a]palettegen[colours];[b][colours]paletteuse'];
+  const draw = (codec: string[], file: string) =>
+    run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', bar, ...codec, join(graphic, file)]);
+  await Promise.all([draw(clip, 'bar.webm'), draw(image, 'bar.gif')]);
+  const pictures = await barsOf(await recorder.record({ ...small, template: SCRIPTED.replace('scripted', 'moving') }));
+  for (const [i, lengths] of pictures.slice(5, 15).entries()) {
+    const times = lengths.slice(0, 3).map((length) => length / 1.6);
+    for (const time of times) assert.ok(Math.abs(time - i * 200) <= 110, `${times} in picture ${i}`);
+  }
 });
 
 test('a busy computer makes the same film, byte for byte', async () => {

@@ -1,4 +1,4 @@
-/** Bars that grow by a pixel in ten milliseconds, each by another clock. */
+/** Bars that grow by a pixel in ten milliseconds, each by another clock, and below them one as long as chance has it. */
 const CLOCKS = ['frames', 'timer', 'date', 'late', 'chained'];
 
 export default class Scripted extends HTMLElement {
@@ -6,7 +6,8 @@ export default class Scripted extends HTMLElement {
     const style = `i { position: absolute; height: 100px; background: #000 } :host { transition: opacity .4s linear }`;
     const bars = CLOCKS.map((clock, i) => `<i id="${clock}" style="top: ${i * 200}px; width: 0"></i>`);
     const tree = this.attachShadow({ mode: 'closed' });
-    tree.innerHTML = `<style>${style}</style>${bars.join('')}`;
+    tree.innerHTML = `<style>${style}</style>${bars.join('')}<i id="chance" style="top: 1000px"></i>`;
+    this.chance = tree.getElementById('chance');
     this.bars = Object.fromEntries(CLOCKS.map((clock) => [clock, tree.getElementById(clock)]));
     return { statusCode: 200 };
   }
@@ -17,6 +18,7 @@ export default class Scripted extends HTMLElement {
     let ticks = 0;
     const draw = () => {
       frames.style.width = `${(performance.now() - began) / 10}px`;
+      this.chance.style.width = `${Math.random() * 1000}px`;
       // biome-ignore lint/complexity/useDateNow: so do many graphics
       date.style.width = `${(new Date() - dated) / 10}px`;
       requestAnimationFrame(draw);

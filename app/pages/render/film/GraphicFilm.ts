@@ -1,5 +1,8 @@
+import { FilmChance } from './FilmChance.ts';
 import { FilmClips } from './FilmClips.ts';
 import { FilmClock, type GraphicWindow } from './FilmClock.ts';
+import { FilmDrawings } from './FilmDrawings.ts';
+import { FilmImages } from './FilmImages.ts';
 
 /** How often and how long the exporter looks for the first move of a way in or out. */
 const LOOK_MS = 50;
@@ -11,6 +14,7 @@ const PAUSE_MS = 5;
 interface Filmed {
   window: GraphicWindow;
   clock: FilmClock;
+  chance: FilmChance;
   /** Shadow trees, which have moves of their own. */
   trees: Set<ShadowRoot>;
   fetching: number;
@@ -33,6 +37,8 @@ export class GraphicFilm {
   trouble?: string;
   private readonly filmed = new Map<Window, Filmed>();
   private readonly clips = new FilmClips();
+  private readonly drawings = new FilmDrawings();
+  private readonly images = new FilmImages();
   private seen = new WeakSet<Animation>();
   private ends: number[] = [];
   private isHeld = false;
@@ -40,7 +46,8 @@ export class GraphicFilm {
 
   /** The exporter has this called in every new document inside, before its own scripts. */
   take(window: GraphicWindow): void {
-    const filmed: Filmed = { window, clock: new FilmClock(window), trees: new Set(), fetching: 0 };
+    const [clock, chance] = [new FilmClock(window), new FilmChance(window)];
+    const filmed: Filmed = { window, clock, chance, trees: new Set(), fetching: 0 };
     const { attachShadow } = window.Element.prototype;
     window.Element.prototype.attachShadow = function (options) {
       const tree = attachShadow.call(this, options);
@@ -55,6 +62,7 @@ export class GraphicFilm {
       });
     };
     this.clips.take(window);
+    this.drawings.take(window);
     if (this.isHeld) filmed.clock.hold();
     this.filmed.set(window, filmed);
   }
@@ -64,7 +72,10 @@ export class GraphicFilm {
     await this.whenArrived();
     this.isHeld = true;
     this.clips.hold();
-    for (const { clock } of this.windows()) clock.hold();
+    for (const { clock, chance } of this.windows()) {
+      clock.hold();
+      chance.beginAnew();
+    }
     for (const move of this.moves()) {
       if (move.effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY) move.currentTime = 0;
       else move.finish();
@@ -81,8 +92,10 @@ export class GraphicFilm {
   /** False when nothing had to be done. */
   async advance(ms: number): Promise<boolean> {
     const moves = this.moves();
-    const clips = await this.clips.advance(ms, this.windows().flatMap(all('video')));
-    let hasMoved = moves.length + clips > 0;
+    const clips = await this.clips.advance(ms, this.all('video'));
+    const drawings = this.drawings.advance(ms, this.all('svg'));
+    const images = await this.images.advance(ms, this.all('img'));
+    let hasMoved = moves.length + clips + drawings + images > 0;
     for (const move of moves) move.currentTime = Number(move.currentTime) + ms * move.playbackRate;
     if (hasMoved) await drawn(); // then everybody knows what has ended
     for (const { clock } of this.windows()) hasMoved = (await clock.advance(ms, turn)) || hasMoved;
@@ -98,6 +111,10 @@ export class GraphicFilm {
       this.moves();
     }
     return { moves: this.ends.length > 0, length: Math.max(0, ...this.ends) };
+  }
+
+  private all<Tag extends keyof Found>(tag: Tag): Found[Tag][] {
+    return this.windows().flatMap((filmed) => allIn(filmed, tag));
   }
 
   private windows(): Filmed[] {
@@ -123,13 +140,19 @@ export class GraphicFilm {
     for (; this.patience > 0 && this.windows().some(isWaiting); this.patience -= PAUSE_MS) {
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
     }
+    this.drawings.hold(this.all('svg'));
+    await this.images.hold(this.all('img'));
   }
 }
 
-const all =
-  <Tag extends 'img' | 'video'>(tag: Tag) =>
-  ({ window: { document }, trees }: Filmed) =>
-    [document, ...trees].flatMap((tree) => [...tree.querySelectorAll(tag)]);
+interface Found {
+  img: HTMLImageElement;
+  svg: SVGSVGElement;
+  video: HTMLVideoElement;
+}
+
+const allIn = <Tag extends keyof Found>({ window: { document }, trees }: Filmed, tag: Tag): Found[Tag][] =>
+  [document, ...trees].flatMap((tree) => [...tree.querySelectorAll<Found[Tag]>(tag)]);
 
 function isWaiting(filmed: Filmed): boolean {
   const { window, fetching } = filmed;
@@ -138,8 +161,8 @@ function isWaiting(filmed: Filmed): boolean {
   return (
     fetching > 0 ||
     window.document.fonts.status === 'loading' ||
-    all('img')(filmed).some(({ complete }) => !complete) ||
-    all('video')(filmed).some(isComing)
+    allIn(filmed, 'img').some(({ complete }) => !complete) ||
+    allIn(filmed, 'video').some(isComing)
   );
 }
 

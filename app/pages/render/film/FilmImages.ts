@@ -1,0 +1,85 @@
+/** Browsers show what asks for less time than this a little longer. */
+const SHORTEST_MS = 11;
+const USUAL_MS = 100;
+
+interface Seen {
+  address: string;
+  /** Of an image that moves. */
+  reel?: Reel | undefined;
+  picture?: HTMLImageElement;
+}
+
+/** Images inside a graphic that move, such as GIFs. In a film each shows one of its pictures after the other by hand. */
+export class FilmImages {
+  private readonly seen = new WeakMap<HTMLImageElement, Seen>();
+
+  /** Those that are new begin when they are told to. */
+  async hold(found: HTMLImageElement[]): Promise<void> {
+    const isNew = (image: HTMLImageElement) =>
+      image.complete && image.naturalWidth > 0 && image.currentSrc !== this.seen.get(image)?.address;
+    await Promise.all(found.filter(isNew).map((image) => this.begin(image)));
+  }
+
+  /** Plays them on by so much, and gives how many show another picture. */
+  async advance(ms: number, found: HTMLImageElement[]): Promise<number> {
+    const shown = await Promise.all(found.map((image) => playOn(image, this.seen.get(image), ms)));
+    return shown.filter(Boolean).length;
+  }
+
+  private async begin(image: HTMLImageElement): Promise<void> {
+    const address = image.currentSrc;
+    if (this.seen.get(image)?.reel) image.style.content = '';
+    const seen: Seen = { address, reel: await openReel(address).catch(() => undefined) }; // some can only be looked at
+    this.seen.set(image, seen);
+    await playOn(image, seen, 0);
+  }
+}
+
+async function playOn(image: HTMLImageElement, seen: Seen | undefined, ms: number): Promise<boolean> {
+  const frame = await seen?.reel?.advance(ms).catch(() => undefined); // a broken one stands still
+  if (!seen || !frame) return false;
+  const canvas = new OffscreenCanvas(frame.displayWidth, frame.displayHeight);
+  canvas.getContext('2d')!.drawImage(frame, 0, 0);
+  frame.close();
+  const picture = image.ownerDocument.createElement('img');
+  picture.src = URL.createObjectURL(await canvas.convertToBlob());
+  await picture.decode();
+  image.style.content = `url(${picture.src})`;
+  if (seen.picture) URL.revokeObjectURL(seen.picture.src);
+  seen.picture = picture;
+  return true;
+}
+
+async function openReel(address: string): Promise<Reel | undefined> {
+  const file = await (await fetch(address, { cache: 'force-cache' })).blob();
+  if (!(await ImageDecoder.isTypeSupported(file.type))) return undefined;
+  const decoder = new ImageDecoder({ data: await file.arrayBuffer(), type: file.type });
+  await Promise.all([decoder.completed, decoder.tracks.ready]);
+  if (decoder.tracks.selectedTrack?.animated) return new Reel(decoder, decoder.tracks.selectedTrack);
+  decoder.close();
+  return undefined;
+}
+
+class Reel {
+  private next = 0;
+  /** Milliseconds that its picture is still shown. */
+  private left = 0;
+
+  constructor(
+    private readonly decoder: ImageDecoder,
+    private readonly track: ImageTrack,
+  ) {}
+
+  /** What is shown so much later, unless it is the same picture. */
+  async advance(ms: number): Promise<VideoFrame | undefined> {
+    const { frameCount, repetitionCount } = this.track;
+    let shown: VideoFrame | undefined;
+    for (this.left -= ms; this.left <= 0 && this.next < frameCount * (repetitionCount + 1); this.next++) {
+      shown?.close();
+      shown = (await this.decoder.decode({ frameIndex: this.next % frameCount })).image;
+      const length = (shown.duration ?? 0) / 1000;
+      this.left += length < SHORTEST_MS ? USUAL_MS : length;
+    }
+    return shown;
+  }
+}
