@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import { type Browser, errors, type Page } from 'playwright-core';
+import { type Browser, errors, type Page, type Route, type WebSocketRoute } from 'playwright-core';
 import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../app/shared/rundown.ts';
 import { postJson } from './support/accounts.ts';
@@ -223,6 +223,28 @@ test('an outside control opens a saved rundown as what it is: with its colours, 
   await controller.context().close();
 });
 
+test('a controller that is being loaded misses nothing that a colleague does meanwhile', async () => {
+  const add = (f0: string) => post('playlist/add', { template: 'RU3/RU3.html', fields: 'f0', f0 });
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const opening = new Promise<WebSocketRoute>((asked) => page.routeWebSocket(/socket.io/, asked));
+  const readTooEarly = async (route: Route) => {
+    const response = await route.fetch();
+    await add('Meanwhile');
+    const channel = await opening;
+    await new Promise<void>((connected) => {
+      channel.connectToServer().onMessage((message) => {
+        channel.send(message);
+        if (String(message).startsWith('40')) connected();
+      });
+    });
+    await route.fulfill({ response });
+  };
+  await page.route('**/playlist/open', readTooEarly, { times: 1 });
+  await page.goto(`${server.url}/controller`);
+  await row(page, 'Meanwhile').waitFor();
+  await page.context().close();
+});
+
 test('a message that was under way takes nothing back that was typed since', async () => {
   await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'One' }] });
   let deliver: (() => void)[] | null = [];
@@ -298,12 +320,12 @@ test('typing into a row that a colleague deletes ends there; deletions come back
   });
   await row(controller, 'Two').click();
   await controller.keyboard.press('Enter');
-  await controller.keyboard.type('Gone');
+  await controller.keyboard.insertText('Gone'); // at once, so that it is stored at once
   await controller.getByText('the row was deleted elsewhere').waitFor();
   await controller.keyboard.press('Escape');
   await row(controller, 'Three').click();
   await controller.keyboard.press('Enter');
-  await controller.keyboard.type('Four');
+  await controller.keyboard.insertText('Four');
   await settled(controller);
   assert.deepEqual(updates, [2, 3]);
 

@@ -44,6 +44,7 @@ export function goLive(): void {
   socket.on('connect', () => {
     desk.set({ connected: true });
     recallShow(onConnected);
+    isOutdated = true;
     readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));
@@ -107,10 +108,13 @@ export function goLive(): void {
 }
 
 let isReading = false;
+/** Nobody told this page of what changed before its event channel opened. */
+let isOutdated = false;
 
 async function readEverything(): Promise<void> {
   if (isReading) return;
   isReading = true;
+  isOutdated = false;
   await Promise.all([loadTemplates(), loadLook()]);
   // Whoever sees a row may play it at once: with its colours and logos.
   await loadRundown();
@@ -118,6 +122,7 @@ async function readEverything(): Promise<void> {
   const { rows, selected, air } = desk.get();
   const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
   if (rows[0] && !isThere) select(keyOf(rows[0]));
+  if (isOutdated) await readEverything();
 }
 
 /** One key of a Stream Deck plays the selected row in, and takes it out. */
