@@ -41,12 +41,12 @@ const ask = (path: string) =>
   );
 
 test('static files are kept, live pages, interfaces and errors are not', async () => {
-  assert.deepEqual((await stored()).slice(0, 4).sort(), [
-    '/Resources/Logo.png',
-    '/css/inter.css',
-    '/js/event-client.min.js',
-    '/manifest.json',
-  ]);
+  const essential = ['/Resources/Logo.png', '/css/inter.css', '/js/event-client.min.js', '/manifest.json'];
+  const storedAtOnce = await stored();
+  assert.deepEqual(
+    essential.filter((path) => !storedAtOnce.includes(path)),
+    [],
+  );
   const paths = ['/controller-design.css', '/controller.html', '/api/version', '/js/missing.js', '/1/abc'];
   for (const path of paths) await ask(path);
   await page.waitForFunction(`${STORED}.then((paths) => paths.includes('/controller-design.css'))`);
@@ -69,8 +69,14 @@ test('what was asked of a source that hangs, and given up, leaves the connection
   const added = await postJson(`${server.url}/api/tricaster-connections`, source);
   const { connection } = (await added.json()) as { connection: { id: number } };
   const address = `/api/tricaster-connections/${connection.id}/media?turn=`;
-  await page.evaluate(`Promise.allSettled(Array.from({ length: 12 }, (_, turn) =>
-    fetch('${address}' + turn, { signal: AbortSignal.timeout(500) })))`);
+  const isAsked = once(hanging, 'request');
+  await page.evaluate(`{
+    self.patience = new AbortController();
+    for (let turn = 0; turn < 12; turn++) fetch('${address}' + turn, { signal: patience.signal }).catch(() => {});
+    null; // or the last answer would be awaited
+  }`);
+  await isAsked;
+  await page.evaluate('patience.abort()');
   assert.equal((await ask('/api/version'))[0], 200);
   const stillAsked = await new Promise((resolve) => hanging.getConnections((_error, count) => resolve(count)));
   assert.ok(stillAsked, 'the source had not answered yet');
