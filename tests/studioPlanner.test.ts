@@ -55,9 +55,13 @@ after(async () => {
   rmSync(folder, { recursive: true });
 });
 
+/** Where it is noon now: a schedule that is opened after midnight doesn't begin with the day before. */
+const timezoneId = `Etc/GMT${(new Date().getUTCHours() - 12).toLocaleString('en', { signDisplay: 'always' })}`;
+
 /** The schedule on a computer of its own. */
 async function openSchedule(computer?: BrowserContext): Promise<Page> {
-  const page = await (computer ?? (await browser.newContext({ viewport: { width: 1366, height: 768 } }))).newPage();
+  const options = { viewport: { width: 1366, height: 768 }, timezoneId };
+  const page = await (computer ?? (await browser.newContext(options))).newPage();
   await page.goto(`${server.url}/scheduler.html`);
   return page;
 }
@@ -102,6 +106,7 @@ test('a studio is planned for a booking, and another computer opens the same pla
   const planner = await openPlanner(schedule, 'Harbour news');
   await add(planner, 'Desk');
   await planner.getByRole('button', { name: 'Above' }).click();
+  await planner.evaluate('new Promise(requestAnimationFrame)'); // the hand reaches into what is seen
   const { x, y, width, height } = (await planner.locator('canvas').boundingBox())!;
   await planner.mouse.move(x + width / 2, y + height / 2);
   await planner.mouse.down();
