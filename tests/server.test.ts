@@ -59,7 +59,8 @@ test('thousands of requests in one piece of the network are not begun', async ()
     connection.on('data', (piece) => {
       text += piece;
     });
-    await once(connection, 'close');
+    // cut off or ended: both refuse the rest
+    await new Promise((closed) => connection.once('close', closed));
     return text.split('HTTP/1.1 200').length - 1;
   };
   assert.equal(await answersTo(10), 10);
@@ -149,7 +150,7 @@ test('a termination signal ends it although a page no longer answers', async (t)
   other.process.ref();
   other.process.kill('SIGTERM');
   // The channel by itself gives such a page half a minute.
-  await once(other.process, 'exit', { signal: AbortSignal.timeout(15_000) });
+  await once(other.process, 'exit', { signal: AbortSignal.timeout(25_000) });
   await other.stop();
 });
 

@@ -25,7 +25,7 @@ after(async () => {
 });
 
 /** More than any test waits for: a busy machine may miss some of them. */
-const GUESTS = 12;
+const GUESTS = 60;
 const ticker = {
   id: 99,
   duration: 0,

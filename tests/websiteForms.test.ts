@@ -91,7 +91,7 @@ test('a newcomer registers, keeps the recovery code and gets in with it, by keyb
 
   await page.getByRole('button', { name: 'Change password' }).press('Enter'); // the old one is forgotten
   await typeThrough(page, 'back on air', 'back on air');
-  await page.getByText('Password changed successfully!').waitFor();
+  await page.getByText('Password changed successfully!').waitFor({ state: 'attached' }); // soon its dialog closes
   await page.getByRole('dialog', { name: 'Recovery access code' }).waitFor();
   const signedIn = await postJson(`${server.url}/api/auth/login`, { email, password: 'back on air' });
   assert.equal(signedIn.status, 200);

@@ -191,7 +191,7 @@ test('a changed password and a new recovery code are the ones that sign in', asy
   await change('a wrong one', 'the new one');
   await page.getByText('Current password is incorrect').waitFor();
   await change('the old one', 'the new one');
-  await page.getByText('Password changed successfully!').waitFor();
+  await page.getByText('Password changed successfully!').waitFor({ state: 'attached' }); // soon its dialog closes
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
 
   await key(page, 'Recovery access code').click();
