@@ -5,6 +5,7 @@ import { gzipSync } from 'node:zlib';
 import type { Browser } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -75,10 +76,10 @@ test('somebody new fills in the short form, finds the graphic among the template
   const fields = controller.getByLabel('Fields');
   for (const [i, output] of outputs.entries()) {
     await fields.getByRole('button', { name: `${i + 1}`, exact: true }).click();
-    await controller.keyboard.press('F1');
+    await pressKey(controller, 'F1');
     const box = output.frameLocator('iframe:not(.waiting)').locator('.box.shown');
     await box.getByText('</script> & "Ada"').waitFor();
-    await controller.keyboard.press('F2');
+    await pressKey(controller, 'F2');
     await box.waitFor({ state: 'detached' });
   }
   await context.close();

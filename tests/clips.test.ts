@@ -9,6 +9,7 @@ import type { GraphicCommand } from '../app/shared/protocol.ts';
 import { connectPage } from './support/accounts.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -36,8 +37,9 @@ after(async () => {
   await server?.stop();
 });
 
+/** Long enough that none ends before a busy machine has looked. */
 function makeClip(name: string, colour: string): void {
-  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=25:duration=30`];
+  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=5:duration=600`];
   const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=30'];
   const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...tone, ...codecs, join(folder, name)]);
@@ -79,14 +81,14 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await page.getByLabel('Find media').fill('take_2');
   await page.getByRole('button', { name: /^boats.*take_2/ }).click();
   const rows = page.locator('.run .row');
-  await rows.nth(1).getByText('0:30').waitFor();
+  await rows.nth(1).getByText('10:00').waitFor();
 
   const told: (string | undefined)[] = [];
   output.on('update:render1', ({ ndiVideo }: GraphicCommand) => told.push(ndiVideo?.action));
   await rows.nth(0).click();
-  await page.getByLabel('To', { exact: true }).fill('0:25');
+  await page.getByLabel('To', { exact: true }).fill('9:00');
   await page.keyboard.press('Enter');
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   const seen = shown.locator('#media > video:not(.waiting)');
   await seen.waitFor();
   await page.keyboard.press('F3');
@@ -102,7 +104,7 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await later.close();
   assert.deepEqual(told, ['play', 'play']);
 
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await seen.waitFor({ state: 'detached' });
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   assert.deepEqual(told, ['play', 'play', 'stop']);
@@ -124,7 +126,7 @@ test('a transparent clip that an output could not show in time comes once its li
   const trouble = { row: await row.getAttribute('data-key'), trouble: 'was not ready in time', isLate: true };
   output.emit('template:size', { itemId: 'air', ...trouble });
   assert.equal((await played).ndiVideo?.preserveAlpha, true);
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await page.close();
 });
 
@@ -134,7 +136,7 @@ test('operators hear of a clip whose pictures don’t come any more', async () =
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   await page.locator('.run .row').first().click();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await shown.locator('#media > video:not(.waiting)').waitFor();
   await shown.evaluate(`{
     const video = document.querySelector('#media > video');
@@ -142,7 +144,7 @@ test('operators hear of a clip whose pictures don’t come any more', async () =
     video.dispatchEvent(new Event('waiting'));
   }`);
   await page.getByText('take_1.mp4 stands still').waitFor();
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await shown.close();
   await page.close();
 });
@@ -155,13 +157,14 @@ test('a team gets graphics and no clips, and a missing file is seen in its row',
   await page.getByRole('switch', { checked: true }).waitFor();
   const rows = page.locator('.run .row');
   await rows.nth(1).click();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await page.locator('.run .row.air').waitFor();
   await page.getByRole('button', { name: 'Lower third', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Ada');
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await page.waitForFunction('hosted.length > 0');
+  await page.locator('.run .row.air', { hasText: 'Ada' }).waitFor();
   await page.keyboard.down('F12');
   await page.waitForFunction('hosted.length > 1');
   await page.keyboard.up('F12');

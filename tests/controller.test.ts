@@ -7,6 +7,7 @@ import type { Socket } from 'socket.io-client';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 import { freePort } from './support/wholeDesktop.ts';
@@ -47,7 +48,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.keyboard.type('maple');
 
   const played = nextCommand();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   const { itemId, ...shown } = await played;
   assert.equal(shown.animation, 'animate-in');
   assert.equal(shown.f0, 'Ada Exmaple');
@@ -91,7 +92,7 @@ test('a controller that comes later knows what is on air, and a restarted output
   const [first, shown] = [await open('/controller'), await open(`/1/${renderToken}`)];
   await lengthOn(first).fill('');
   await first.keyboard.press('Enter');
-  await first.keyboard.press('F1');
+  await pressKey(first, 'F1');
   await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
   await first.close();
 
@@ -103,23 +104,32 @@ test('a controller that comes later knows what is on air, and a restarted output
 
   // Beside it a third one: a key of a remote control is obeyed by the one that was used last, and by no other.
   const third = await open('/controller');
-  await third.getByLabel('Output 1', { exact: true }).getByText('ON AIR').waitFor();
+  const out = nextCommand();
+  await pressKey(third, 'F2');
+  await out;
+  await tally.getByText('Clear').waitFor();
+  const isUsed = new Promise<void>((heard) => {
+    output.on('template:size', ({ itemId }) => itemId === 'controller-in-hand' && heard());
+  });
   await second.keyboard.press('Escape');
+  await isUsed;
   const commands: unknown[] = [];
   output.on('update:render1', ({ animation }) => commands.push(animation));
   await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
-  await tally.getByText('Clear').waitFor();
+  await tally.getByText('ON AIR').waitFor();
   await fetch(`${server.url}/api/streamdeck/play?token=${renderToken}`);
+  await tally.getByText('Clear').waitFor();
+  await pressKey(second, 'F1');
   await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
-  assert.deepEqual(commands, ['animate-out', 'animate-in']);
-  output.off('update:render1');
-  await third.close();
+  await tally.getByText('ON AIR').waitFor();
 
   await second.keyboard.down('F12');
   await tally.getByText('Clear').waitFor();
   await second.keyboard.up('F12');
   await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor({ state: 'detached' });
-  await Promise.all([second.close(), shown.close()]);
+  assert.deepEqual(commands, ['animate-in', 'animate-out', 'animate-in']);
+  output.off('update:render1');
+  await Promise.all([second.close(), third.close(), shown.close()]);
 });
 
 test('a click on a key of the bottom row is not enough, and a timed graphic goes out by itself', async () => {
@@ -137,12 +147,13 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await length.press('Enter');
   await page.getByRole('button', { name: /^F1 In/ }).click();
   await page.keyboard.press('Escape');
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   // Somebody sets the computer's clock back, and the graphic ends in time all the same.
   await page.evaluate('{ const { now } = Date; Date.now = () => now() - 7_200_000; }');
   await gone;
   await page.getByText(/^Played/).waitFor();
-  assert.deepEqual(heard, ['animate-in', 'animate-out']);
+  // An out that isn't heard in time is told again.
+  assert.match(heard.join(), /^animate-in(,animate-out)+$/);
   await page.close();
 });
 
@@ -158,7 +169,7 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.getByRole('switch', { checked: true }).waitFor();
   await lengthOn(page).waitFor();
   const played = nextCommand();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   const address = String((await played).standardLogoWhiteUrl);
   assert.match(address, /^\/Logos\/user_\d+\/logo_white\.png/);
   assert.equal((await fetch(server.url + address)).headers.get('content-type'), 'image/png');
@@ -225,10 +236,10 @@ test('controller and outputs come back by themselves after the server was away',
   await page.getByText('The server is away').waitFor({ state: 'detached' });
   await lengthOn(page).fill('');
   await page.keyboard.press('Enter');
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe:not(.waiting)');
   await picture.getByText('Ada Example').waitFor();
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await picture.getByText('Ada Example').waitFor({ state: 'detached' });
   await page.close();
 });
@@ -244,7 +255,7 @@ test('a timeline goes on while its controller is loaded again', async () => {
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   await page.getByText('2 rows on one timeline').click();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   const tally = page.getByLabel('Output 1', { exact: true });
   await tally.getByText('ON AIR').waitFor();
   await page.reload();
@@ -322,7 +333,7 @@ test('a row on air is not deleted, and the desk says so as long as it is true', 
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
   await page.locator('.run li').getByText('Ada').click();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await page.locator('.run .air').waitFor();
   await page.keyboard.press('Delete');
   const refusal = page.getByText('Ada is on air: take it out first');

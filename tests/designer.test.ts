@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import type { DesignerDocument } from '../app/shared/designer/document.ts';
 import { postJson, type TestAccount } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -76,11 +77,11 @@ test('somebody new draws a lower third with two fields and plays it on both outp
   await fields.getByLabel('Role', { exact: true }).fill('Keeper of the lighthouse');
   for (const [i, output] of outputs.entries()) {
     await fields.getByRole('button', { name: `${i + 1}`, exact: true }).click();
-    await controller.keyboard.press('F1');
+    await pressKey(controller, 'F1');
     const graphic = output.frameLocator('iframe:not(.waiting)');
     await graphic.getByText('Dr Philippa Thistlewick').waitFor();
     await graphic.getByText('Keeper of the lighthouse').waitFor();
-    await controller.keyboard.press('F2');
+    await pressKey(controller, 'F2');
     await graphic.getByText('Keeper of the lighthouse').waitFor({ state: 'detached' });
   }
   await context.close();
