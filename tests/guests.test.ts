@@ -42,19 +42,31 @@ after(async () => {
   await server?.stop();
 });
 
-/** Notes for every picture what a viewer reads, how solid it is, and where it begins. */
+/**
+ * Notes for every picture what a viewer reads, how solid it is, and where it begins. Moves wait for the next picture: a
+ * busy machine would leave out all that are between.
+ */
 const WATCH = `if (top === window) {
   window.pictures = [];
+  const goOn = (move) => {
+    const { endTime } = move.effect.getComputedTiming();
+    if (endTime === Infinity || move.playState === 'finished') return;
+    move.pause();
+    move.currentTime += 40;
+    if (move.currentTime >= endTime) move.finish();
+  };
   const look = () => {
     const frames = document.querySelectorAll('#graphics iframe');
     pictures.push([...frames].filter((frame) => frame.checkVisibility({ visibilityProperty: true })).flatMap((frame) => {
       const all = [...frame.contentDocument.querySelectorAll('body *')];
-      const lines = [...all, ...all.flatMap(({ shadowRoot }) => [...(shadowRoot?.querySelectorAll('*') ?? [])])]
-        .filter((line) => !line.children.length && line.localName !== 'style' && line.textContent.trim())
+      all.push(...all.flatMap(({ shadowRoot }) => [...(shadowRoot?.querySelectorAll('*') ?? [])]));
+      const lines = all.filter((line) => !line.children.length && line.localName !== 'style' && line.textContent.trim())
         .filter((line) => line.checkVisibility({ visibilityProperty: true, opacityProperty: true }));
       const box = lines[0]?.parentElement;
-      return box ? { words: lines.map((line) => line.textContent).join(' | '),
+      const picture = box ? { words: lines.map((line) => line.textContent).join(' | '),
         opacity: Number(frame.contentWindow.getComputedStyle(box).opacity), left: box.getBoundingClientRect().left } : [];
+      all.flatMap((element) => element.getAnimations()).forEach(goOn);
+      return picture;
     }));
     requestAnimationFrame(look);
   };
