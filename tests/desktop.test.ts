@@ -17,8 +17,17 @@ after(() => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
-const browsers = () =>
-  processesOf(home).filter(({ command }) => command.includes('--user-data-dir') && !/--type=|^sh /.test(command));
+const isBrowser = ({ command }: { command: string }) =>
+  command.includes('--user-data-dir') && !/--type=|^sh /.test(command);
+
+/** Waits until there is one for the windows and one for the outputs. What a browser starts looks like it for a moment. */
+async function bothBrowsers(before: number[] = []) {
+  for (;;) {
+    const found = processesOf(home).filter((each) => isBrowser(each) && !before.includes(each.pid));
+    if (found.length === 2) return found;
+    await pause(100);
+  }
+}
 
 const linux = { skip: process.platform !== 'linux' };
 
@@ -34,16 +43,13 @@ test('a fresh machine gets to a controller, and a shell that was killed leaves n
   await desktop.says(/Native output streams started/);
 
   const second = startDesktop(home, { PORT });
-  assert.deepEqual(await once(second.process, 'exit'), [0, null]);
+  assert.deepEqual(await once(second.process, 'close'), [0, null]);
   assert.match(second.output(), /is running already/);
   await desktop.says(/\] show/);
 
-  const killed = browsers();
-  assert.equal(killed.length, 2);
-  for (const { pid } of killed) process.kill(pid, 'SIGKILL');
-  while (browsers().filter(({ pid }) => !killed.some((before) => before.pid === pid)).length < 2) await pause(100);
-
-  const folders = browsers().map(({ temporary }) => temporary!);
+  const killed = (await bothBrowsers()).map(({ pid }) => pid);
+  for (const pid of killed) process.kill(pid, 'SIGKILL');
+  const folders = (await bothBrowsers(killed)).map(({ temporary }) => temporary!);
   assert.ok(folders.every(existsSync));
   desktop.process.kill('SIGKILL');
   await nothingIsLeft(home);

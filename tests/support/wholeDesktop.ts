@@ -32,6 +32,11 @@ export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop
   process.once('exit', () => child.kill('SIGKILL'));
   let text = '';
   for (const stream of [child.stdout, child.stderr]) stream.on('data', (bytes) => (text += bytes));
+  /** Only then its last words are here, too. */
+  let isClosed = false;
+  child.once('close', () => {
+    isClosed = true;
+  });
   return {
     process: child,
     output: () => text,
@@ -39,24 +44,24 @@ export function startDesktop(home: string, env: NodeJS.ProcessEnv): WholeDesktop
       for (;;) {
         const found = sought.exec(text);
         if (found) return found;
-        assert.equal(child.exitCode ?? child.signalCode, null, `It ended without saying ${sought}:\n${text}`);
+        assert.ok(!isClosed, `It ended without saying ${sought}:\n${text}`);
         await setTimeout(50);
       }
     },
     stop: async () => {
-      if (child.exitCode === null && child.signalCode === null) {
+      if (!isClosed) {
         child.kill('SIGINT');
-        await once(child, 'exit');
+        await once(child, 'close');
       }
       return child.exitCode ?? child.signalCode;
     },
   };
 }
 
-/** For whoever takes no 0, or comes back at his port: the system gives these to nobody else. */
+/** For whoever takes no 0, or comes back at his port: the system gives these to nobody else, and browsers refuse none. */
 export async function freePort(): Promise<string> {
   for (;;) {
-    const port = 10_000 + Math.floor(Math.random() * 20_000);
+    const port = 11_000 + Math.floor(Math.random() * 20_000);
     const probe = createServer().listen(port);
     const isFree = await once(probe, 'listening').then(
       () => true,
