@@ -306,6 +306,25 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await page.close();
 });
 
+test('of two graphics that are added at once the last one is typed into and played', async () => {
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const lines = page.locator('.run .row');
+  await lines.first().click();
+  const before = await lines.count();
+  await page.getByRole('button', { name: 'Lower third', exact: true }).dblclick();
+  await lines.nth(before + 1).waitFor();
+  await page.locator('.run li:nth-child(3)[aria-current]').waitFor();
+  await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('Cora Example');
+  await page.keyboard.press('F1');
+  const tally = page.getByLabel('Output 1', { exact: true });
+  await tally.getByText('Cora Example').waitFor();
+  await page.keyboard.press('F2');
+  await tally.getByText('Clear').waitFor();
+  await page.close();
+});
+
 test('an operator who is invited to a team answers in the controller', async () => {
   const chief = await registerAccount(server.url, 'chief@example.com');
   const invite = async (name: string) => {

@@ -1,4 +1,5 @@
 import type { MediaClip } from '../../../shared/media.ts';
+import { inOrder } from '../../shared/inOrder.ts';
 import { ofLength, rowOf } from '../model/clip.ts';
 import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../model/scene.ts';
@@ -39,19 +40,21 @@ export async function dropClip(file: MediaClip, targetKey: string, side: 'before
   if (id) dropRow(String(id), targetKey, side);
 }
 
+const road = inOrder();
+
+/** Who adds two, one soon after the other, finds them in this order. */
 async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
-  const after = selectedRows().at(-1);
-  const insertAt = after && { targetId: after.id, position: 'after' };
   const selectRow = selectOnceDone();
-  const answer = await change('The graphic was not added', 'add', {
-    renderTarget: after?.renderTarget ?? 1,
-    ...row,
-    insertAt,
+  let id: number | undefined;
+  await road(async () => {
+    const after = selectedRows().at(-1);
+    const insertAt = after && { targetId: after.id, position: 'after' };
+    const renderTarget = after?.renderTarget ?? 1;
+    const answer = await change('The graphic was not added', 'add', { renderTarget, ...row, insertAt });
+    if (!answer) return;
+    id = (answer.item as Row).id;
+    selectRow(String(id), isToFill ? { fresh: id } : {});
   });
-  if (!answer) return undefined;
-  const { id } = answer.item as Row;
-  if (isToFill) desk.set({ fresh: id });
-  selectRow(String(id));
   return id;
 }
 

@@ -1,6 +1,6 @@
 import { groupKey, keyOf, type Row } from '../model/rundown.ts';
 import { linesIn, rowIn, rowsInOrder } from '../model/scene.ts';
-import { desk } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
 
 export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
@@ -9,14 +9,23 @@ export function select(key: string | null): void {
 /** What was selected last because the server had done something. */
 let outcome: string | null = null;
 
-/** Selects what the server is about to make, unless somebody has chosen other rows by then: his next key is for them. */
-export function selectOnceDone(): (key: string | null) => void {
+/** The field of the form that somebody types into. */
+const fieldInHand = () => document.querySelector<HTMLElement>('.form :is(input, textarea, select):focus');
+
+/**
+ * Selects what the server is about to make, unless somebody has chosen other rows or a field by then: his next key is
+ * for them.
+ */
+export function selectOnceDone(): (key: string | null, also?: Partial<Desk>) => void {
   const before = desk.get();
-  return (key) => {
+  return (key, also) => {
     const { selected, marked } = desk.get();
-    const isSame = selected === before.selected || selected === outcome;
+    const isSame = selected === before.selected ? !fieldInHand() : selected === outcome;
     if (!isSame || (marked.length && marked !== before.marked)) return;
     outcome = key;
+    // What was made just before has a field ready, too, and the form would stay with it.
+    fieldInHand()?.blur();
+    desk.set(also ?? {});
     select(key);
   };
 }
