@@ -77,6 +77,27 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await browser.close();
 });
 
+test('while somebody speaks on an output, nobody signs out, and the controller asks before it closes', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const { browser, controller } = await start();
+  await openMixer(controller);
+  const microphone = JSON.stringify({ outputId: 'render1', inputId: 'desk', name: 'Desk', muted: false });
+  await controller.evaluate(`torvaDesktop.configureNdiMicrophone(${microphone})`);
+  await controller.getByRole('button', { name: 'This desktop' }).click();
+  await controller.getByText('Take everything off air first').waitFor();
+  assert.ok(await controller.getByRole('button', { name: 'Sign out' }).isDisabled());
+
+  controller.on('dialog', () => {}); // the desktop answers it
+  await controller.close({ runBeforeUnload: true });
+  const question = controller.getByText('Something is on air. Closing this window ends the outputs.');
+  await question.waitFor();
+  await controller.evaluate(`torvaDesktop.stopNdiMicrophone(${microphone})`);
+  await question.waitFor({ state: 'detached' });
+  await controller.locator('button:enabled', { hasText: 'Sign out' }).waitFor();
+  await browser.close();
+});
+
 test('a test tone is offered only where its picture covers nothing', {
   skip: process.platform === 'win32',
 }, async (t) => {

@@ -1,15 +1,14 @@
 import { defaults, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
-import { attempt, desk, note } from '../controller/state/desk.ts';
+import { holdWithNote } from '../controller/state/closingNote.ts';
+import { attempt, desk } from '../controller/state/desk.ts';
 import { loadLook } from '../controller/state/look.ts';
 import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
-import { desktop } from '../shared/desktop.ts';
 import { followExportedRow } from '../shared/exportWindow.ts';
-import { holdWindow } from '../shared/holdWindow.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
-import { resumeExport, waiting } from './exports.ts';
+import { films, resumeExport, waiting } from './exports.ts';
 
 /** The colours of the news graphics in this rundown. */
 export const news = createStore<{ palette: NewsSuitePalette }>({ palette: defaults() });
@@ -25,9 +24,7 @@ export function goLive(): void {
   socket.on('news-suite-package:change', loadPalette);
   followExportedRow((selected) => desk.set({ selected }));
   resumeExport();
-  holdWindow(lossOf, (loss, close) => {
-    if (desktop) note(loss, { label: 'Close all the same', run: close });
-  });
+  holdWithNote(lossOf, [films]);
 }
 
 async function loadPalette(): Promise<void> {

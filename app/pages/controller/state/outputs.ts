@@ -23,6 +23,17 @@ export function openMicrophones(state: { status: NdiStatus | null }, output: Out
   return health.microphone.inputs.flatMap(({ name, muted }) => (muted ? [] : name)).join(', ');
 }
 
+/** Whether viewers see or hear anything: graphics, clips, music or somebody at a microphone. */
+export function isAnythingOnAir(): boolean {
+  const { air, music } = desk.get();
+  return air.size > 0 || OUTPUTS.some((output) => music[output] || openMicrophones(outputs.get(), output));
+}
+
+export function useAnythingOnAir(): boolean {
+  outputs.use(isAnythingOnAir);
+  return desk.use(isAnythingOnAir);
+}
+
 /** Without an opener it has a thread of its own: what keeps one of the two busy never stops the other. */
 export const openMixer = () => window.open('/audio-mixer.html', '_blank', 'noopener');
 

@@ -1,5 +1,4 @@
-import { note } from '../../controller/state/desk.ts';
-import { holdWindow } from '../../shared/holdWindow.ts';
+import { holdWithNote } from '../../controller/state/closingNote.ts';
 import { isSounding } from '../model/tracks.ts';
 import { player } from './player.ts';
 
@@ -16,5 +15,5 @@ export function askBeforeClosing(): void {
   window.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
     isReloading = key === 'F5' || (key.toLowerCase() === 'r' && (ctrlKey || metaKey));
   });
-  holdWindow(lossOf, (loss, close) => note(loss, { label: 'Close all the same', run: close }));
+  holdWithNote(lossOf, [player]);
 }

@@ -1,15 +1,15 @@
 import { useEffect, useState } from 'react';
 import type { DesktopUpdateState } from '../../../../shared/updates.ts';
 import { desktop } from '../../../shared/desktop.ts';
-import { desk } from '../../state/desk.ts';
 import { openDiagnostics } from '../../state/diagnostics.ts';
+import { useAnythingOnAir } from '../../state/outputs.ts';
 import { Account } from './Account.tsx';
 
 const shell = desktop!;
 
 /** The program itself: who it runs for, what it has to tell, and how new it is. */
 export function ThisDesktop() {
-  const onAir = desk.use((state) => state.air.size > 0);
+  const onAir = useAnythingOnAir();
   return (
     <>
       <Account onAir={onAir} />

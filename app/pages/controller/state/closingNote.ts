@@ -1,0 +1,20 @@
+import { desktop } from '../../shared/desktop.ts';
+import { holdWindow } from '../../shared/holdWindow.ts';
+import { desk, note } from './desk.ts';
+
+/** Holds back the window while something would be lost with it, and says so at the foot for as long as it is true. */
+export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(look: () => void): unknown }[]): void {
+  let said = '';
+  holdWindow(lossOf, (loss, close) => {
+    if (!desktop) return; // a plain browser has asked by itself
+    said = loss;
+    note(loss, { label: 'Close all the same', run: close });
+  });
+  const look = () => {
+    if (!said || said === lossOf()) return;
+    const isThere = desk.get().notice?.text === said;
+    said = '';
+    if (isThere) desk.set({ notice: null });
+  };
+  for (const store of stores) store.subscribe(look);
+}
