@@ -2,8 +2,9 @@ import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { engineCore } from '../../../tests/support/engineCore.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
-import { nextBlock, setOutputAudioControls } from './audioBus.ts';
+import { nextBlock, runAudioLoop, setOutputAudioControls } from './audioBus.ts';
 import { clockNow } from './clock.ts';
+import type { NdiMediaAudioSource } from './media.ts';
 import {
   configureMicrophone,
   microphoneStatus,
@@ -225,4 +226,31 @@ test('a microphone is as late after ten minutes as after one, whatever came betw
       assert.ok(Math.abs(change) < 50, `${change} ms later after ${due / 1000} s, beside ${packetMs} ms`);
     }
   }
+});
+
+test('a computer that was held up lets in what was decoded meanwhile, and leaves no hole', async (t) => {
+  const { core } = engineCore();
+  const output = core.outputs.render1;
+  Object.assign(output, { active: true, latestFrameVersion: 1 });
+  let decoded = 2;
+  const decode = () => {
+    decoded = Math.min(2, decoded + 1);
+    if (output.active) setImmediate(decode);
+  };
+  decode();
+  const left: number[] = [];
+  const take = () => {
+    decoded -= 1;
+    left.push(decoded);
+    return Buffer.alloc(BLOCK_BYTES);
+  };
+  const track = { id: 'track', bufferReady: true, playbackReady: true, hasBegun: true, startSample: 0n, take };
+  output.audioSources.set('track', track as unknown as NdiMediaAudioSource);
+  const later = performance.now() + 2000;
+  await runAudioLoop(core, output, () => {
+    t.mock.method(performance, 'now', () => later);
+    output.active = left.length < 11;
+    return true;
+  });
+  assert.ok(Math.min(...left) >= 0, `${left}`);
 });

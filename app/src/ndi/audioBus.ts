@@ -1,4 +1,4 @@
-import { setTimeout as pause } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate } from 'node:timers/promises';
 import { ServiceError } from '../utils/errors.ts';
 import {
   BLOCK_BYTES,
@@ -58,6 +58,8 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
       }
       due += BLOCK_MS;
       output.nextAudioBlockAt = due;
+      // Whoever catches up lets in what was decoded meanwhile, or the sources run dry.
+      if (blocks > 1) await setImmediate();
     }
     if (clockNow() - due > MAX_AUDIO_CATCH_UP_BLOCKS * BLOCK_MS) due = clockNow();
     output.nextAudioBlockAt = due;
