@@ -9,6 +9,7 @@ import { fieldsOf, initialValues, type Template } from '../app/pages/controller/
 import type { AirTrouble } from '../app/shared/protocol.ts';
 import { placeOf } from '../app/shared/templateNames.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { rawZip } from './support/rawZip.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -32,7 +33,7 @@ before(async () => {
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
   await page.addInitScript(WATCH);
-  const connected = page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+  const connected = hearsHub(page);
   await page.goto(`${server.url}/1/${account.render_token}`);
   await page.waitForFunction('window.__torvaReady');
   await connected;

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import type { AirReport } from '../app/shared/protocol.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -24,8 +26,7 @@ const send = (command: object) => postJson(`${server.url}/api/update`, command, 
 /** Opens a render page; one that takes part in the show is connected when this is done. */
 async function openOutput(path: string): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
-  const live = !path.includes('headless');
-  const connected = live && page.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+  const connected = !path.includes('headless') && hearsHub(page);
   await page.goto(server.url + path);
   await page.waitForFunction('window.__torvaReady');
   await connected;
@@ -36,6 +37,17 @@ async function openOutput(path: string): Promise<Page> {
 const shown = (page: Page) => page.frameLocator('#graphics iframe:not(.waiting)').locator('body');
 const count = (page: Page, graphics: number) =>
   page.waitForFunction(`document.querySelectorAll('#graphics iframe').length === ${graphics}`);
+/** What the account's only output says is on air, after all that was sent before. */
+async function toldOnAir(): Promise<AirReport['graphics']> {
+  const controller = await connectPage(server.url, { token: account.token });
+  const told = new Promise<AirReport['graphics']>((heard) =>
+    controller.on('template:size', ({ graphics }) => graphics && heard(graphics)),
+  );
+  controller.emit('template:size', { itemId: 'air', asks: true });
+  const graphics = await told;
+  controller.disconnect();
+  return graphics;
+}
 /** Calls a hook of the page as the engine and the exporter do. */
 const call = (page: Page, hook: string, argument: unknown) =>
   page.evaluate(`window.__torva${hook}(${JSON.stringify(argument)})`);
@@ -85,11 +97,9 @@ test('what was on air first lies behind, in whatever order a page that was loade
 });
 
 test('a picture in a field costs the output no connection when it tells what is on air', async () => {
-  const page = await browser.newPage();
-  const connections: unknown[] = [];
-  page.on('websocket', (socket) => connections.push(socket));
-  await page.goto(`${server.url}/1/${account.render_token}`);
-  await page.waitForFunction('window.__torvaReady');
+  const page = await openOutput(`/1/${account.render_token}`);
+  const again: unknown[] = [];
+  page.on('websocket', (socket) => again.push(socket));
   await send({
     itemId: '1',
     template: 'RU3/RU3.html',
@@ -98,14 +108,9 @@ test('a picture in a field costs the output no connection when it tells what is 
     animation: 'animate-in',
   });
   await shown(page).getByText('Ada').first().waitFor();
-  const controller = await connectPage(server.url, { token: account.token });
-  const told = new Promise<unknown>((heard) =>
-    controller.on('template:size', ({ graphics }) => graphics && heard(graphics[0].command.f0)),
-  );
-  controller.emit('template:size', { itemId: 'air', asks: true });
-  assert.equal(await told, 'Ada');
-  assert.equal(connections.length, 1);
-  controller.disconnect();
+  const [graphic] = await toldOnAir();
+  assert.equal(graphic!.command.f0, 'Ada');
+  assert.equal(again.length, 0);
   await page.close();
 });
 
@@ -128,6 +133,7 @@ test('thirty graphics in and out at random leave nothing behind', async () => {
     const rows = Array.from({ length: 30 }, (_, index) => ({ itemId: `r${index}`, template: templates[index % 5] }));
     for (const row of rows) await send({ ...row, animation: 'animate-in' });
     for (const row of rows.toSorted(() => Math.random() - 0.5)) await send({ ...row, animation: 'animate-out' });
+    assert.deepEqual(await toldOnAir(), []);
     await count(page, 0);
   };
   await turn();
@@ -164,7 +170,7 @@ function makeClip(seconds: number): Buffer {
 }
 
 test('a clip waits for its start, tells its frame rate and its end', async () => {
-  const clip = makeClip(2);
+  const clip = makeClip(5);
   const page = await openOutput(`/1/${account.render_token}?ndi=1`);
   await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
   const records: { kind: string; sourceFps?: number }[] = [];
@@ -174,11 +180,11 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
   });
   const ndiVideo = { action: 'play', connectionId: 3, path: 'a b.webm' };
   await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo });
-  await page.locator('#media video.waiting').waitFor({ state: 'attached' });
+  const video = (await page.waitForSelector('#media video.waiting', { state: 'attached' }))!;
   assert.equal(await call(page, 'StartNdiVideo', 'other'), false);
   assert.equal(await call(page, 'StartNdiVideo', 'clip'), true);
-  await page.locator('#media video:not(.waiting)').waitFor();
   await page.locator('#media video').waitFor({ state: 'detached' });
+  assert.equal(await video.getAttribute('class'), '', 'it was shown');
   assert.deepEqual(
     records.filter(({ kind }) => kind !== 'video-sync-sample').map(({ kind, sourceFps }) => sourceFps ?? kind),
     [25, 'playback-ended'],
@@ -191,9 +197,11 @@ test('a clip that was held up catches up with its sound, which goes by the clock
   const page = await openOutput(`/1/${account.render_token}?ndi=1`);
   await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
   await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo: { action: 'play', connectionId: 3, path: 'a.webm' } });
+  // by then it knows its steady run, with which it compares itself
+  const runs = page.waitForEvent('console', (line) => line.text().includes('source-frame-rate'));
   await call(page, 'StartNdiVideo', 'clip');
+  await runs;
   const late = `performance.now() / 1000 - document.querySelector('#media video').currentTime`;
-  await page.waitForFunction(`document.querySelector('#media video').currentTime > 1`);
   const heldUp = await page.evaluate(`new Promise((goesOn) => {
     const video = document.querySelector('#media video');
     video.pause();

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -85,7 +86,7 @@ test('a new team gets its people, and graphics at the addresses that are copied 
     assert.equal(said, 'Broadcast URL copied to clipboard!');
     const address = await page.evaluate<string>('navigator.clipboard.readText()');
     const shown = await browser.newPage();
-    const connected = shown.waitForEvent('websocket').then((socket) => socket.waitForEvent('framereceived'));
+    const connected = hearsHub(shown);
     await shown.goto(address);
     await connected;
     await shown.waitForFunction('window.__torvaReady');
