@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import { registerAccount } from './support/accounts.ts';
+import { gate } from './support/gate.ts';
 import { key, startAdminDesk, toast } from './support/startAdminDesk.ts';
 
 const MARKUP = `<img src=x onerror=alert(1)> "It's" & 東京`;
@@ -135,6 +136,7 @@ test('a reply that nobody got and an inbox that can’t be read are not told as 
   const signIn = { smtpHost: '127.0.0.1', smtpPassword: 'x', imapHost: '127.0.0.1', imapPort: 1, imapPassword: 'x' };
   await desk.ask('POST accounts', { email: 'closed@torva.test', ...signIn });
   await page.reload();
+  await page.getByRole('option', { name: 'Full Mailbox' }).waitFor(); // else the inbox is read once more, and says so last
   await key(page, 'Sync mail').click();
   await toast(page, 'closed@torva.test could not be synced');
   await status(page, 'Sync failed');
@@ -149,10 +151,7 @@ test('what was begun for one message is neither shown nor sent to another', asyn
   const reply = page.getByLabel('Message', { exact: true });
 
   // the first one's thread arrives last
-  let answerFirst = () => {};
-  const late = new Promise<void>((resolve) => {
-    answerFirst = resolve;
-  });
+  const { isOpen: late, open: answerFirst } = gate();
   await page.route(/inbox\/contact\/\d+$/, async (route) => {
     const answer = await route.fetch();
     if ((await answer.text()).includes('First Writer')) await late;

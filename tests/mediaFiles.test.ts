@@ -5,6 +5,7 @@ import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import { postJson } from './support/accounts.ts';
 import { startRecordLibrary } from './support/devices/recordLibrary.ts';
+import { gate } from './support/gate.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -13,15 +14,6 @@ import type { TestServer } from './support/startTestServer.ts';
 let server: TestServer;
 let browser: Browser;
 const folderOf = (name: string) => join(server.folder, name);
-
-/** Holds up what a page waits for. */
-function gate() {
-  let open = () => {};
-  const isOpen = new Promise<void>((resolve) => {
-    open = resolve;
-  });
-  return { isOpen, open };
-}
 
 before(async () => {
   ({ server } = await startDesk());

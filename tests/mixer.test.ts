@@ -36,7 +36,7 @@ async function openMixer(controller: Page): Promise<void> {
 
 test('a microphone is added, opened and mixed without a click, and is back by itself when the mixer dies', {
   skip: process.platform === 'win32',
-}, async () => {
+}, async (t) => {
   const { browser, controller } = await start();
   await openMixer(controller);
   const mixer = await pageAt(browser, '/audio-mixer.html');
@@ -48,7 +48,7 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await strips.nth(1).getByText('Muted').waitFor();
   await mixer.keyboard.press('Escape');
 
-  const output = listenToOutput(home, registry);
+  const output = await listenToOutput(t, home, registry);
   await output.hears(0);
   await mixer.keyboard.press('F1');
   await output.hears(LEVEL);
@@ -73,7 +73,6 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await output.hears(LEVEL);
   // the sound card begins in the middle of its sound
   assert.ok(output.steepest() < LEVEL / 10, `a jump of ${output.steepest()} when it is back`);
-  output.end();
   await browser.close();
 });
 

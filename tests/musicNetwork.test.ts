@@ -157,8 +157,10 @@ test('a page on another computer becomes a remote control after a yes, and hears
   const { request, decide } = await until(() => gallery.pairing);
   assert.deepEqual(request, { nodeId: phone.deviceId, name: 'Phone', address: '10.213.7.2' });
   gallery.player.emit('music:device-state', { title: 'Secret' });
-  await until(() => gallery.heard.length > 0);
-  assert.deepEqual([gallery.heard.map(([what]) => what), heard], [['state'], []]);
+  const isSecret = ([, told]: [string, unknown]) => (told as { title?: string }).title === 'Secret';
+  await until(() => gallery.heard.some(isSecret));
+  assert.ok(!gallery.heard.some(([what]) => what === 'command'));
+  assert.equal(heard.length, 0);
   decide({ accept: true });
   assert.deepEqual(await admitted, { ok: true });
 

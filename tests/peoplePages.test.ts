@@ -52,7 +52,7 @@ test('an administrator sees every account, and removes one only with a yes of hi
   });
   await bin('eve@example.com').click();
   await page.evaluate(() => fetch('/api/auth/me'));
-  assert.deepEqual(sent, ['GET']);
+  assert.ok(!sent.includes('DELETE'), 'without a yes nothing is deleted');
 
   const remove = (email: string) => toldAfter(page, () => bin(email).click());
   assert.equal(await remove(ADMIN.email), 'Cannot delete your own account');

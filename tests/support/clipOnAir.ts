@@ -1,8 +1,7 @@
-import { execFileSync, fork } from 'node:child_process';
+import { execFileSync } from 'node:child_process';
 import { on } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import type { SeenFrame } from './ndiReceiver.ts';
+import { watchOutput } from './watchOutput.ts';
 
 /** Two silent seconds, white and soon red, then two blue ones with a tone: picture and sound change at the same moment. */
 export function makeClip(path: string): void {
@@ -21,16 +20,14 @@ export function makeClip(path: string): void {
  * by how many milliseconds the sound came after its picture.
  */
 export async function watchClip(home: string, registry: string, play: () => Promise<unknown>): Promise<number> {
-  const receiver = fork(join(import.meta.dirname, 'ndiReceiver.ts'), {
-    env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
-  });
+  const receiver = await watchOutput(home, registry);
   try {
-    const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-    receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
+    const frames = on(receiver, 'message') as AsyncIterableIterator<[SeenFrame]>;
+    await frames.next(); // it is watching
     await play();
     let seen: bigint | undefined;
     let heard: bigint | undefined;
-    for await (const [frame] of on(receiver, 'message') as AsyncIterable<[SeenFrame]>) {
+    for await (const [frame] of frames) {
       const { type, timecode, onset = -1, pixel } = frame;
       if (type === 'audio' && onset >= 0) heard ??= BigInt(timecode) + BigInt(Math.round((onset * 10_000) / 48));
       const [blue = 0, , red = 0] = pixel ?? [];

@@ -1,16 +1,12 @@
-import { fork } from 'node:child_process';
 import { on } from 'node:events';
-import { readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import type { TestContext } from 'node:test';
 import type { SeenFrame } from './ndiReceiver.ts';
+import { watchOutput } from './watchOutput.ts';
 
-/** What a receiver hears of a desktop's first output, from the moment it is asked for. */
-export function listenToOutput(home: string, registry: string) {
-  const receiver = fork(join(import.meta.dirname, 'ndiReceiver.ts'), {
-    env: { ...process.env, TORVA_NDI_LOOPBACK_DIR: registry },
-  });
-  const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-  receiver.send([/"render1":"([^"]+)"/.exec(log)![1]]);
+/** What a receiver hears of a desktop's first output, from the moment it is asked for to the end of the test. */
+export async function listenToOutput(t: TestContext, home: string, registry: string) {
+  const receiver = await watchOutput(home, registry);
+  t.after(() => receiver.kill());
   let steepest = 0;
   let lowest = Number.POSITIVE_INFINITY;
   receiver.on('message', ({ type, low = 0, step = 0 }: SeenFrame) => {
@@ -30,6 +26,5 @@ export function listenToOutput(home: string, registry: string) {
     },
     steepest: () => steepest,
     lowest: () => lowest,
-    end: () => receiver.kill(),
   };
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
+import { PATIENCE_MS } from './launchBrowser.ts';
 
 /** So loud are its microphones, without a pause: a steady level, in which every jump is a click. */
 export const LEVEL = 0.5;
@@ -49,7 +50,11 @@ function steadySound(seconds: number): Buffer {
   return Buffer.concat([header, Buffer.from(samples.buffer)]);
 }
 
-export const windowsOf = (port: string): Promise<Browser> => chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+export async function windowsOf(port: string): Promise<Browser> {
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS });
+  browser.contexts()[0]!.setDefaultTimeout(PATIENCE_MS);
+  return browser;
+}
 
 /** Waits for a page of the desktop by the end of its address. */
 export async function pageAt(browser: Browser, path: string) {

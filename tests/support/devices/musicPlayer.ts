@@ -6,7 +6,7 @@ import type { MusicAction, MusicEvents, MusicRequests } from '../../../app/share
 import { connectPage, registerAccount } from '../accounts.ts';
 
 /** As long as somebody needs to get up and say yes. */
-const ANSWER_MS = 2000;
+const getUp = () => pause(2000);
 
 export interface MusicPlayer {
   /** What to enter for it in another player. */
@@ -18,11 +18,11 @@ export interface MusicPlayer {
 const track = (name: string, seconds: number): ListedTrack => ({ name, from: 'Harbour', seconds, mediaId: '' });
 
 /** A music player on another desktop's server. It makes no sound, but its list goes on, and it does what it is told. */
-export async function startMusicPlayer(url: string): Promise<MusicPlayer> {
+export async function startMusicPlayer(url: string, mayAnswer: () => Promise<unknown> = getUp): Promise<MusicPlayer> {
   const events: MusicPlayer['events'] = new EventEmitter();
   const { token } = await registerAccount(url, 'music@example.com');
   const page = (await connectPage(url, { token })) as Socket<MusicEvents, MusicRequests>;
-  const tracks = [track('Low tide', 45), track('Regatta', 60), track('Harbour lights', 75)];
+  const tracks = [track('Low tide', 215), track('Regatta', 180), track('Harbour lights', 245)];
   const playing = { index: 0, gain: 1, isPaused: false, position: 0, since: performance.now() };
   let ending: NodeJS.Timeout | undefined;
 
@@ -68,7 +68,7 @@ export async function startMusicPlayer(url: string): Promise<MusicPlayer> {
   });
   const register = () => page.emitWithAck('music:device-register', { deviceId: 'music', name: 'Music' });
   page.on('music:pair-request', async ({ name, address }, answer) => {
-    await pause(ANSWER_MS);
+    await mayAnswer();
     answer({ accept: true });
     await register(); // the server has the yes by then
     events.emit('told', `${name} (${address}) may control it`);
