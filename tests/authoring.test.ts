@@ -4,8 +4,8 @@ import { after, before, test } from 'node:test';
 import { gzipSync } from 'node:zlib';
 import type { Browser } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { keepOnAir, pressKey } from './support/atController.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
@@ -74,6 +74,7 @@ test('somebody new fills in the short form, finds the graphic among the template
   await controller.getByLabel('Find a template').fill('гость');
   await controller.getByRole('button', { name: 'Гость 1' }).click();
   const fields = controller.getByLabel('Fields');
+  await keepOnAir(controller);
   for (const [i, output] of outputs.entries()) {
     await fields.getByRole('button', { name: `${i + 1}`, exact: true }).click();
     await pressKey(controller, 'F1');

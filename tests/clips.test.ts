@@ -6,10 +6,10 @@ import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import type { GraphicCommand } from '../app/shared/protocol.ts';
-import { connectPage } from './support/accounts.ts';
+import { connectPage, postJson } from './support/accounts.ts';
+import { keepOnAir, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -126,7 +126,7 @@ test('a transparent clip that an output could not show in time comes once its li
   const trouble = { row: await row.getAttribute('data-key'), trouble: 'was not ready in time', isLate: true };
   output.emit('template:size', { itemId: 'air', ...trouble });
   assert.equal((await played).ndiVideo?.preserveAlpha, true);
-  await pressKey(page, 'F2');
+  await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });
 
@@ -162,6 +162,7 @@ test('a team gets graphics and no clips, and a missing file is seen in its row',
   await page.getByRole('button', { name: 'Lower third', exact: true }).click();
   await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Ada');
+  await keepOnAir(page);
   await pressKey(page, 'F1');
   await page.waitForFunction('hosted.length > 0');
   await page.locator('.run .row.air', { hasText: 'Ada' }).waitFor();

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { after, before, test } from 'node:test';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { keepOnAir, lengthOn, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 import { freePort } from './support/wholeDesktop.ts';
@@ -35,8 +35,6 @@ after(async () => {
 /** The next command that reaches output 1. */
 const nextCommand = () => new Promise<Record<string, unknown>>((heard) => output.once('update:render1', heard));
 
-const lengthOn = (page: Page) => page.getByLabel('Fields').getByLabel('Length');
-
 test('a new user adds a lower third, types a name, plays it, corrects it on air and takes it out', async () => {
   const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
   await page.goto(`${server.url}/controller`);
@@ -46,6 +44,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   // Another controller's change arrives in the middle of a word.
   await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });
   await page.keyboard.type('maple');
+  await keepOnAir(page);
 
   const played = nextCommand();
   await pressKey(page, 'F1');
@@ -90,8 +89,6 @@ test('a controller that comes later knows what is on air, and a restarted output
     return page;
   };
   const [first, shown] = [await open('/controller'), await open(`/1/${renderToken}`)];
-  await lengthOn(first).fill('');
-  await first.keyboard.press('Enter');
   await pressKey(first, 'F1');
   await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
   await first.close();
@@ -234,8 +231,7 @@ test('controller and outputs come back by themselves after the server was away',
 
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
   await page.getByText('The server is away').waitFor({ state: 'detached' });
-  await lengthOn(page).fill('');
-  await page.keyboard.press('Enter');
+  await keepOnAir(page);
   await pressKey(page, 'F1');
   const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe:not(.waiting)');
   await picture.getByText('Ada Example').waitFor();

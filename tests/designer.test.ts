@@ -4,8 +4,8 @@ import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { DesignerDocument } from '../app/shared/designer/document.ts';
 import { postJson, type TestAccount } from './support/accounts.ts';
+import { keepOnAir, pressKey } from './support/atController.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
-import { pressKey } from './support/pressKey.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -75,6 +75,7 @@ test('somebody new draws a lower third with two fields and plays it on both outp
   const fields = controller.getByLabel('Fields');
   await fields.getByLabel('Name', { exact: true }).fill('Dr Philippa Thistlewick');
   await fields.getByLabel('Role', { exact: true }).fill('Keeper of the lighthouse');
+  await keepOnAir(controller);
   for (const [i, output] of outputs.entries()) {
     await fields.getByRole('button', { name: `${i + 1}`, exact: true }).click();
     await pressKey(controller, 'F1');
