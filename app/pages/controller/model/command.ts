@@ -1,14 +1,16 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
+import { recordOf } from '../../../shared/looseValues.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { type OnAir, type Output, outputsOf, targetOf } from './air.ts';
 import { clipIn } from './clip.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
-import { textOf, valueFor } from './values.ts';
+import { joined, textOf, valueFor, valueIn } from './values.ts';
 
 /** Settings of the account that every graphic is played with. */
 export interface Look {
@@ -52,8 +54,12 @@ export function placementOf(row: Row, template: Template | undefined, { lift }: 
 }
 
 function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
-  const fields = fieldsOf(template, row);
-  return Object.fromEntries(fields.map((field) => [field.name, valueFor(field, row[field.name] ?? field.initial)]));
+  const parts = fieldsOf(template, row).map((field): [string[], unknown] => [
+    field.path,
+    valueFor(field, row[field.name] ?? field.initial),
+  ]);
+  const values = joined(parts, recordOf(getSchemaDefaults(template?.templateDescriptor?.schema)));
+  return Object.fromEntries(values.map(([name, value]) => [keyOfField(name), value]));
 }
 
 /** One thing that differs between the row and what is on the screen. */
@@ -69,8 +75,8 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
   const { command, outputs } = onAir;
   const values = valuesOf(row, template);
   const changes: Change[] = fieldsOf(template, row)
-    .map((field) => ({ ...field, was: textOf(field, command[field.name]) }))
-    .filter((field) => textOf(field, values[field.name]) !== field.was)
+    .map((field) => ({ ...field, was: textOf(field, valueIn(command, field)) }))
+    .filter((field) => textOf(field, valueIn(values, field)) !== field.was)
     .map(({ name, label, was }) => ({ name, label, was }));
   if (outputsFor(row, onAir).join() !== outputs.join())
     changes.push({ name: 'renderTarget', label: 'Output', was: outputs.join(' and ') });

@@ -2,14 +2,14 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { dataOf } from '../../../shared/commandData.ts';
 import type { AirReport, GraphicCommand } from '../../../shared/protocol.ts';
-import { type Air, afterCommand, endOf } from './air.ts';
+import { type Air, afterCommand, endOf, type OnAir } from './air.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { judge, type Knowledge, type Verdict } from './report.ts';
 import { groupOf, linesOf, NOTE, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { initialValues, type Template } from './templates.ts';
+import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
 import { clock, readClock } from './time.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
 
@@ -87,6 +87,15 @@ describe('a graphic of somebody else', () => {
     players: { type: 'array', items: player },
     lines: { type: 'array', items: { type: 'string' } },
     goals: { type: 'integer' },
+    home: {
+      type: 'object',
+      title: 'Home',
+      properties: {
+        name: { type: 'string', title: 'Name', default: 'Reds' },
+        kit: { type: 'object', properties: { number: { type: 'integer', title: 'Shirt' } } },
+        code: { type: 'string', hidden: true, default: 'r' },
+      },
+    },
   };
   const lineUp = {
     ...lowerThird,
@@ -108,6 +117,8 @@ describe('a graphic of somebody else', () => {
       font: '',
       players: [{ number: 1, name: 'Ada' }],
       lines: [],
+      colors: { plate: 'navy' },
+      home: { name: 'Reds', kit: {}, code: 'r' },
     };
     assert.deepEqual(given(), start);
     const typed = {
@@ -119,6 +130,26 @@ describe('a graphic of somebody else', () => {
     };
     const players = [{ number: 7, name: 'Bea' }, { name: 'Cleo' }];
     assert.deepEqual(given(typed), { ...start, duration: 45, players, lines: ['One', 'Two'], goals: 2 });
+  });
+
+  it('has a field for each part of its objects, which go on air whole', () => {
+    const parts = fieldsOf(lineUp).filter(({ path }) => path.length > 1);
+    assert.deepEqual(
+      parts.map(({ label, initial }) => [label, initial]),
+      [
+        ['colors: plate', 'navy'],
+        ['Home: Name', 'Reds'],
+        ['Home: kit: Shirt', ''],
+      ],
+    );
+    const before = row(1, initialValues(lineUp));
+    const after = { ...before, 'home.kit.number': '7' };
+    assert.deepEqual(given(after).home, { name: 'Reds', kit: { number: 7 }, code: 'r' });
+    const onAir = { command: commandFor(before, lineUp, LOOK), outputs: [1], since: 0 } as unknown as OnAir;
+    assert.deepEqual(changesOf(after, lineUp, onAir, LOOK), [
+      { name: 'home.kit.number', label: 'Home: kit: Shirt', was: '' },
+    ]);
+    assert.deepEqual(wordsOn(before, lineUp, onAir.command), wordsOn(before, lineUp));
   });
 });
 

@@ -1,10 +1,12 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
+import { recordOf } from '../../../shared/looseValues.ts';
+import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { plainName } from '../../../shared/templateNames.ts';
 import { clipIn, clipKind, fileKey } from './clip.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { textOf } from './values.ts';
+import { textOf, valueIn } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
 export interface Template {
@@ -25,7 +27,7 @@ interface Descriptor {
   name?: string;
   manifestUrl?: string | null;
   thumbnails?: { file?: string }[];
-  schema?: { properties?: Record<string, FieldSchema>; required?: string[] };
+  schema?: FieldSchema;
   position?: { mode: string; property: string | null };
   /** Only graphics that were drawn here have them. */
   designerDurations?: object | null;
@@ -33,9 +35,11 @@ interface Descriptor {
 
 export interface FieldSchema {
   type?: string;
-  /** Of a list, what its items are; of an item, its parts. */
+  /** Of a list, what its items are; of an object, its parts. */
   items?: FieldSchema;
   properties?: Record<string, FieldSchema>;
+  required?: string[];
+  hidden?: boolean;
   title?: string;
   label?: string;
   description?: string;
@@ -50,8 +54,10 @@ export interface FieldSchema {
 }
 
 export interface Field {
-  /** The key that carries it in rows and commands. */
+  /** The key that carries it in rows, and in commands unless it is a part of an object. */
   name: string;
+  /** Its name in the graphic's data; of a part, after those of the objects around it. */
+  path: string[];
   label: string;
   hint?: string;
   /** What an empty text asks for, such as "Name here". It never goes on air. */
@@ -68,10 +74,38 @@ export interface Field {
 /** The fields of a template in its own order, each with what is needed to edit it. */
 export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
-  const { properties = {}, required = [] } = template?.templateDescriptor?.schema ?? {};
-  return names.map((name) => {
-    const initial = template?.defaultValues[name] ?? '';
-    const field = { ...describe(name, properties[name] ?? {}), name: keyOfField(name), initial };
+  const { schema = {}, position } = template?.templateDescriptor ?? {};
+  const { properties = {} } = schema;
+  const placement = position?.property ?? 'placement';
+  const objects = shownIn(schema).filter((name) => isObject(properties[name]!) && name !== placement);
+  const defaults = objects.map((name) => [name, getSchemaDefaults(properties[name])]);
+  const all = [...new Set([...names, ...objects])];
+  const order = Object.keys(properties);
+  if (objects.length) all.sort((one, other) => order.indexOf(one) - order.indexOf(other));
+  return partsOf(schema, all, { ...template?.defaultValues, ...Object.fromEntries(defaults) });
+}
+
+const isObject = ({ type = 'object', properties }: FieldSchema) => type === 'object' && Boolean(properties);
+
+const shownIn = ({ properties = {} }: FieldSchema) =>
+  Object.keys(properties).filter((name) => !properties[name]!.hidden);
+
+/** The fields of an object; those of the objects in it are named after both. */
+function partsOf(
+  { properties = {}, required = [] }: FieldSchema,
+  names: string[],
+  defaults: Record<string, unknown>,
+  around: Pick<Field, 'path' | 'label'> = { path: [], label: '' },
+): Field[] {
+  return names.flatMap((name) => {
+    const schema = properties[name] ?? {};
+    const described = describe(name, schema);
+    const [path, label] = [[...around.path, name], around.label + described.label];
+    if (isObject(schema)) {
+      return partsOf(schema, shownIn(schema), recordOf(defaults[name]), { path, label: `${label}: ` });
+    }
+    const initial = defaults[name] ?? '';
+    const field = { ...described, label, path, name: keyOfField(path.join('.')), initial };
     // Graphics of others write a default that only asks to be replaced.
     if (typeof initial === 'string' && / here$/i.test(initial))
       return { ...field, prompt: initial, initial: '', needed: true };
@@ -92,7 +126,7 @@ export function missingIn(row: Row, template: Template | undefined): Field | nul
 
 const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };
 
-function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'initial'> {
+function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path' | 'initial'> {
   const label = schema.title ?? schema.label ?? PLAIN_LABELS[name] ?? name;
   const prompt = schema.examples?.[0];
   const field = {
@@ -121,7 +155,7 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
   if (row.template === CLIP) return [clipIn(row).name];
   const texts = fieldsOf(template, row)
     .filter(({ kind }) => ['text', 'lines', 'list'].includes(kind))
-    .flatMap((field) => textOf(field, values[field.name]).split('\n'))
+    .flatMap((field) => textOf(field, valueIn(values, field)).split('\n'))
     .map((text) => text.trim())
     .filter(Boolean);
   return [texts[0] ?? '', texts.slice(1).join(' · ')];

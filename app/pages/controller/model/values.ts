@@ -1,4 +1,24 @@
+import { keyOfField } from '../../../shared/commandData.ts';
+import { recordOf } from '../../../shared/looseValues.ts';
 import type { Field, FieldSchema } from './templates.ts';
+
+/** The value of a field in a row, or in a command, where objects are whole. */
+export function valueIn(values: Record<string, unknown>, { name, path: [object, ...parts] }: Field): unknown {
+  if (!parts.length || name in values) return values[name];
+  return parts.reduce((value, part) => recordOf(value)[part], values[keyOfField(object!)]);
+}
+
+/** Parts of an object make one again, beside what no form shows of it. */
+export function joined(parts: [path: string[], value: unknown][], defaults: Record<string, unknown>) {
+  const names = [...new Set(parts.map(([[name]]) => name!))];
+  return names.map((name): [string, unknown] => {
+    const own = parts.filter(([path]) => path[0] === name);
+    if (own[0]![0].length === 1) return [name, own[0]![1]];
+    const inner = own.map(([path, value]): [string[], unknown] => [path.slice(1), value]);
+    const hidden = recordOf(defaults[name]);
+    return [name, { ...hidden, ...Object.fromEntries(joined(inner, hidden)) }];
+  });
+}
 
 /** What the graphic gets: the kind of value that its manifest asks for, however it was typed or filled in. */
 export function valueFor({ kind, items, choices }: Field, value: unknown): unknown {
