@@ -88,12 +88,16 @@ test('a clip, a moving image and a drawing in a graphic go by the time of the fi
       this.innerHTML = \`<style>:is(video, img, svg) { display: block; width: 1920px; height: 200px; object-fit: fill }</style>
         <video muted src="/UserTemplates/team_1/moving/bar.webm"></video><img src="/UserTemplates/team_1/moving/bar.gif">
         <svg viewBox="0 0 ${WIDTH} 16" preserveAspectRatio="none">
-          <rect height="16"><animate attributeName="width" to="160" dur="4s"/></rect></svg>\`;
+          <rect height="16"><animate attributeName="width" to="160" dur="4s"/></rect></svg>
+        <img src="/UserTemplates/team_1/moving/restless.svg">\`;
     }
     async playAction() { this.querySelector('video').play() }
     async stopAction() {} async updateAction() {} async dispose() {}
   }`;
   writeFileSync(join(graphic, 'graphic.mjs'), module);
+  const restless = '<animate attributeName="opacity" from="0" to="1" dur="1s" repeatCount="indefinite"/>';
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 1"><rect width="9" height="1">${restless}</rect></svg>`;
+  writeFileSync(join(graphic, 'restless.svg'), drawing);
   // a bar that grows by a twelfth of the picture in a second
   const bar = `color=red:s=${WIDTH}x16:r=10:d=4,format=yuva420p,geq=lum=80:cb=90:cr=240:a='255*lt(X,T*40)'`;
   const clip = ['-c:v', 'libvpx', '-auto-alt-ref', '0', '-b:v', '2M', '-deadline', 'realtime', '-g', '5'];
@@ -101,7 +105,8 @@ test('a clip, a moving image and a drawing in a graphic go by the time of the fi
   const draw = (codec: string[], file: string) =>
     run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', bar, ...codec, join(graphic, file)]);
   await Promise.all([draw(clip, 'bar.webm'), draw(image, 'bar.gif')]);
-  const pictures = await barsOf(await recorder.record({ ...small, template: SCRIPTED.replace('scripted', 'moving') }));
+  const order = { ...small, template: SCRIPTED.replace('scripted', 'moving'), captureScale: 4 };
+  const pictures = await barsOf(await recorder.record(order));
   for (const [i, lengths] of pictures.slice(5, 15).entries()) {
     const times = lengths.slice(0, 3).map((length) => length / 1.6);
     for (const time of times) assert.ok(Math.abs(time - i * 200) <= 110, `${times} in picture ${i}`);

@@ -25,10 +25,12 @@ function paint() {
   if (!taking) return;
   scaledCanvases.forEach(fit);
   const image = canvas.captureElementImage(stage);
+  const { resolve, reject } = taking;
+  taking = null; // what never rests is painted again before this picture is ready
   worker.onmessage = ({ data }) => {
-    if (!data.failure) return taking.resolve(data.picture);
+    if (!data.failure) return resolve(data.picture);
     isNew = true;
-    taking.reject(new Error(data.failure));
+    reject(new Error(data.failure));
   };
   worker.postMessage({ image }, [image]);
   isNew = false;
@@ -52,12 +54,10 @@ globalThis.painter = {
       await drawn(); // the first one came before the browser painted
     }
     if (!isNew) return null;
-    const picture = await new Promise((resolve, reject) => {
+    return new Promise((resolve, reject) => {
       taking = { resolve, reject };
       canvas.requestPaint();
     });
-    taking = null;
-    return picture;
   },
 };
 ${scaledCanvasesInside}
