@@ -30,6 +30,14 @@ async function hangUp(path: string, wrongBy: number): Promise<Page> {
       constructor(...values) { super(...(values.length ? values : [trueDate.now() + ${wrongBy}])); }
       static now() { return trueDate.now() + ${wrongBy}; }
     };
+    self.delays = [];
+    const trueFetch = fetch;
+    fetch = async (...asked) => {
+      const askedAt = performance.now();
+      const answer = await trueFetch(...asked);
+      delays.push(performance.now() - askedAt);
+      return answer;
+    };
     self.shown = {};
     new MutationObserver(() => {
       const text = document.getElementById('time')?.textContent;
@@ -42,13 +50,16 @@ async function hangUp(path: string, wrongBy: number): Promise<Page> {
 }
 
 const shownOn = (page: Page) => page.evaluate<Record<string, number>>('shown');
+/** By so much a clock may be slow: what the server said last took as long to arrive. */
+const delayOn = (page: Page) => page.evaluate<number>('Math.max(...delays.slice(-5))');
 
 test("clocks show the server's time and tick together, whatever their computers think", async () => {
   const clocks = await Promise.all([hangUp('/studioclock', WRONG_BY), hangUp('/studioclock/', -WRONG_BY)]);
   for (;;) {
     const [one, other] = (await Promise.all(clocks.map(shownOn))) as [Record<string, number>, Record<string, number>];
+    const delay = Math.max(...(await Promise.all(clocks.map(delayOn))));
     const apart = Object.keys(one).map((second) => Math.abs(one[second]! - (other[second] ?? 0)));
-    if (apart.filter((ms) => ms < TOGETHER_MS).length > 2) break;
+    if (apart.filter((ms) => ms < TOGETHER_MS + delay).length > 2) break;
   }
   const isTrue = ([second, moment]: [string, number]) =>
     second === new Date(Math.round(moment / 1000) * 1000).toLocaleTimeString('en-GB');
