@@ -45,14 +45,15 @@ beforeEach(async () => {
 });
 
 /** In a browser window of its own, as on another computer. */
-async function open(path: string): Promise<Page> {
+async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await (await browser.newContext()).newPage();
+  await prepare?.(page);
   await page.goto(server.url + path);
   return page;
 }
 const openOutput = () => open(`/1/${renderToken}?ndi=1`);
-const openController = async () => {
-  const page = await open('/controller');
+const openController = async (prepare?: (page: Page) => Promise<unknown>) => {
+  const page = await open('/controller', prepare);
   await page.getByText(`${GUESTS} rows on one timeline`).waitFor();
   return page;
 };
@@ -83,6 +84,15 @@ async function kill(page: Page): Promise<void> {
   await page.context().close();
 }
 
+/** Lets the answers on the event channel come as late as those of a busy server. */
+const answerLate = (page: Page) =>
+  page.routeWebSocket(/socket.io/, (channel) => {
+    channel.connectToServer().onMessage((message) => {
+      if (String(message).startsWith('43')) setTimeout(() => channel.send(message), 1500);
+      else channel.send(message);
+    });
+  });
+
 async function startShow(controller: Page, output: Page): Promise<void> {
   await controller.getByText('rows on one timeline').waitFor();
   await controller.keyboard.press('1');
@@ -112,7 +122,7 @@ test('a show goes on after its controller and its outputs died at once', async (
   await startShow(controller, output);
   const guest = await guestOn(controller);
   await Promise.all([kill(controller), kill(output)]);
-  const [next, shownAgain] = [await openController(), await openOutput()];
+  const [next, shownAgain] = [await openController(answerLate), await openOutput()];
   await onAir(next).getByText('News').waitFor();
   await shows(shownAgain, 'News');
   await guestOn(next, guest);

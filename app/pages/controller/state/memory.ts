@@ -65,7 +65,6 @@ function take(show: Show, age: number): void {
 /** The server tells it before each change: what was kept until then is old. */
 socket.on('show:changes', (heard: () => void) => heard());
 
-const ANSWER_MS = 1000;
 /** In so short a time nobody else has changed the show, unless the server knows of it. */
 const BRIEF_MS = 30_000;
 let lostAt = 0;
@@ -73,9 +72,12 @@ socket.on('disconnect', () => {
   lostAt = Date.now();
 });
 
-/** Goes on where the show stands by now. Tells whether that is certain. */
+/**
+ * Goes on where the show stands by now, however late a busy server tells it: whoever gave up would put an empty show in
+ * its place. Tells whether that is certain.
+ */
 export function recallShow(then: (isCertain: boolean) => void): void {
-  socket.timeout(ANSWER_MS).emit('show:recall', (_problem: unknown, kept: { show: Show; age: number } | null) => {
+  socket.emit('show:recall', (kept: { show: Show; age: number } | null) => {
     const isKnown = Boolean(kept && kept.show.changedAt >= changedAt);
     if (isKnown) take(kept!.show, kept!.age);
     else keepForAll();
