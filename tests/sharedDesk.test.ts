@@ -89,6 +89,10 @@ async function deleteRow(page: Page): Promise<void> {
 
 const files = (page: Page) => title(page).click();
 
+/** Presses something, and waits until the server has answered that. */
+const answered = (page: Page, address: RegExp, press: () => Promise<unknown>) =>
+  Promise.all([page.waitForResponse(address), press()]);
+
 async function openOther(page: Page): Promise<void> {
   await files(page);
   const others = page.locator('.files li:not(.on) > button:first-child');
@@ -107,9 +111,7 @@ async function saveAs(page: Page): Promise<void> {
   await files(page);
   await page.getByRole('button', { name: 'Save as…' }).click();
   await page.getByLabel('Name of the rundown').fill(pick(TITLES));
-  const named = page.waitForResponse(/save-as$/);
-  await page.locator('.files form button').click();
-  await named;
+  await answered(page, /save-as$/, () => page.locator('.files form button').click());
 }
 
 /** Types into one field of any row, so that it is known who wrote there last, and does everything else besides. */
@@ -157,17 +159,15 @@ const scheduling = (page: Page) => {
   const exchanging = async () => {
     await booking();
     const rundowns = form.locator('select').first();
-    const read = page.waitForResponse(/playlist.load/);
-    await rundowns.selectOption({ index: 1 + chance((await rundowns.locator('option').count()) - 1) });
-    await read;
+    const index = 1 + chance((await rundowns.locator('option').count()) - 1);
+    await answered(page, /playlist.load/, () => rundowns.selectOption({ index }));
     await store();
   };
   const opening = async () => {
     await booking();
     const keys = form.getByRole('button', { name: /^Open/ });
-    const opened = page.waitForResponse(/playlist.open$/);
-    await keys.nth(chance(await keys.count())).click();
-    await opened;
+    const key = keys.nth(chance(await keys.count()));
+    await answered(page, /playlist.open$/, () => key.click());
   };
   return [renaming, exchanging, opening, opening];
 };
