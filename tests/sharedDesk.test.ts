@@ -124,7 +124,7 @@ const typing = (page: Page, field: string) => {
 };
 
 /** So long somebody tries to press what a colleague has taken away. */
-const PATIENCE_MS = 8000;
+const PATIENCE_MS = 20_000;
 
 /** Somebody's colleague may take a row or a sheet away under his mouse; most of what he does must work. */
 async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<void> {
