@@ -45,6 +45,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });
   await page.keyboard.type('maple');
   await keepOnAir(page);
+  await page.keyboard.press('Enter'); // back into the name
 
   const played = nextCommand();
   await pressKey(page, 'F1');
@@ -196,6 +197,9 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.evaluate(`speak({ name: 'Desk microphone', muted: false })`);
   await output.getByText('ON AIR').waitFor();
   await output.getByRole('button', { name: 'Desk microphone' }).waitFor();
+  // Only a desk that hears of the air asks.
+  await page.getByText('Ada Example').first().waitFor();
+  await page.getByText('nothing is heard').waitFor({ state: 'detached' });
   const asked = page.waitForEvent('dialog');
   await page.mouse.click(1, 1); // the browser asks only who has used the page
   await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
@@ -313,10 +317,12 @@ test('of two graphics that are added at once the last one is typed into and play
   await page.locator('.run li:nth-child(3)[aria-current]').waitFor();
   await page.getByLabel('Name', { exact: true }).and(page.locator(':focus')).waitFor();
   await page.keyboard.type('Cora Example');
-  await page.keyboard.press('F1');
+  await keepOnAir(page);
+  await page.keyboard.press('Enter'); // back into the name
+  await pressKey(page, 'F1');
   const tally = page.getByLabel('Output 1', { exact: true });
   await tally.getByText('Cora Example').waitFor();
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await tally.getByText('Clear').waitFor();
   await page.close();
 });
