@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type {
   NativeAudioFrame,
   NativeVideoFrame,
+  NdiFinder,
   NdiReceiver,
   NdiSender,
   ReceiveOptions,
@@ -18,6 +19,8 @@ export const CRASHING_BLUE = 3;
 
 export const initialize = (): boolean => process.env.FAKE_NDI !== 'broken';
 export const version = (): string => 'fake 1.0';
+
+export const find = async (): Promise<NdiFinder> => ({ sources: () => [], wait: pause });
 
 export async function send({ name }: { name: string }): Promise<NdiSender> {
   const tell = (kind: string, frame: NativeVideoFrame | NativeAudioFrame) =>

@@ -6,6 +6,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, afterEach, before, mock, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { FAILING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
@@ -14,6 +15,7 @@ import { neverGiveUp } from '../../../tests/support/patience.ts';
 import { NdiService } from './NdiService.ts';
 import { RenderPreviews } from './RenderPreviews.ts';
 import { READY_TIMEOUT_MS } from './SenderProcess.ts';
+import type { SenderCommand } from './senderMessages.ts';
 import type { NdiServiceOptions } from './settings.ts';
 import type { NdiServiceStatus } from './status.ts';
 
@@ -157,6 +159,31 @@ test('failed sends free their places: the picture goes on after them', async () 
   assert.deepEqual(told, ['render1 ADAPTER_GONE'], 'the same failure is told once');
 });
 
+test('sound that a busy loop can’t get rid of is given up before it fills the memory', async (t) => {
+  const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+  await engine.start(session);
+  const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')))!;
+  const waiting: unknown[] = [];
+  t.mock.method(sender, 'send', ({ type, outputId }: SenderCommand & { outputId?: string }) => {
+    if (type === 'audio' && outputId === 'render1') waiting.push(type);
+    return true;
+  });
+  let blocks = 0;
+  const count = () => {
+    blocks += 1;
+  };
+  engine.subscribeOutputStream('render1', { audio: count });
+  const now = performance.now.bind(performance);
+  let passed = 0;
+  t.mock.method(performance, 'now', () => now() + passed);
+  while (blocks < 60) {
+    passed += 1000;
+    await pause(20);
+  }
+  assert.ok(waiting.length <= 32, `${waiting.length} blocks of sound are waiting`);
+  assert.ok(engine.getStatus().outputs.render1.audioDroppedFrames >= blocks - 32);
+});
+
 test('a picture’s memory is given back once everybody has read it', async (t) => {
   const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
   const { openPaintedPage } = platform;
@@ -179,7 +206,7 @@ test('a picture’s memory is given back once everybody has read it', async (t) 
   await engine.start(session);
   const painting = setInterval(() => platform.pages[0]!.paint(), 1);
   // with every thread at work, a picture waits while many others are painted
-  const work = () => painting.hasRef() && pbkdf2('', '', 50_000, 64, 'sha512', work);
+  const work = () => painting.hasRef() && pbkdf2('', '', 3000, 64, 'sha512', work);
   for (let thread = 0; thread < 4; thread += 1) work();
   t.after(() => clearInterval(painting.unref()));
   const previews = new RenderPreviews({

@@ -7,6 +7,7 @@ import { logHelperOutput, PICTURE_MEMORY, postTo } from './helpers.ts';
 import type { NdiOutput } from './outputs.ts';
 import { advertisedRate } from './pacing.ts';
 import { unpremultiplyBgra } from './pixels.ts';
+import { DEFAULT_MAX_AUDIO_DEPTH } from './send-buffer.ts';
 import type { SenderCommand, SenderReport } from './senderMessages.ts';
 import { PictureWriter } from './sharedPictures.ts';
 
@@ -37,6 +38,8 @@ export class SenderProcess {
   private readonly settledAt = new Map<string, number>();
 
   private readonly pending = new Map<string, Set<number>>();
+  /** Blocks of sound that still lie on this side, by output. */
+  private readonly unsentSound = new Map<string, number>();
 
   private constructor(
     private readonly core: EngineCore,
@@ -154,13 +157,23 @@ export class SenderProcess {
     return known;
   }
 
-  sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): void {
+  /**
+   * False when it isn't taken. A loop that is busy for long writes less than it says: without a limit, sound that is
+   * late anyway would fill the memory, and every picture would wait behind it.
+   */
+  sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
+    const unsent = () => this.unsentSound.get(output.id) ?? 0;
+    if (unsent() >= DEFAULT_MAX_AUDIO_DEPTH) return false;
     this.noteFirstFrame(output);
-    this.post({ type: 'audio', outputId: output.id, id, frame });
+    this.unsentSound.set(output.id, unsent() + 1);
+    this.post({ type: 'audio', outputId: output.id, id, frame }, () => {
+      this.unsentSound.set(output.id, unsent() - 1);
+    });
+    return true;
   }
 
-  post(command: SenderCommand): void {
-    postTo(this.child, command);
+  post(command: SenderCommand, written?: () => void): void {
+    postTo(this.child, command, written);
   }
 
   private noteFirstFrame(output: NdiOutput): void {

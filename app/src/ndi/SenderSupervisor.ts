@@ -76,7 +76,13 @@ export class SenderSupervisor {
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
     if (!this.current?.isReady) return false;
-    this.current.sendAudio(output, frame, id);
+    if (!this.current.sendAudio(output, frame, id)) {
+      const { senderQueueDepth: queueDepth, senderQueuePeak: queuePeak, senderPrebufferMs: prebufferMs } = output;
+      takeOutputReport(this.core, output, {
+        ...{ type: 'audio-dropped', outputId: output.id, id },
+        ...{ queueDepth, queuePeak, prebufferMs },
+      });
+    }
     return true;
   }
 

@@ -23,9 +23,13 @@ const KILL_MS = 250;
 
 const hasExited = (child: ChildProcess) => child.exitCode !== null || child.signalCode !== null;
 
-export function postTo<Message extends object>(child: ChildProcess | undefined, message: Message): void {
+export function postTo<Message extends object>(
+  child: ChildProcess | undefined,
+  message: Message,
+  written = () => {},
+): void {
   // what can't be delivered any more is answered by the process's exit
-  if (child?.connected) child.send(message, () => {});
+  if (child?.connected) child.send(message, written);
 }
 
 export function logHelperOutput(child: ChildProcess, name: string, logger: NdiLogger): void {

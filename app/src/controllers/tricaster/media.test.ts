@@ -1,18 +1,20 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home };
+const copies = join(home, 'copies');
+const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TORVA_NDI_ALPHA_CACHE_DIR: copies };
 Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
 const { server, container, closeServer } = await import('../../../server.ts');
 
@@ -25,7 +27,7 @@ let stranger: TestAccount;
 
 before(async () => {
   for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
-  mkdirSync(join(folder, 'News/2024'), { recursive: true });
+  for (const path of [join(folder, 'News/2024'), copies]) mkdirSync(path, { recursive: true });
   for (const name of ['b.MP4', 'a1.2#3.png', 'notes.txt', '.hidden.mov'])
     writeFileSync(join(folder, name), '0123456789');
   writeFileSync(join(home, 'outside.mp4'), 'secret');
@@ -151,9 +153,10 @@ test('an output gets what its page can show, and both outputs share one transcod
   const [one, other, later] = await Promise.all(trimmed.map(async (answer) => Buffer.from(await answer.arrayBuffer())));
   assert.ok(one!.equals(other!) && !one!.equals(later!));
 
+  const preparing = stream(clip, `${alpha}&prepare=1`);
+  while (readdirSync(copies).length === 0) await setTimeout(5);
   const growing = await stream(clip, alpha);
-  const prepared = await stream(clip, `${alpha}&prepare=1`);
-  assert.deepEqual(await prepared.json(), { success: true, prepared: true, cacheHit: false });
+  assert.deepEqual(await (await preparing).json(), { success: true, prepared: true, cacheHit: false });
   const ready = await stream(clip, alpha);
   assert.equal(ready.headers.get('x-torva-ndi-alpha-cache'), 'hit');
   const [whileGrowing, finished] = await Promise.all([growing.arrayBuffer(), ready.arrayBuffer()]);

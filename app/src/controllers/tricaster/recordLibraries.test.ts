@@ -9,6 +9,7 @@ import { after, before, mock, test } from 'node:test';
 import { inspect } from 'node:util';
 import { registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
+import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { CertificateReview, RecordCollectionsAnswer } from '../../../shared/recordLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
@@ -18,6 +19,7 @@ const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home };
 Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
 const { server, container, closeServer, io } = await import('../../../server.ts');
+const { OPTIONAL_MS } = await import('../../services/recordLibrary/RecordReads.ts');
 
 /** Everything that anybody was told, on the way out of the server or in its log. */
 const told: string[] = [];
@@ -41,6 +43,7 @@ const stream = (path: string, more = '', init: RequestInit = {}) =>
   fetch(`${source}/stream?path=${encodeURIComponent(path)}&renderToken=${operator.render_token}${more}`, init);
 
 before(async () => {
+  neverGiveUp({ mock }, OPTIONAL_MS);
   for (const level of ['log', 'warn', 'error'] as const) {
     mock.method(console, level, (...words: unknown[]) => told.push(inspect(words, { depth: 9 })));
   }

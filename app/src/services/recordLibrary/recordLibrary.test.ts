@@ -24,6 +24,7 @@ let service: RecordMediaLibraryService;
 let path: string;
 
 before(() => {
+  neverGiveUp({ mock }, CONNECT_TIMEOUT_MS); // so who waits for an address that went silent waits for ever
   mock.method(console, 'warn', () => {});
   writeFileSync(join(home, 'long.mp4'), Buffer.alloc(LONG, 'x'));
   writeFileSync(join(home, 'trusted.pem'), trusted.certificate);
@@ -126,8 +127,7 @@ test('the second address takes over from one that went silent, and a locked one 
   assert.throws(() => new RecordMediaLibraryService().setRouteLock(withSecond(), true, () => {}), { statusCode: 409 });
 });
 
-test('the second address takes over also from one that went silent while no session was open', async (test) => {
-  neverGiveUp(test, CONNECT_TIMEOUT_MS); // the first address never fails: who waits for that waits for ever
+test('the second address takes over also from one that went silent while no session was open', async () => {
   await service.test(withSecond());
   library.dropSockets();
   library.addresses[0].isSilent = true;
