@@ -7,11 +7,13 @@ export const inPage = <T>(page: Page, code: string) =>
     const moving = () => scene.getAnimations().filter(({ playState, effect, currentTime }) =>
       playState === 'running' && effect.getComputedTiming().endTime - currentTime < 3000);
     const settled = async () => {
+      let known;
       do {
+        known = new Set(scene.getAnimations());
         await Promise.allSettled(moving().map(({ finished }) => finished));
-        // What follows a move comes after its promise, and before any other ends: an old text goes, a goal begins to.
-        await document.body.animate(null, 1).finished;
-      } while (moving().length);
+        // An old text goes, and a goal begins to, only when the end of a move is told: after its promise, in their order.
+        await new Promise((told) => { document.body.animate(null, 1).onfinish = told; });
+      } while (scene.getAnimations().some((move) => !known.has(move)));
     };
     ${code}
   })()`);
