@@ -95,6 +95,7 @@ describe('a graphic of somebody else', () => {
         kit: { type: 'object', properties: { number: { type: 'integer', title: 'Shirt' } } },
         code: { type: 'string', hidden: true, default: 'r' },
       },
+      required: true,
     },
   };
   const lineUp = {

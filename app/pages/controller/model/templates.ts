@@ -77,7 +77,7 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const { schema = {}, position } = template?.templateDescriptor ?? {};
   const { properties = {} } = schema;
   const placement = position?.property ?? 'placement';
-  const objects = shownIn(schema).filter((name) => isObject(properties[name]!) && name !== placement);
+  const objects = shownIn(schema).filter((name) => isObject(properties[name]) && name !== placement);
   const defaults = objects.map((name) => [name, getSchemaDefaults(properties[name])]);
   const all = [...new Set([...names, ...objects])];
   const order = Object.keys(properties);
@@ -85,10 +85,10 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   return partsOf(schema, all, { ...template?.defaultValues, ...Object.fromEntries(defaults) });
 }
 
-const isObject = ({ type = 'object', properties }: FieldSchema) => type === 'object' && Boolean(properties);
+const isObject = (schema?: FieldSchema) => Boolean(schema?.properties) && (schema!.type ?? 'object') === 'object';
 
 const shownIn = ({ properties = {} }: FieldSchema) =>
-  Object.keys(properties).filter((name) => !properties[name]!.hidden);
+  Object.keys(properties).filter((name) => !properties[name]?.hidden);
 
 /** The fields of an object; those of the objects in it are named after both. */
 function partsOf(
@@ -110,7 +110,7 @@ function partsOf(
     if (typeof initial === 'string' && / here$/i.test(initial))
       return { ...field, prompt: initial, initial: '', needed: true };
     if (initial === field.prompt) field.initial = '';
-    return required.includes(name) ? { ...field, needed: true } : field;
+    return [required].flat().includes(name) ? { ...field, needed: true } : field; // old schemas have "true" in parts
   });
 }
 
