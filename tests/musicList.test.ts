@@ -18,13 +18,14 @@ const OUTPUTS = `{
   window.told = [];
   window.music = [[], []];
   window.broken = '';
+  window.takenOutUnheard = null;
   window.torvaDesktop = new Proxy({}, { get: (_, name) => async (command) => {
     if (name === 'controlNdiMusic') {
       told.push(command);
       const track = { sourceId: command.sourceId, position: 0, isHeard: false, isLeaving: false, left: null };
       if (command.path) music = command.path === broken ? [[], []] : [[track], [track]];
     }
-    return { outputs: { render1: { music: music[0] }, render2: { music: music[1] } } };
+    return { outputs: { render1: { music: music[0], takenOutUnheard }, render2: { music: music[1] } } };
   } });
 }`;
 
@@ -78,6 +79,17 @@ test('a track without a sound makes room for the next, and so does one that was 
   assert.deepEqual([regatta.name, lamp.action, lamp.sourceId], ['Regatta', 'crossfade', regatta.sourceId]);
   await hear({}, {});
   await row('Lamp', /ON AIR/).waitFor();
+  await page.close();
+});
+
+test('the list waits when a clip has its music fade out before that was heard', async () => {
+  const { page, lastPlay, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await row('Tide', /ON AIR/).waitFor();
+  await page.evaluate(`[takenOutUnheard, music] = [told.at(-1).sourceId, [[], []]]`);
+  await page.getByText('Quiet').first().waitFor();
+  assert.equal((await lastPlay()).name, 'Tide');
+  assert.equal(await row('Tide', /No sound/).count(), 0);
   await page.close();
 });
 

@@ -170,6 +170,8 @@ export interface NdiOutputStatus {
   /** The names of all that is heard; null in silence. */
   audioSource: string | null;
   music: NdiMusicTrack[];
+  /** The id of the sound that was last taken out before anybody heard it. */
+  takenOutUnheard: string | null;
   lastError: { message: string } | null;
 }
 

@@ -97,6 +97,8 @@ export interface NdiOutput {
   testPattern?: NdiTestPatternState;
 
   readonly audioSources: Map<string, NdiMediaAudioSource>;
+  /** The sound that was last taken out before anybody heard it. */
+  takenOutUnheard: string | null;
   readonly mediaSourceIds: Set<string>;
   readonly mediaCommands: Map<string, NdiMediaCommandEntry>;
   readonly mediaEndTimers: Map<string, NodeJS.Timeout>;
@@ -184,6 +186,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     audioDroppedFrames: 0,
     microphones: new Map(),
     audioSources: new Map(),
+    takenOutUnheard: null,
     mediaSourceIds: new Set(),
     mediaCommands: new Map(),
     mediaEndTimers: new Map(),

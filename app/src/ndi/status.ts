@@ -111,6 +111,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     audioSource: names.length > 0 ? names.join(', ') : null,
     audioSourceCount: names.length,
     music: musicStatus(output),
+    takenOutUnheard: output.takenOutUnheard,
     microphone,
     audioFrames: output.audioFrames,
     audioMasterGain: output.audioMasterGain,

@@ -29,12 +29,14 @@ export async function followMusic(): Promise<never> {
     begin(now.track, { position: positionOf(now, steady()), places: now.places });
   } else if (now?.phase === 'leaving') void fadeOut();
   for (;;) {
-    if (isSounding(player.get().now)) {
-      const status = await desktop?.getNdiStatus().catch(() => undefined); // the desktop is just ending
-      if (status || !desktop) compare(status);
-    }
+    if (isSounding(player.get().now)) await look();
     await pauseFor(LOOK_MS);
   }
+}
+
+async function look(): Promise<void> {
+  const status = await desktop?.getNdiStatus().catch(() => undefined); // the desktop is just ending
+  if (status || !desktop) compare(status);
 }
 
 function compare(status: NdiStatus | undefined): void {
@@ -47,9 +49,10 @@ function compare(status: NdiStatus | undefined): void {
   // A clip has it fade on its own output only.
   const staying = sounds.filter(({ track }) => !track.isLeaving || now.phase === 'leaving');
   const heard = staying.find(({ track }) => track.isHeard)?.track;
+  const isTakenOut = now.places.some((place) => outputAt(place, status)?.takenOutUnheard === now.sourceId);
   const isSilent = now.phase === 'coming' && !heard && steady() - now.at > PATIENCE_MS;
-  if (!sounds.length || isSilent) ended(now);
-  else if (!staying.length) end();
+  if (!staying.length && (sounds.length || isTakenOut)) end();
+  else if (!sounds.length || isSilent) ended(now);
   else {
     const still = { ...now, places: staying.map(({ place }) => place) };
     if (still.places.length < now.places.length) player.set({ now: still });
@@ -57,8 +60,10 @@ function compare(status: NdiStatus | undefined): void {
   }
 }
 
+const outputAt = (place: Place, status: NdiStatus | undefined) => status?.outputs[`render${place}`];
+
 const soundsOn = (place: Place, status: NdiStatus | undefined): readonly NdiMusicTrack[] =>
-  place === 'here' ? tracksHere() : (status?.outputs[`render${place}`]?.music ?? []);
+  place === 'here' ? tracksHere() : (outputAt(place, status)?.music ?? []);
 
 function follow(now: Playing, { position, left: rest }: NdiMusicTrack): void {
   const time = steady();
@@ -85,7 +90,8 @@ function goOnInTime({ sourceId, track }: Playing, rest: number): void {
   const wait = (rest - fade - marginOf(fade) - lead) * 1000;
   if (!next || wait > 2 * LOOK_MS || due?.sourceId === sourceId) return;
   clearTimeout(due?.timer);
-  const goOn = () => {
+  const goOn = async () => {
+    await look(); // a clip may just have begun to fade it out
     const { now: on } = player.get();
     const after = nextOf(player.get().tracks, player.get().chosen, on);
     if (after && on?.sourceId === sourceId && on.phase === 'playing') begin(after, { places: on.places });

@@ -90,4 +90,11 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   handleNdiVideoCommand(core, { command: { action: 'stop' } });
   const cleared = await listen(7);
   assert.deepEqual([names(), cleared.at(-1)], [[], 0], 'whoever clears the outputs takes music out too');
+
+  tell('play', 'sixth');
+  handleNdiVideoCommand(core, { command: { action: 'stop' } });
+  assert.equal(render1.takenOutUnheard, 'torva-music-player-sixth');
+  tell('play', 'sixth');
+  assert.equal(render1.takenOutUnheard, null);
+  tell('stop');
 });

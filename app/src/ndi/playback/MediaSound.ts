@@ -127,6 +127,7 @@ export class MediaSound implements NdiMediaAudioSource {
     const { id: output, audioSources } = this.output;
     audioSources.get(this.id)?.stop();
     audioSources.set(this.id, this);
+    if (this.output.takenOutUnheard === this.id) this.output.takenOutUnheard = null;
     try {
       this.decoder = this.decode();
       this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
@@ -320,8 +321,12 @@ export class MediaSound implements NdiMediaAudioSource {
 
   fadeOut(seconds = 1): void {
     const isHeard = this.playbackReady && this.hasBegun && !this.muted;
-    if (!isHeard) this.stop();
-    else this.fade ??= fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
+    if (isHeard) {
+      this.fade ??= fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
+      return;
+    }
+    this.output.takenOutUnheard = this.id;
+    this.stop();
   }
 
   finish(): void {
