@@ -18,8 +18,11 @@ let desktop: WholeDesktop | undefined;
 afterEach(() => desktop?.stop());
 after(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 
+/** What the windows keep belongs to their address. */
+const PORT = await freePort();
+
 async function start() {
-  const [PORT, windows] = [await freePort(), await freePort()];
+  const windows = await freePort();
   const env = { PORT, TORVA_NDI_LOOPBACK_DIR: registry, TORVA_BROWSER: makeSpeakingBrowser(home, windows) };
   desktop = startDesktop(home, env);
   await desktop.says(/Native output streams started/);
@@ -114,7 +117,7 @@ test('a test tone is offered only where its picture covers nothing', {
   await browser.close();
 });
 
-test('frame rates and buffers hold after a restart', {
+test('frame rates, buffers and microphones are there again after a restart, and nobody is on air by that', {
   skip: process.platform === 'win32',
 }, async () => {
   const { browser, controller } = await start();
@@ -126,12 +129,26 @@ test('frame rates and buffers hold after a restart', {
   await mixer.getByLabel('Output 2, Sound').fill('9999');
   await mixer.getByLabel('Output 2, Sound').press('Enter');
   await mixer.locator('input[aria-label="Output 2, Sound"][value="500"]').waitFor();
+  await mixer.getByRole('button', { name: 'Add a microphone' }).last().click();
+  await mixer.getByRole('listitem').first().getByRole('button', { name: 'Output 2' }).click();
+  const strip = (page: Page) => page.getByLabel('Output 2', { exact: true }).locator('.strip-of').first();
+  await strip(mixer).getByText('Muted').waitFor();
+  await strip(mixer).getByRole('button', { name: 'Open' }).click();
+  await strip(mixer).getByRole('slider').press('PageDown');
+  const level = await strip(mixer).getByRole('status').innerText();
+  assert.notEqual(level, '0.0 dB');
   await browser.close();
   await desktop!.stop();
 
   const again = await start();
-  await again.controller.waitForFunction(`torvaDesktop.getNdiStatus().then(({ outputs: { render1, render2 } }) =>
-    [render1.bufferMode, render1.videoBufferMs, render1.configuredFrameRate].join() === 'stable,150,25' &&
-    [render2.videoBufferMs, render2.configuredAudioBufferMs, render2.configuredFrameRate].join() === '150,500,50')`);
+  const settings = () =>
+    again.controller.evaluate<string>(`torvaDesktop.getNdiStatus().then(({ outputs }) =>
+      [outputs.render1, outputs.render2].map((output) => [output.bufferMode, output.configuredFrameRate,
+        output.videoBufferMs, output.configuredAudioBufferMs].join(' ')).join())`);
+  while ((await settings()) !== 'stable 25 150 150,stable 50 150 500') await pause(100);
+  await openMixer(again.controller);
+  const microphone = strip(await pageAt(again.browser, '/audio-mixer.html'));
+  await microphone.getByText('Muted').waitFor();
+  await microphone.getByText(level, { exact: true }).waitFor();
   await again.browser.close();
 });

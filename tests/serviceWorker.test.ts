@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { after, before, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { portOf } from '../app/src/listening.ts';
 import { postJson } from './support/accounts.ts';
@@ -49,7 +50,7 @@ test('static files are kept, live pages, interfaces and errors are not', async (
   );
   const paths = ['/controller-design.css', '/controller.html', '/api/version', '/js/missing.js', '/1/abc'];
   for (const path of paths) await ask(path);
-  await page.waitForFunction(`${STORED}.then((paths) => paths.includes('/controller-design.css'))`);
+  while (!(await stored()).includes('/controller-design.css')) await pause(50);
   assert.deepEqual(
     (await stored()).filter((path) => paths.includes(path)),
     ['/controller-design.css'],

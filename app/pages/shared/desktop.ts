@@ -25,7 +25,12 @@ export interface DesktopBridge {
   setNdiLocalAudioEnabled(enabled: boolean): Promise<unknown>;
   setNdiOutputAudioControls(controls: { outputId: string; gain?: number; muted?: boolean }): Promise<unknown>;
   /** A new microphone is muted; one that is there already begins anew. */
-  configureNdiMicrophone(microphone: { outputId: string; inputId: string; name: string }): Promise<unknown>;
+  configureNdiMicrophone(microphone: {
+    outputId: string;
+    inputId: string;
+    name: string;
+    gain?: number;
+  }): Promise<unknown>;
   setNdiMicrophoneControls(controls: {
     outputId: string;
     inputId: string;

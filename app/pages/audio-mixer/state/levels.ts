@@ -2,6 +2,7 @@ import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { ask, engine } from './engine.ts';
+import { keepGain } from './kept.ts';
 
 interface Level {
   gain: number;
@@ -34,6 +35,7 @@ export const toggleMute = (strip: Strip) => setLevel(strip, { muted: !levelOf(st
 
 export function setLevel(strip: Strip, level: Partial<Level>): void {
   const key = keyOf(strip);
+  if (level.gain !== undefined) keepGain(strip, level.gain);
   moved.set({ [key]: { ...moved.get()[key], ...level } });
   untold.set(key, { ...untold.get(key), ...level });
   if (!telling.has(key)) void tell(strip, key);

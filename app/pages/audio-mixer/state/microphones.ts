@@ -4,6 +4,7 @@ import { createStore } from '../../shared/store.ts';
 import { idOf, microphonesIn } from '../model/strips.ts';
 import { STUDIO_RATE } from '../model/studioRate.ts';
 import { ask, engine } from './engine.ts';
+import { bringBack, forget, keep } from './kept.ts';
 import { listen } from './listen.ts';
 
 export interface Device {
@@ -29,7 +30,7 @@ const heard = new Map<string, AbortController>();
 
 /** Listens to whatever the outputs have open: the engine knows it, also after this page had died. */
 export function followMicrophones(): void {
-  void lookForMicrophones();
+  void lookForMicrophones().then(() => bringBack(microphones.get().devices));
   navigator.mediaDevices.addEventListener('devicechange', lookForMicrophones);
   engine.subscribe(() => {
     const wanted = new Set(microphonesIn(engine.get().status).map(({ inputId }) => inputId));
@@ -93,9 +94,15 @@ function markLost(id: string, isLost: boolean): void {
 }
 
 export const addMicrophone = (output: Output, { id, name }: Device) =>
-  ask('The microphone was not added', () =>
-    desktop!.configureNdiMicrophone({ outputId: idOf(output), inputId: id, name }),
-  );
+  ask('The microphone was not added', async () => {
+    const microphone = { outputId: idOf(output), inputId: id, name };
+    await desktop!.configureNdiMicrophone(microphone);
+    keep(microphone);
+  });
 
 export const removeMicrophone = (output: Output, inputId: string) =>
-  ask('The microphone was not removed', () => desktop!.stopNdiMicrophone({ outputId: idOf(output), inputId }));
+  ask('The microphone was not removed', async () => {
+    const microphone = { outputId: idOf(output), inputId };
+    await desktop!.stopNdiMicrophone(microphone);
+    forget(microphone);
+  });
