@@ -166,7 +166,7 @@ const clocksCome = (page: Page, to: string) => page.waitForFunction(`{ ${CLOCKS}
 /** Whatever begins anew on a page is behind by this. */
 const AIRED_S = 100;
 /** Pages go by when they heard of a change, and busy ones hear late. */
-const HEARD_LATE_S = 5;
+const HEARD_LATE_S = 20;
 
 /** A busy page may paint late, so its digits get some time to agree. */
 async function standTheSame(output: Page, later: Page): Promise<void> {
@@ -197,7 +197,8 @@ test('clocks on air stand the same on every page that is loaded later', async ()
   await clocksCome(output, `clocks[1] >= 2700 && clocks[1] < ${2700 + AIRED_S}`);
 
   // The controller has to begin again without this output, which is too busy to tell it anything.
-  const isBusy = output.evaluate('for (const till = performance.now() + 9000; performance.now() < till; );');
+  const busyMs = (HEARD_LATE_S + 5) * 1000;
+  const isBusy = output.evaluate(`for (const till = performance.now() + ${busyMs}; performance.now() < till; );`);
   const [, later] = await Promise.all([controller.reload(), openOutput()]);
   await isBusy;
   for (const page of [controller, later]) {
