@@ -11,6 +11,10 @@ interface Typed {
 /** What somebody did at a controller, and the rundown that it showed when he did it. */
 interface Deed {
   at: number;
+  /** When he pressed a key for it: a busy page is late. */
+  from: number;
+  /** When the server had answered it. */
+  until?: number;
   title: string;
   rows: number[];
   typed?: Typed;
@@ -39,15 +43,21 @@ export class Diary {
 
   async follow(page: Page): Promise<void> {
     let naming: Deed | undefined;
+    const ownDeeds: Deed[] = [];
     await page.exposeFunction('record', (deed: Deed) => {
       if (deed.savedAs) naming = deed;
-      else this.deeds.push(deed);
+      else for (const deeds of [ownDeeds, this.deeds]) deeds.push(deed);
     });
     page.on('response', async (response) => {
+      const now = Date.now();
+      if (/(update|delete)$/.test(response.url())) {
+        const { startTime } = response.request().timing();
+        for (const deed of ownDeeds) if (deed.at < startTime) deed.until ??= now;
+      }
       if (!response.url().endsWith('/save-as') || !response.ok() || !naming) return;
       const deed = naming;
       const { file, titles } = (await response.json()) as OpenRundown;
-      this.deeds.push({ ...deed, savedAs: titleOf(file!, titles) });
+      this.deeds.push({ ...deed, savedAs: titleOf(file!, titles), until: now });
     });
     await page.addInitScript({ path: join(import.meta.dirname, 'diaryPage.js') });
   }
@@ -72,10 +82,11 @@ export class Diary {
   }
 
   /** The other names that the rundown of a deed had at about that time. */
-  private namesAround({ at, title, rows }: Deed): string[] {
+  private namesAround({ at, from, until = at, title, rows }: Deed): string[] {
     const names = new Set([title]);
     for (const deed of this.deeds) {
-      const isNear = names.has(deed.title) && Math.abs(deed.at - at) < NEAR_MS;
+      const isMeanwhile = deed.from < until + NEAR_MS && from < (deed.until ?? deed.at) + NEAR_MS;
+      const isNear = names.has(deed.title) && isMeanwhile;
       // Many are unnamed at first: their rows tell them apart.
       const isSame = deed.title !== UNNAMED || deed.rows.some((row) => rows.includes(row));
       if (deed.savedAs && isNear && isSame) names.add(deed.savedAs);

@@ -11,14 +11,22 @@ function rowOfForm() {
   return Number(line?.dataset.key);
 }
 
+let pressedAt = 0;
+
 function record(deed) {
   const title = document.querySelector('.name .menu span')?.textContent;
   const rows = [...document.querySelectorAll('.run li')].map(({ dataset }) => Number(dataset.key));
-  window.record({ at: Date.now(), title, rows, ...deed });
+  window.record({ at: Date.now(), from: performance.timeOrigin + pressedAt, title, rows, ...deed });
 }
 
 function listen(event, heard) {
   window.addEventListener(event, heard, true);
+}
+
+for (const press of ['keydown', 'mousedown']) {
+  listen(press, ({ timeStamp }) => {
+    pressedAt = timeStamp;
+  });
 }
 
 listen('input', ({ target }) => {
