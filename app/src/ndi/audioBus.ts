@@ -22,6 +22,8 @@ import { isRenderOutput, type NdiOutput, timecodeAt } from './outputs.ts';
 import { fadeOutTestTone, testTone } from './testPattern.ts';
 
 const MAX_AUDIO_CATCH_UP_BLOCKS = 20;
+/** A loop that is late because it has too much to do must not become later by it. */
+const LETTING_IN_MS = 50;
 const FIRST_FRAME_POLL_MS = 10;
 const FAILURE_PAUSE_MS = 100;
 
@@ -58,8 +60,9 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
       }
       due += BLOCK_MS;
       output.nextAudioBlockAt = due;
-      // Whoever catches up lets in what was decoded meanwhile, or the sources run dry.
-      if (blocks > 1) await setImmediate();
+      // what was decoded meanwhile is let in, or the sources run dry
+      const hasTime = blocks > 1 && blocks < MAX_AUDIO_CATCH_UP_BLOCKS && clockNow() - now < LETTING_IN_MS;
+      if (hasTime) await setImmediate();
     }
     if (clockNow() - due > MAX_AUDIO_CATCH_UP_BLOCKS * BLOCK_MS) due = clockNow();
     output.nextAudioBlockAt = due;
