@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { MediaListingAnswer } from '../app/shared/media.ts';
 import { postJson } from './support/accounts.ts';
-import { makeClip, watchClip } from './support/clipOnAir.ts';
+import { CLIP_SECONDS, makeClip, watchClip } from './support/clipOnAir.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from './support/devices/recordLibrary.ts';
 import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
 
@@ -24,7 +24,8 @@ test('a clip of a record library plays to its end while the library is browsed, 
   mkdirSync(registry);
   makeClip(join(home, 'Clip.mp4'));
   library = await startRecordLibrary();
-  for (let count = 0; count < 100; count += 1) library.records.addAsset({ path: join(home, 'Clip.mp4'), duration: 4 });
+  const asset = { path: join(home, 'Clip.mp4'), duration: CLIP_SECONDS };
+  for (let count = 0; count < 100; count += 1) library.records.addAsset(asset);
   const PORT = await freePort();
   desktop = startDesktop(home, { PORT, TORVA_NDI_LOOPBACK_DIR: registry });
   await desktop.says(/Native output streams started/);

@@ -3,15 +3,20 @@ import { on } from 'node:events';
 import type { SeenFrame } from './ndiReceiver.ts';
 import { watchOutput } from './watchOutput.ts';
 
-/** Two silent seconds, white and soon red, then two blue ones with a tone: picture and sound change at the same moment. */
+export const CLIP_SECONDS = 8;
+
+/**
+ * Two silent seconds, white and soon red, then blue ones with a tone: picture and sound change at the same moment. It
+ * lasts longer than a busy computer holds up either.
+ */
 export function makeClip(path: string): void {
   const colour = (name: string, seconds: number) =>
     `-f lavfi -i color=${name}:size=640x360:rate=25:duration=${seconds}`.split(' ');
-  const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:sample_rate=48000:duration=2'];
+  const tone = ['-f', 'lavfi', '-i', `sine=frequency=440:sample_rate=48000:duration=${CLIP_SECONDS - 2}`];
   const joined = '[0:v][1:v][2:v]concat=n=3:v=1[picture];[3:a]adelay=2000[sound]';
   const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
   const made = ['-filter_complex', joined, '-map', '[picture]', '-map', '[sound]', ...codecs, path];
-  const colours = [...colour('white', 0.8), ...colour('red', 1.2), ...colour('blue', 2)];
+  const colours = [...colour('white', 0.8), ...colour('red', 1.2), ...colour('blue', CLIP_SECONDS - 2)];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...colours, ...tone, ...made]);
 }
 
