@@ -2,8 +2,10 @@ import '../shared/tokens.css';
 import './studio-clock.css';
 import { ServerClock } from '../shared/ServerClock.ts';
 
+/** The first answers may all have been held up on their way. */
+const LOOK_AGAIN_MS = 4000;
 /** The clock of a cheap display drifts by some seconds a day. */
-const LOOK_AGAIN_MS = 60_000;
+const LONGEST_PAUSE_MS = 60_000;
 const DATE = new Intl.DateTimeFormat('en-GB', { weekday: 'long', day: 'numeric', month: 'long', year: 'numeric' });
 
 const [time, date] = ['time', 'date'].map((id) => document.getElementById(id)!) as [HTMLElement, HTMLElement];
@@ -16,11 +18,11 @@ function tick(): void {
   setTimeout(tick, 1000 - now.getMilliseconds());
 }
 
-async function keepLooking(): Promise<void> {
+async function keepLooking(pause = LOOK_AGAIN_MS): Promise<void> {
   await clock.lookCloser();
-  await new Promise((done) => setTimeout(done, LOOK_AGAIN_MS));
+  await new Promise((done) => setTimeout(done, pause));
   await clock.look();
-  return keepLooking();
+  return keepLooking(Math.min(2 * pause, LONGEST_PAUSE_MS));
 }
 
 // Until the server has told it, this computer's own time could be anything.
