@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { after, before, test } from 'node:test';
-import type { Browser, Page } from 'playwright-core';
+import { setTimeout } from 'node:timers/promises';
+import type { Browser, Page, Route } from 'playwright-core';
 import type { AirReport } from '../app/shared/protocol.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { hearsHub } from './support/hearsHub.ts';
@@ -211,5 +212,45 @@ test('a clip that was held up catches up with its sound, which goes by the clock
     }, 400);
   })`);
   await page.waitForFunction(`${late} < ${heldUp} - 0.3`);
+  await page.close();
+});
+
+/** Longer than a clip that broke off gives it, and shorter than it waits. */
+const SLOW_SOURCE_MS = 2000;
+
+test('a clip whose pictures break off goes on with its sound, and leaves when there are no more', async () => {
+  const clip = makeClip(60);
+  const page = await openOutput(`/1/${account.render_token}?ndi=1`);
+  let answer = (route: Route) => route.fulfill({ body: clip, contentType: 'video/webm' });
+  await page.route('**/stream?*', (route) => answer(route));
+  const ndiVideo = { action: 'play', connectionId: 3, path: 'a.mov', trimStart: 2 };
+  await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo });
+  await call(page, 'StartNdiVideo', 'clip');
+  await page.evaluate(`{
+    window.gaps = 0;
+    const look = () => {
+      if (!document.querySelector('#media video:not(.waiting)')) window.gaps++;
+      requestAnimationFrame(look);
+    };
+    look();
+  }`);
+  const breakOff = () =>
+    page.evaluate(`{
+      const video = document.querySelector('#media video');
+      video.pause();
+      video.dispatchEvent(new Event('error'));
+    }`);
+
+  await page.waitForFunction(`document.querySelector('#media video').currentTime > 1`);
+  const atOnce = answer;
+  answer = (route) => setTimeout(SLOW_SOURCE_MS).then(() => atOnce(route));
+  await breakOff();
+  await page.locator('#media video:not([src$="start=2"]):not(.waiting)').waitFor();
+  await page.waitForFunction(`document.querySelector('#media video:not(.waiting)').playbackRate > 1`);
+  assert.equal(await page.evaluate('gaps'), 0);
+
+  answer = (route) => route.abort();
+  await breakOff();
+  await page.waitForFunction(`!document.querySelector('#media video')`);
   await page.close();
 });

@@ -4,6 +4,7 @@ import type { AirReport } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
+import { Patience } from '../Patience.ts';
 import { report } from '../report.ts';
 import type { Layer } from './layer.ts';
 import { PictureLayer } from './PictureLayer.ts';
@@ -16,6 +17,9 @@ const FADE_MS = 1000;
 const LATE_MS = 1000;
 /** Everybody sees a picture that stands for so long. */
 const STANDSTILL_MS = 1000;
+/** A clip that broke off goes on so much later in its file: by then there are pictures again. */
+const RETURN_MS = 1000;
+const LONGEST_RETURN_MS = 10_000;
 
 interface Listeners {
   /** It went off the output without being told. */
@@ -114,12 +118,17 @@ export class Clips {
     const layer = this.layerFor(command, itemId);
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
-    layer.element.addEventListener('error', () => this.breakOff(layer));
-    layer.element.addEventListener('waiting', () => setTimeout(() => this.tellStandstill(layer), STANDSTILL_MS));
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
   }
 
-  private layerFor(command: NdiVideoCommand, itemId: string): Layer {
+  private layerFor(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
+    const layer = this.newLayer(command, itemId, after);
+    layer.element.addEventListener('error', () => this.breakOff(layer));
+    layer.element.addEventListener('waiting', () => setTimeout(() => this.tellStandstill(layer), STANDSTILL_MS));
+    return layer;
+  }
+
+  private newLayer(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
     if (this.address.preview) return new PictureLayer(itemId, command);
     const address = this.streamOf(command);
     const onEnded = () => this.end(itemId);
@@ -128,7 +137,7 @@ export class Clips {
     if (type === 'audio')
       return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
     const isLive = this.address.ndi && isMadeForOutputs(command.path ?? '', command.preserveAlpha);
-    return new VideoLayer(itemId, command, address, { isLive, isSentByEngine: this.address.ndi, onEnded });
+    return new VideoLayer(itemId, command, address, { isLive, isSentByEngine: this.address.ndi, onEnded, after });
   }
 
   private async startAlone(layer: Layer): Promise<void> {
@@ -158,11 +167,32 @@ export class Clips {
     this.listeners.onTrouble(layer.id, 'can’t be played by a browser');
   }
 
-  /** The file or its source went away while it played. */
-  private breakOff(layer: Layer): void {
+  /** Its file or its source went away while it played, or what made its pictures. */
+  private async breakOff(layer: Layer): Promise<void> {
     if (this.layers.get(layer.id) !== layer || layer.element.classList.contains('waiting')) return;
+    if (layer instanceof VideoLayer && (await this.goOn(layer))) return;
+    if (this.layers.get(layer.id) !== layer) return;
     this.end(layer.id);
     this.listeners.onTrouble(layer.id, 'broke off: its file can’t be read any more');
+  }
+
+  /** Its last picture stands until those come that belong to its sound by then. */
+  private async goOn(layer: VideoLayer): Promise<boolean> {
+    this.listeners.onTrouble(layer.id, 'lost its picture. It is being started again.');
+    countAnew(layer);
+    const next = this.layerFor(laterBy(RETURN_MS / 1000, layer.command), layer.id, layer);
+    layer.element.after(next.element);
+    await new Promise((due) => setTimeout(due, RETURN_MS));
+    const patience = new Patience(LONGEST_RETURN_MS);
+    const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
+    const isWanted = this.layers.get(layer.id) === layer && !layer.isLeaving;
+    if (hasBegun && isWanted) {
+      next.since = steady();
+      next.setSound(!layer.element.muted);
+      this.layers.set(layer.id, next);
+      layer.remove();
+    } else next.remove();
+    return hasBegun || !isWanted;
   }
 
   /** Its file comes too slowly, or what makes its pictures has died and begins anew. */
@@ -217,12 +247,15 @@ export class Clips {
 
 /** For controllers it comes on air again, where it stands by now. */
 function countAnew(layer: Layer): void {
-  const { trimStart = 0, playbackDuration = 0 } = layer.command;
   const now = steady();
-  const passed = (now - layer.since) / 1000;
+  Object.assign(layer.command, laterBy((now - layer.since) / 1000, layer.command));
   layer.since = now;
-  layer.command.trimStart = trimStart + passed;
-  if (playbackDuration) layer.command.playbackDuration = Math.max(0, playbackDuration - passed);
+}
+
+/** The same clip from a later second on. Without a length it would play to the end of its file. */
+function laterBy(seconds: number, { trimStart = 0, playbackDuration, ...command }: NdiVideoCommand): NdiVideoCommand {
+  const rest = playbackDuration && Math.max(0.01, playbackDuration - seconds);
+  return { ...command, trimStart: trimStart + seconds, ...(rest && { playbackDuration: rest }) };
 }
 
 const isBroken = ({ element }: Layer) => element instanceof HTMLMediaElement && element.error !== null;

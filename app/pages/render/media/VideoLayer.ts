@@ -15,9 +15,6 @@ const hasFinishedCopy = (address: string) =>
     () => false,
   );
 
-/** The second at which the first picture of the video would have been seen, had nothing held it up since. */
-const zeroOf = ({ presentationTime, mediaTime }: VideoFrameCallbackMetadata) => presentationTime / 1000 - mediaTime;
-
 /** A late or doubled frame doesn't count in it. */
 const middleOf = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
@@ -27,6 +24,8 @@ interface Options {
   /** Painted into an output: the engine sends the sound. */
   isSentByEngine: boolean;
   onEnded(): void;
+  /** The one whose pictures came no more: this one goes on with its clip. */
+  after?: VideoLayer | undefined;
 }
 
 /** One clip's picture, prepared unseen and shown with its first frame. */
@@ -37,6 +36,8 @@ export class VideoLayer implements Layer {
   /** Seconds of the file before the first that this page gets. */
   private before = 0;
   private readonly isLoading: Promise<void>;
+  /** The seconds at which the file's first picture would have been seen, had nothing held it up since. */
+  private readonly zeros: number[];
 
   constructor(
     readonly id: string,
@@ -44,6 +45,7 @@ export class VideoLayer implements Layer {
     address: string,
     private readonly options: Options,
   ) {
+    this.zeros = options.after?.zeros ?? [];
     this.element = document.createElement('video');
     this.element.className = 'waiting';
     this.element.preload = 'auto';
@@ -79,6 +81,10 @@ export class VideoLayer implements Layer {
     this.element.volume = 1;
   }
 
+  get isLeaving(): boolean {
+    return this.leaving !== undefined;
+  }
+
   /** Sound and picture go together; a second call joins the first. */
   fadeOut(ms: number): Promise<void> {
     this.leaving ??= this.fade(ms).then(() => this.remove());
@@ -109,7 +115,6 @@ export class VideoLayer implements Layer {
     const out = playbackDuration > 0 ? trimStart + playbackDuration : Number.POSITIVE_INFINITY;
     const times: number[] = [];
     let reported = 0;
-    const zeros: number[] = [];
     const onFrame = (_now: number, frame: VideoFrameCallbackMetadata) => {
       if (!this.element.isConnected) return;
       const mediaTime = frame.mediaTime + this.before;
@@ -118,13 +123,12 @@ export class VideoLayer implements Layer {
         this.options.onEnded();
         return;
       }
-      if (times.length < FRAMES_TO_MEASURE) {
-        zeros.push(zeroOf(frame));
-        if (times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
-      }
+      const zero = frame.presentationTime / 1000 - mediaTime;
+      if (this.zeros.length < FRAMES_TO_MEASURE) this.zeros.push(zero);
+      if (times.length < FRAMES_TO_MEASURE && times.push(mediaTime) === FRAMES_TO_MEASURE) this.reportRate(times);
       if (mediaTime - reported >= SYNC_REPORT_SECONDS) {
         reported = mediaTime;
-        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(zeroOf(frame) - middleOf(zeros));
+        if (this.options.isSentByEngine) this.element.playbackRate = paceAfter(zero - middleOf(this.zeros));
         report({ kind: 'video-sync-sample', sourceId: this.id, sourceName: this.command.name, mediaTime });
       }
       this.element.requestVideoFrameCallback(onFrame);

@@ -58,7 +58,7 @@ export async function tellForm({ query }: Request, response: Response, file: Med
 
 /**
  * A browser whose stream broke off asks for the rest of it. Made anew from its beginning, the picture would stand still
- * for long and then come late: better the page tells that it is over.
+ * for long and then come late: the page asks anew, for where the clip is by then.
  */
 const wantsTheRest = ({ headers }: Request): boolean => /^bytes=(?!0-)/.test(headers.range ?? '');
 
