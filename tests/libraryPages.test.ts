@@ -117,6 +117,8 @@ test('tags of others are never overwritten, a change is found at once, and a cli
   await page.getByLabel('Name of the collection').fill('Sea');
   await press('Make');
   await page.getByText('Added to Sea').waitFor({ state: 'attached' });
+  // Its addresses are judged by what can be read there, and a new file can't be at once.
+  library.records.addAsset({ path: clip, title: 'Quay' });
   await press('Hide in the library');
   await press('Hide it for everybody');
   await press('Hide it anyway');

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { setTimeout } from 'node:timers/promises';
 import type { RecordRoute, RecordRouteStatus } from '../../../shared/recordLibrary.ts';
-import { codeOf, messageOf, refusal } from '../../utils/errors.ts';
-import { checkFileSize, fileIn, type RecordSearchResult, search } from './assets.ts';
+import { codeOf, messageOf, refusal, type ServiceError } from '../../utils/errors.ts';
+import { checkFileSize, FILE_REFUSED, fileIn, type RecordSearchResult, search } from './assets.ts';
 import { connectionError, NOT_APPROVED } from './failures.ts';
 import { isFileId, mediaPathOf, webdavPath } from './mediaPaths.ts';
 import type { RecordSessionHandle, SessionPool } from './SessionPool.ts';
@@ -171,17 +171,23 @@ export class RecordRoutes {
     throw connectionError(`No verified Record / WebDAV address (${told})`);
   }
 
-  /** An address passes when a media file can be read there, not only its record. */
+  /** An address passes when one of the first media files can be read there, not only its record. */
   private async verifyRoute(endpoint: RecordConnection): Promise<RecordSearchResult> {
     const session = await this.sessions.open(endpoint);
     try {
       if (!(await session.isThere())) throw connectionError('Record library does not answer');
       const found = await search(session, FILES_TO_TRY);
+      let failure = connectionError('Could not verify a readable WebDAV file on this address');
+      const passOver = (error: ServiceError) => {
+        if (codeOf(error) !== FILE_REFUSED) throw error;
+        failure = error;
+      };
       for (const id of found.hits) {
         const file = fileIn(await session.read(`${id}:media.source`));
-        if (isFileId(file) && (await checkFileSize(session, webdavPath(mediaPathOf(id, file))))) return found;
+        if (!isFileId(file)) continue;
+        if (await checkFileSize(session, webdavPath(mediaPathOf(id, file))).catch(passOver)) return found;
       }
-      throw connectionError('Could not verify a readable WebDAV file on this address');
+      throw failure;
     } finally {
       session.close();
     }

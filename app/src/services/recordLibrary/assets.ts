@@ -57,6 +57,9 @@ export function requestFile(
   return request(new URL(path, settings.url), through, { ...options, headers: { ...headers, Cookie } });
 }
 
+/** Nobody may read the file, or nobody yet: it has just been uploaded. */
+export const FILE_REFUSED = 'RECORD_FILE_REFUSED';
+
 /** Its bytes; 0 when the file is gone, null when the library can't say. */
 export async function checkFileSize(session: RecordSessionHandle, remotePath: string): Promise<number | null> {
   const response = await requestFile(session, remotePath, { method: 'HEAD' });
@@ -65,7 +68,8 @@ export async function checkFileSize(session: RecordSessionHandle, remotePath: st
   if (statusCode === 404 || statusCode === 410) return 0;
   if (statusCode >= 500) return null;
   if (statusCode !== 200) {
-    throw connectionError(`Record file verification failed (HTTP ${statusCode}); the current index was kept`);
+    const told = `Record file verification failed (HTTP ${statusCode}); the current index was kept`;
+    throw connectionError(told, statusCode === 403 ? FILE_REFUSED : undefined);
   }
   const size = Number(headerOf(response, 'content-length') || Number.NaN);
   return Number.isSafeInteger(size) && size >= 0 ? size : null;

@@ -9,7 +9,7 @@ import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests
 import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import { drawTlsIdentity } from '../../desktop/ownService/certificate.ts';
 import { NOT_APPROVED } from './failures.ts';
-import { mediaAssetId, mediaPathOf, webdavPath } from './mediaPaths.ts';
+import { mediaAssetId, mediaFileId, mediaPathOf, webdavPath } from './mediaPaths.ts';
 import { RecordMediaLibraryService } from './RecordMediaLibraryService.ts';
 import { RecordReads } from './RecordReads.ts';
 import { RecordWrites } from './RecordWrites.ts';
@@ -103,6 +103,13 @@ test('of two addresses a certificate passes that this computer trusts for it', a
   second.renew();
   await assert.rejects(new RecordMediaLibraryService().test(withSecond(unapproved)), /Neither address has a trusted/);
   assert.ok(!library.received.some((told) => told.includes('login') && told !== 'login'));
+});
+
+test('a file that was just uploaded and can’t be read yet says nothing against its address while another one can', async () => {
+  library.instead.set(mediaFileId(path), (_request, response) => void response.writeHead(403).end());
+  await assert.rejects(service.test(withSecond()), /internal: Record file verification failed \(HTTP 403\)/);
+  library.records.addAsset({ path: join(home, 'long.mp4'), duration: 60 });
+  assert.equal((await service.test(withSecond())).total, 2);
 });
 
 test('the second address takes over from one that went silent, and a locked one is used without asking the first', async () => {
