@@ -7,6 +7,7 @@ import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../app/shared/rundown.ts';
 import { postJson } from './support/accounts.ts';
 import { Diary, type SavedRundown } from './support/Diary.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -207,7 +208,9 @@ test('a booking opens as a rundown of its own, and again with what was edited si
 });
 
 test('an outside control opens a saved rundown as what it is: with its colours, and followed by its file', async () => {
-  const controller = await open('/controller');
+  const prepared: Promise<void>[] = [];
+  const controller = await open('/controller', async (page) => prepared.push(hearsHub(page)));
+  await Promise.all(prepared);
   const playlist = [{ id: 2, template: 'RU3/RU3.html', fields: 'f0,f1', f0: 'Outside' }];
   await post('playlist/save', { filename: 'Remote', playlist, newsSuitePalette: colourSchemes.Signal });
   const token = `token=${renderToken}`;
@@ -243,6 +246,22 @@ test('a controller that is being loaded misses nothing that a colleague does mea
   await page.goto(`${server.url}/controller`);
   await row(page, 'Meanwhile').waitFor();
   await page.context().close();
+});
+
+test('a schedule shows also what was booked before its event channel opened', async () => {
+  let booked = () => {};
+  const isBooked = new Promise<void>((done) => {
+    booked = done;
+  });
+  const connectLate = async (channel: WebSocketRoute) => {
+    await isBooked;
+    channel.connectToServer();
+  };
+  const scheduler = await open('/scheduler.html', (page) => page.routeWebSocket(/socket.io/, connectLate));
+  await book('07:00', []);
+  booked();
+  await scheduler.locator('.booking', { hasText: '07:00' }).waitFor();
+  await scheduler.context().close();
 });
 
 test('a message that was under way takes nothing back that was typed since', async () => {

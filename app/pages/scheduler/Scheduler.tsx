@@ -33,10 +33,12 @@ export function Scheduler() {
 
   useEffect(() => {
     void load();
-    socket.on('playlist-scheduler:update', load);
+    // Nobody tells a page of what was booked before it is connected.
+    const news = ['connect', 'playlist-scheduler:update'];
+    for (const event of news) socket.on(event, load);
     window.addEventListener('focus', load);
     return () => {
-      socket.off('playlist-scheduler:update', load);
+      for (const event of news) socket.off(event, load);
       window.removeEventListener('focus', load);
     };
   }, [load]);
