@@ -49,7 +49,7 @@ export class UserRepository {
     return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE email = ?').get(email);
   }
 
-  /** People are found however they write their address; of two that differ in capitals only, the one that is meant. */
+  /** For addresses that come in lower case: people are found however they wrote theirs when they registered. */
   findByAddress(address: string): UserRecord | undefined {
     const inAnyCase = 'SELECT * FROM users WHERE email = ? COLLATE NOCASE ORDER BY id';
     return this.findByEmail(address) ?? this.db.prepare<[string], UserRecord>(inAnyCase).get(address);

@@ -11,9 +11,9 @@ after(cleanUp);
 const users = new UserRepository(database);
 const auth = new AuthService(users);
 
-test('registers an account that can sign in with its e-mail, in capitals or not, and exactly its password', async () => {
+test('registers an account that can sign in with exactly its e-mail and password', async () => {
   const registered = await auth.register('Ann@Example.com', 'secret', 'Ann');
-  const { token, user } = await auth.login('ann@example.com', 'secret');
+  const { token, user } = await auth.login('Ann@Example.com', 'secret');
   const account = users.findById(registered.id)!;
 
   assert.match(user.render_token, /^[0-9a-f]{32}$/);
@@ -22,17 +22,13 @@ test('registers an account that can sign in with its e-mail, in capitals or not,
 
   users.create({ email: 'oauth@example.com' });
   for (const [email, password] of [
+    ['ann@example.com', 'secret'],
     ['Ann@Example.com', 'Secret'],
     ['nobody@example.com', 'secret'],
     ['oauth@example.com', ''],
   ] as const) {
     await assert.rejects(auth.login(email, password), { message: 'Invalid credentials' });
   }
-
-  const other = await auth.register('ann@example.com', 'other', 'Another Ann');
-  assert.equal((await auth.login('ann@example.com', 'other')).user.id, other.id);
-  assert.equal((await auth.login('Ann@Example.com', 'secret')).user.id, registered.id);
-  await assert.rejects(auth.login('ann@example.com', 'secret'), { message: 'Invalid credentials' });
 });
 
 test('knows who came first, also when the clock was set back since', () => {

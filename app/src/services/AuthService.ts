@@ -65,7 +65,7 @@ export class AuthService {
   }
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
-    const found = this.users.findByAddress(email);
+    const found = this.users.findByEmail(email);
     const matches = await isPasswordOf(found?.password_hash, password);
     const user = found && this.users.findById(found.id);
     if (!matches || !user || user.password_hash !== found.password_hash) throw wrongProof(INVALID_CREDENTIALS, 401);
