@@ -18,10 +18,10 @@ import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { FOURCC_FLTP, type NdiAudioFrame } from './frames.ts';
 import { gainOf, takeMicrophoneAudio } from './microphones.ts';
-import { isRenderOutput, type NdiOutput, timecodeAt } from './outputs.ts';
+import { isRenderOutput, MOST_MADE_UP_MS, type NdiOutput, timecodeAt } from './outputs.ts';
 import { fadeOutTestTone, testTone } from './testPattern.ts';
 
-const MAX_AUDIO_CATCH_UP_BLOCKS = 20;
+const MAX_AUDIO_CATCH_UP_BLOCKS = MOST_MADE_UP_MS / BLOCK_MS;
 /** A loop that is late because it has too much to do must not become later by it. */
 const LETTING_IN_MS = 50;
 const FIRST_FRAME_POLL_MS = 10;
@@ -64,7 +64,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
       const hasTime = blocks > 1 && blocks < MAX_AUDIO_CATCH_UP_BLOCKS && clockNow() - now < LETTING_IN_MS;
       if (hasTime) await setImmediate();
     }
-    if (clockNow() - due > MAX_AUDIO_CATCH_UP_BLOCKS * BLOCK_MS) due = clockNow();
+    if (clockNow() - due > MOST_MADE_UP_MS) due = clockNow();
     output.nextAudioBlockAt = due;
   }
 }

@@ -222,9 +222,12 @@ export function resetTimeline(output: NdiOutput): void {
   output.nextAudioBlockAt = undefined;
 }
 
+/** Of what the sound missed while the computer stood still it makes up for so much; the rest is left out. */
+export const MOST_MADE_UP_MS = 4000;
+
 /** Which sample belongs to a moment of the engine's clock. Blocks are made ahead, so the cursor alone doesn't say. */
 export function soundPositionAt(output: NdiOutput, moment: number): bigint {
-  const ahead = moment - (output.nextAudioBlockAt ?? clockNow());
+  const ahead = Math.min(MOST_MADE_UP_MS, moment - (output.nextAudioBlockAt ?? clockNow()));
   return output.ndiAudioCursorSamples + BigInt(Math.round(ahead * 48));
 }
 
