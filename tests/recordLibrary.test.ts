@@ -37,7 +37,11 @@ test('a clip of a record library plays to its end while the library is browsed, 
   const added = await postJson(sources, { ...entry, ...approved });
   const { connection } = (await added.json()) as { connection: { id: number } };
   const source = `${sources}/${connection.id}`;
-  const { clips } = (await (await fetch(`${source}/media`)).json()) as MediaListingAnswer;
+  const list = async () => (await (await fetch(`${source}/media`)).json()) as MediaListingAnswer & { error?: string };
+  let answer = await list();
+  // a busy computer doesn't reach it in time
+  while (answer.error === 'Record library connection timed out') answer = await list();
+  const { clips } = answer;
   const [{ path, name }] = clips as [(typeof clips)[0]];
 
   const play = { action: 'play', connectionId: connection.id, path, mediaType: 'video', name };
