@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -128,6 +128,26 @@ test('a transparent clip that an output could not show in time comes once its li
   assert.equal((await played).ndiVideo?.preserveAlpha, true);
   await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
+});
+
+test('a clip that an output can’t begin is neither on air nor played, and its source says why', async () => {
+  const painted = await browser.newPage();
+  await painted.goto(`${server.url}/1/${renderToken}?ndi=1`);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const row = page.locator('.run .row', { hasText: 'take_2' });
+  await row.click();
+  const file = join(folder, 'Regatta/boats_夜_take_2.mp4');
+  renameSync(file, `${file}.away`);
+  await pressKey(page, 'F1');
+  await painted.waitForFunction(`document.querySelector('#media > video')?.error`);
+  // the engine gives it up
+  await painted.evaluate(`__torvaRemoveNdiVideo('${await row.getAttribute('data-key')}')`);
+  await page.getByText(/take_2.mp4 did not start: (?!its file)/).waitFor();
+  await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
+  assert.equal(await row.getByText('Played').count(), 0);
+  renameSync(`${file}.away`, file);
+  await Promise.all([painted.close(), page.close()]);
 });
 
 test('operators hear of a clip whose pictures don’t come any more', async () => {

@@ -71,6 +71,8 @@ export interface AirTrouble {
   /** The `itemId` of the graphic. */
   row: string;
   trouble: string;
+  /** It was never in the picture, and isn't any more on its way there. */
+  isUnseen?: boolean;
   /** It was not ready in time, and may be a moment later. */
   isLate?: boolean;
 }

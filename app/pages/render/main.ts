@@ -45,9 +45,9 @@ const socket = address.headless ? null : connect();
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
-function tellTrouble(row: string, trouble: string, isLate = false): void {
+function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isUnseen' | 'isLate'> = {}): void {
   if (film) film.trouble ??= trouble;
-  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, isLate } satisfies AirTrouble);
+  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, ...more } satisfies AirTrouble);
 }
 
 function handleUpdate(command: GraphicCommand): void {

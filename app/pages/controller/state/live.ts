@@ -28,7 +28,7 @@ import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { followBounds } from './recordBounds.ts';
-import { onConnected, onPicture, onReport } from './reports.ts';
+import { onConnected, onPicture, onReport, onUnseen } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
 import { followTimelines } from './runs.ts';
@@ -78,7 +78,10 @@ export function goLive(): void {
   socket.on('template:size', (news: AirReport | AirTrouble | PictureReport) => {
     if (news.itemId === PICTURE) onPicture(news);
     else if (news.itemId === AIR && 'graphics' in news) onReport(news);
-    else if (news.itemId === AIR && 'trouble' in news) (news.isLate ? onLate : onTrouble)(news);
+    else if (news.itemId === AIR && 'trouble' in news) {
+      if (news.isUnseen) onUnseen(news.row);
+      (news.isLate ? onLate : onTrouble)(news);
+    }
   });
   desktop?.onNdiMediaStarted(({ sourceId }) => onClipStarted(sourceId));
   socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));

@@ -1,6 +1,6 @@
 import type { AirReport, GraphicCommand, PictureReport } from '../../../shared/protocol.ts';
 import { steady } from '../../shared/steady.ts';
-import { afterCommand, again, goingOut } from '../model/air.ts';
+import { afterCommand, again, goingOut, without } from '../model/air.ts';
 import { judge, onOwnClock, SETTLED_MS } from '../model/report.ts';
 import { titleIn } from '../model/scene.ts';
 import { changeAir, heard, onClipStarted } from './air.ts';
@@ -51,6 +51,14 @@ export function onReport(told: AirReport): void {
   if (!unsettled && found.length === 0) return;
   clearTimeout(asking);
   asking = setTimeout(askForAir, SETTLED_MS);
+}
+
+/** It wasn't played, so nobody takes it for done; and another output may show it all the same. */
+export function onUnseen(itemId: string): void {
+  changeAir(without(desk.get().air, itemId));
+  const { [itemId]: _, ...played } = desk.get().played;
+  desk.set({ played });
+  askForAir();
 }
 
 /** What changed on air before this controller listened is known to the screen alone, until a command is heard. */

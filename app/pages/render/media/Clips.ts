@@ -1,6 +1,6 @@
 import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
-import type { AirReport } from '../../../shared/protocol.ts';
+import type { AirReport, AirTrouble } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
@@ -25,7 +25,7 @@ interface Listeners {
   /** It went off the output without being told. */
   onEnded(itemId: string): void;
   /** In words that follow the clip's name. */
-  onTrouble(itemId: string, trouble: string, isLate?: boolean): void;
+  onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isUnseen' | 'isLate'>): void;
   /** What controllers can't know: a clip began late, or what was to make room for it stays after all. */
   onNews(): void;
 }
@@ -96,10 +96,19 @@ export class Clips {
     this.remove(itemId);
     if (isReplaced) return;
     this.listeners.onEnded(itemId);
-    if (!isSeen && isBad) this.listeners.onTrouble(itemId, 'did not start: its file can’t be played');
-    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', true);
+    if (!isSeen && isBad) void this.tellWhyNot(layer);
+    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', { isUnseen: true, isLate: true });
     for (const other of staying) countAnew(other);
     if (staying.length) this.listeners.onNews();
+  }
+
+  /** Its source may have refused it, and says why. */
+  private async tellWhyNot({ id, command }: Layer): Promise<void> {
+    this.listeners.onTrouble(id, 'did not start: its file can’t be played', { isUnseen: true });
+    const answer = await fetch(this.streamOf(command)).catch(() => null);
+    if (!answer || answer.ok) return void answer?.body?.cancel();
+    const { error } = await answer.json().catch(() => ({}));
+    if (error) this.listeners.onTrouble(id, `did not start: ${error}`);
   }
 
   private remove(itemId: string): void {
