@@ -22,7 +22,14 @@ const addContact = (name: string, email: string, message: string) =>
 const write = (mail: SendMailOptions) => desk.server.deliver({ from: 'ann@example.com', text: 'Hello', ...mail });
 const items = () => [...desk.mail.getInbox()].flat();
 const subjects = () => items().map(({ subject }) => subject);
-const synced = async () => (await desk.mail.syncInbox()).synced;
+const synced = async () => {
+  const { results, synced } = await desk.mail.syncInbox();
+  assert.ok(
+    results.every(({ ok }) => ok),
+    JSON.stringify(results),
+  );
+  return synced;
+};
 const threadOf = (source: string, id: number) => [...desk.mail.getThread(source, id).thread];
 const told = ({ direction, fromName, text, status }: ThreadMessage) => [direction, fromName, text.trim(), status];
 
@@ -172,7 +179,7 @@ test('whatever somebody sends is in the inbox or in the log, and the next one ar
   const head = 'From: Ann <ann@example.com>\r\nSubject: ';
   const mails: Record<string, string> = {
     'unknown letters': 'Content-Type: text/plain; charset=x-none\r\n\r\nHello',
-    'ten thousand addresses': `To: ${addresses.join(',\r\n ')}\r\n\r\nHello`,
+    'ten thousand addresses': `To: ${addresses.join(', ').replace(/(.{900}\S*) /g, '$1\r\n ')}\r\n\r\nHello`,
     'a megabyte of beginnings': `Content-Type: text/html\r\n\r\n${`${'<'.repeat(900)}\r\n`.repeat(1100)}`,
     'a large attachment': `Content-Type: multipart/mixed; boundary=x\r\n\r\n--x\r\n\r\nHello\r\n--x\r\nContent-Type: image/png\r\n\r\n${`${'A'.repeat(900)}\r\n`.repeat(5000)}`,
   };
