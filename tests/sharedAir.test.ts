@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { chance } from '../app/graphics/chance.ts';
 import { postJson } from './support/accounts.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser, PATIENCE_MS } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -48,7 +49,9 @@ beforeEach(async () => {
 async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
   const page = await (await browser.newContext()).newPage();
   await prepare?.(page);
+  const isConnected = hearsHub(page);
   await page.goto(server.url + path);
+  await isConnected;
   return page;
 }
 const openOutput = () => open(`/1/${renderToken}?ndi=1`);
