@@ -111,13 +111,17 @@ function watchOutputs() {
   const frames = names.map((): SeenFrame[] => []);
   receiver.on('message', (frame: SeenFrame) => frames[names.indexOf(frame.source)]!.push(frame));
   receiver.send(names);
+  /** Where the picture is that was waited for last. */
+  const reached = names.map(() => 0);
   return {
-    /** Waits until both get a picture like this after what they got before. */
+    /** Waits until both get a picture like this after the one before. */
     async until(isWanted: (frame: SeenFrame) => boolean): Promise<SeenFrame[][]> {
-      const seen = frames.map(({ length }) => length);
-      const hasCome = (each: SeenFrame[], output: number) =>
-        each.slice(seen[output]).some((frame) => frame.type === 'video' && isWanted(frame));
-      while (!frames.every(hasCome)) await setTimeout(20);
+      for (const [output, each] of frames.entries()) {
+        const find = () =>
+          each.findIndex((frame, place) => place >= reached[output]! && frame.type === 'video' && isWanted(frame));
+        while (find() < 0) await setTimeout(20);
+        reached[output] = find();
+      }
       return frames;
     },
     close: () => void receiver.kill(),

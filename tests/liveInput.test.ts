@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -9,7 +8,7 @@ after(async () => {
   await server.stop();
 });
 
-/** Runs in the controller before its own scripts: a desktop that sees two cameras; a test lets their pictures come. */
+/** Runs in the controller before its own scripts: a desktop that sees two cameras; pictures come while they `film`. */
 const CAMERAS = `{
   const sources = [{ name: 'VAN (Quay)', urlAddress: '10.20.0.44:5961' }, { name: 'HALL (Wide)' }];
   const receiver = { state: 'idle', source: null, droppedFrames: 2, targetBufferMs: 100 };
@@ -24,7 +23,9 @@ const CAMERAS = `{
   window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on')
     ? (hear) => { window[name] = hear; return () => {}; }
     : async (told) => answers[name]?.(told) ?? {} });
-  window.film = () => onNdiFrame({ xres: 2, yres: 1, data: new Uint8ClampedArray([9, 8, 7, 255, 6, 5, 4, 255]) });
+  window.film = false;
+  const picture = { xres: 2, yres: 1, data: new Uint8ClampedArray([9, 8, 7, 255, 6, 5, 4, 255]) };
+  setInterval(() => film && onNdiFrame(picture), 50);
 }`;
 
 test('an operator looks for cameras, watches one, is told when its picture stops, and leaves it', async () => {
@@ -38,12 +39,14 @@ test('an operator looks for cameras, watches one, is told when its picture stops
   await panel.getByText('1 source in this network').waitFor();
 
   await panel.getByRole('button', { name: 'VAN (Quay) 10.20.0.44' }).click();
+  await panel.locator('canvas').waitFor();
+  await page.evaluate('film = true');
   await panel.getByText('Buffer 100 ms').waitFor();
-  await page.evaluate('film()');
   const pixel = `document.querySelector('.watch canvas').getContext('2d').getImageData(1, 0, 1, 1).data.join()`;
-  assert.equal(await page.evaluate(pixel), '6,5,4,255');
+  await page.waitForFunction(`${pixel} === '6,5,4,255'`);
+  await page.evaluate('film = false');
   await panel.getByText(/No picture for \d+ s\. Trying again\./).waitFor();
-  await page.evaluate('film()');
+  await page.evaluate('film = true');
   await panel.getByText('2 dropped').waitFor();
 
   await panel.getByRole('button', { name: 'Stop' }).click();
