@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomUUID } from 'node:crypto';
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -130,8 +130,11 @@ test('a service that dies comes back at its address, with its accounts and an ad
   assert.deepEqual([back.port, back.operator.user], [port, operator.user]);
   assert.equal((await ask('get-team-broadcast-info')).success, true);
 
-  await killService();
-  const other = createServer().listen(port, '127.0.0.1');
+  const other = createServer();
+  const takePort = () => once(other.listen(port, '127.0.0.1'), 'listening');
+  // On a busy machine the next service can be there first.
+  do await killService();
+  while (!(await takePort().catch(() => null)));
   assert.notEqual((await service.own!.ready()).port, port);
   await new Promise((closed) => other.close(closed));
   await killService();
