@@ -235,6 +235,7 @@ test('controller and outputs come back by themselves after the server was away',
 
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
   await page.getByText('The server is away').waitFor({ state: 'detached' });
+  await page.getByText('nothing is heard').waitFor({ state: 'detached' });
   await keepOnAir(page);
   await pressKey(page, 'F1');
   const picture = page.frameLocator('iframe[title="Picture of output 1"]').frameLocator('iframe:not(.waiting)');
