@@ -50,7 +50,7 @@ test('a controller drives every stage timer, also one that comes late and those 
   const panel = desk.getByRole('tabpanel').filter({ visible: true });
   await panel.getByLabel('Length').fill('37:00');
   await panel.getByLabel('Length').press('Enter');
-  await first.getByText('37:00').waitFor();
+  await first.getByText('37:00', { exact: true }).waitFor();
   await panel.getByRole('button', { name: 'Start' }).click();
   await panel.getByRole('button', { name: '+1 min' }).click();
   await first.getByText(/^37:(?!00)/).waitFor();
@@ -89,7 +89,7 @@ test('whatever another account tells the stage, controllers and displays go on',
     await desk.getByRole('tab', { name: 'Timer' }).click();
     await panel.getByLabel('Length').fill(length);
     await panel.getByLabel('Length').press('Enter');
-    await timer.getByText(length).waitFor();
+    await timer.getByText(length, { exact: true }).waitFor();
   };
   await setLength('38:00');
   const { token } = await registerAccount(server.url, 'other@example.com');
