@@ -33,6 +33,8 @@ const keyStore = {
   decrypt: (sealed: Buffer) => Buffer.from(sealed).reverse().toString(),
 };
 const controller = { clearStorage: step('storage cleared') } as unknown as DesktopWindow;
+const windowAt = (path: string) =>
+  ({ url: `http://127.0.0.1:9156/${path}`, destroy: () => void steps.push(`${path} closed`) }) as DesktopWindow;
 const CONTROLLER = 'http://127.0.0.1:9156/controller';
 const ask = (channel: string, value?: unknown, url = channel === 'desktop:sign-in' ? SIGN_IN_PAGE : CONTROLLER) =>
   answers.get(channel)!({ url, window: controller } as Sender, value) as Promise<Record<string, unknown>>;
@@ -52,7 +54,11 @@ before(async () => {
   await choosePort();
   service = findHostedService({ ...platform, app: new EventEmitter() as DesktopApp });
   const shell = {
-    platform: { handle: (channel: string, answer: never) => void answers.set(channel, answer), keyStore },
+    platform: {
+      handle: (channel: string, answer: never) => void answers.set(channel, answer),
+      keyStore,
+      windows: () => ['controller', 'ograf-designer.html', 'music-player.html'].map(windowAt),
+    },
     hosted: service,
     local: async () => Promise.reject(new Error('no local server in this test')),
     isLocalAppUrl: (url: string) => url.startsWith('http://127.0.0.1:9156/'),
@@ -152,7 +158,8 @@ test('a password that nobody knows any more is set anew', async () => {
 
 test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
   assert.deepEqual(await ask('desktop:sign-out'), { success: true });
-  assert.deepEqual(steps.splice(0), ['broadcast stopped', 'outputs stopped', 'storage cleared', 'sign-in page']);
+  const ended = ['broadcast stopped', 'outputs stopped', 'music-player.html closed'];
+  assert.deepEqual(steps.splice(0), [...ended, 'storage cleared', 'sign-in page']);
   assert.equal(existsSync(join(home, '.torva/desktop-session.json')), false);
   assert.equal((await ask('chat-request', { path: '/api/teams' })).success, false);
 });

@@ -10,7 +10,7 @@ import { setDesktopSignedOut } from './signedOut.ts';
 import { SIGN_IN_PAGE } from './Windows.ts';
 
 export interface SignInShell {
-  readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
+  readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore' | 'windows'>;
   readonly hosted: HostedService;
   controllerWindow(): DesktopWindow | null;
   /** Throws unless the page is the controller. */
@@ -108,11 +108,15 @@ export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: Ke
   setDesktopSignedOut(false);
 }
 
+const isAtTheOutputs = (url: string) => /\/(audio-mixer|music-player)\.html$/.test(url);
+
 async function signOut(shell: SignInShell): Promise<void> {
   setDesktopSignedOut(true);
   clearDesktopSession();
   await shell.stopRtmpBroadcastService();
   await shell.stopNdiService();
+  // They play and speak on the outputs, and would still show what the account had there.
+  for (const window of shell.platform.windows()) if (isAtTheOutputs(window.url)) window.destroy();
   await shell
     .controllerWindow()
     ?.clearStorage()
