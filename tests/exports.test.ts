@@ -106,6 +106,7 @@ test('one film is made at a time, each can be cancelled, and a window that is op
     return page;
   };
   const first = await open();
+  await first.getByLabel('Hold').fill('5:00'); // none is done before it is cancelled
   const film = (page: Page, name: string) => page.getByLabel('Exports').getByRole('listitem').filter({ hasText: name });
   const cancel = (page: Page, name: string) => film(page, name).getByRole('button', { name: 'Cancel' }).click();
   for (const name of ['one', 'two', 'three']) {
