@@ -1,4 +1,5 @@
 import { io, type Socket } from 'socket.io-client';
+import { PATIENCE_MS } from './patience.ts';
 
 export interface TestAccount {
   id: number;
@@ -53,7 +54,8 @@ export async function connectPage(
   auth: Record<string, unknown> = {},
   tls: { ca?: string } = {},
 ): Promise<Socket> {
-  const socket = io(url, { auth, transports: ['websocket'], forceNew: true, reconnection: false, ...tls });
+  const once = { forceNew: true, reconnection: false, timeout: PATIENCE_MS };
+  const socket = io(url, { auth, transports: ['websocket'], ...once, ...tls });
   await new Promise<void>((resolve, reject) => {
     socket.once('connect', resolve);
     socket.once('connect_error', reject);

@@ -1,8 +1,6 @@
 import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
-
-/** A busy machine may need this long for any step. */
-export const PATIENCE_MS = 120_000;
+import { PATIENCE_MS } from './patience.ts';
 
 /** The installed browser, headless and driven by a test. */
 export async function launchBrowser(): Promise<Browser> {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type Browser, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
-import { PATIENCE_MS } from './launchBrowser.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 /** So loud are its microphones, without a pause: a steady level, in which every jump is a click. */
 export const LEVEL = 0.5;
