@@ -89,26 +89,33 @@ test('a clip, a moving image and a drawing in a graphic go by the time of the fi
         <video muted src="/UserTemplates/team_1/moving/bar.webm"></video><img src="/UserTemplates/team_1/moving/bar.gif">
         <svg viewBox="0 0 ${WIDTH} 16" preserveAspectRatio="none">
           <rect height="16"><animate attributeName="width" to="160" dur="4s"/></rect></svg>
-        <img src="/UserTemplates/team_1/moving/restless.svg">\`;
+        <img src="/UserTemplates/team_1/moving/bar.svg">
+        <div style="height: 200px; background: url(/UserTemplates/team_1/moving/restless.svg)"></div>\`;
     }
     async playAction() { this.querySelector('video').play() }
     async stopAction() {} async updateAction() {} async dispose() {}
   }`;
   writeFileSync(join(graphic, 'graphic.mjs'), module);
-  const restless = '<animate attributeName="opacity" from="0" to="1" dur="1s" repeatCount="indefinite"/>';
-  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 1"><rect width="9" height="1">${restless}</rect></svg>`;
-  writeFileSync(join(graphic, 'restless.svg'), drawing);
+  const draw = (file: string, move: string) =>
+    writeFileSync(
+      join(graphic, file),
+      `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${WIDTH} 16" preserveAspectRatio="none">
+        <rect width="9" height="16"><animate ${move}/></rect></svg>`,
+    );
+  // no script of an image ever runs
+  draw('bar.svg', 'attributeName="width" from="0" to="160" dur="4s" onbegin="this.remove()"');
+  draw('restless.svg', 'attributeName="x" to="9" dur="1s" repeatCount="99"');
   // a bar that grows by a twelfth of the picture in a second
   const bar = `color=red:s=${WIDTH}x16:r=10:d=4,format=yuva420p,geq=lum=80:cb=90:cr=240:a='255*lt(X,T*40)'`;
   const clip = ['-c:v', 'libvpx', '-auto-alt-ref', '0', '-b:v', '2M', '-deadline', 'realtime', '-g', '5'];
   const image = ['-vf', 'split[a][b];[a]palettegen[colours];[b][colours]paletteuse'];
-  const draw = (codec: string[], file: string) =>
+  const encode = (codec: string[], file: string) =>
     run('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', bar, ...codec, join(graphic, file)]);
-  await Promise.all([draw(clip, 'bar.webm'), draw(image, 'bar.gif')]);
+  await Promise.all([encode(clip, 'bar.webm'), encode(image, 'bar.gif')]);
   const order = { ...small, template: SCRIPTED.replace('scripted', 'moving'), captureScale: 4 };
   const pictures = await barsOf(await recorder.record(order));
   for (const [i, lengths] of pictures.slice(5, 15).entries()) {
-    const times = lengths.slice(0, 3).map((length) => length / 1.6);
+    const times = lengths.slice(0, 4).map((length) => length / 1.6);
     for (const time of times) assert.ok(Math.abs(time - i * 200) <= 110, `${times} in picture ${i}`);
   }
 });

@@ -1,6 +1,13 @@
+import { DrawingReel } from './DrawingReel.ts';
+
 /** Browsers show what asks for less time than this a little longer. */
 const SHORTEST_MS = 11;
 const USUAL_MS = 100;
+
+interface Reel {
+  /** What is shown so much later, unless it is the same picture. */
+  advance(ms: number): Promise<ImageBitmap | undefined>;
+}
 
 interface Seen {
   address: string;
@@ -29,38 +36,39 @@ export class FilmImages {
   private async begin(image: HTMLImageElement): Promise<void> {
     const address = image.currentSrc;
     if (this.seen.get(image)?.reel) image.style.content = '';
-    const seen: Seen = { address, reel: await openReel(address).catch(() => undefined) }; // some can only be looked at
+    const seen: Seen = { address, reel: await openReel(image).catch(() => undefined) }; // some can only be looked at
     this.seen.set(image, seen);
     await playOn(image, seen, 0);
   }
 }
 
 async function playOn(image: HTMLImageElement, seen: Seen | undefined, ms: number): Promise<boolean> {
-  const frame = await seen?.reel?.advance(ms).catch(() => undefined); // a broken one stands still
-  if (!seen || !frame) return false;
-  const canvas = new OffscreenCanvas(frame.displayWidth, frame.displayHeight);
-  canvas.getContext('2d')!.drawImage(frame, 0, 0);
-  frame.close();
+  const shown = await seen?.reel?.advance(ms).catch(() => undefined); // a broken one stands still
+  if (!seen || !shown) return false;
+  const density = shown.width / image.naturalWidth;
+  const canvas = new OffscreenCanvas(shown.width, shown.height);
+  canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(shown);
   const picture = image.ownerDocument.createElement('img');
   picture.src = URL.createObjectURL(await canvas.convertToBlob());
   await picture.decode();
-  image.style.content = `url(${picture.src})`;
+  image.style.content = `image-set(url(${picture.src}) ${density}x)`;
   if (seen.picture) URL.revokeObjectURL(seen.picture.src);
   seen.picture = picture;
   return true;
 }
 
-async function openReel(address: string): Promise<Reel | undefined> {
-  const file = await (await fetch(address, { cache: 'force-cache' })).blob();
+async function openReel(image: HTMLImageElement): Promise<Reel | undefined> {
+  const file = await (await fetch(image.currentSrc, { cache: 'force-cache' })).blob();
+  if (file.type === 'image/svg+xml') return DrawingReel.open(await file.text(), image);
   if (!(await ImageDecoder.isTypeSupported(file.type))) return undefined;
   const decoder = new ImageDecoder({ data: await file.arrayBuffer(), type: file.type });
   await Promise.all([decoder.completed, decoder.tracks.ready]);
-  if (decoder.tracks.selectedTrack?.animated) return new Reel(decoder, decoder.tracks.selectedTrack);
+  if (decoder.tracks.selectedTrack?.animated) return new PictureReel(decoder, decoder.tracks.selectedTrack);
   decoder.close();
   return undefined;
 }
 
-class Reel {
+class PictureReel {
   private next = 0;
   /** Milliseconds that its picture is still shown. */
   private left = 0;
@@ -70,8 +78,7 @@ class Reel {
     private readonly track: ImageTrack,
   ) {}
 
-  /** What is shown so much later, unless it is the same picture. */
-  async advance(ms: number): Promise<VideoFrame | undefined> {
+  async advance(ms: number): Promise<ImageBitmap | undefined> {
     const { frameCount, repetitionCount } = this.track;
     let shown: VideoFrame | undefined;
     for (this.left -= ms; this.left <= 0 && this.next < frameCount * (repetitionCount + 1); this.next++) {
@@ -80,6 +87,6 @@ class Reel {
       const length = (shown.duration ?? 0) / 1000;
       this.left += length < SHORTEST_MS ? USUAL_MS : length;
     }
-    return shown;
+    return shown && createImageBitmap(shown).finally(() => shown.close());
   }
 }
