@@ -64,7 +64,9 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
       const hasTime = blocks > 1 && blocks < MAX_AUDIO_CATCH_UP_BLOCKS && clockNow() - now < LETTING_IN_MS;
       if (hasTime) await setImmediate();
     }
-    if (clockNow() - due > MOST_MADE_UP_MS) due = clockNow();
+    // the computer may also stand still while the sound makes up for a little: then it begins anew
+    const hasMadeUpMost = blocks === MAX_AUDIO_CATCH_UP_BLOCKS;
+    if (hasMadeUpMost && clockNow() - due > MOST_MADE_UP_MS) due = clockNow();
     output.nextAudioBlockAt = due;
   }
 }

@@ -8,25 +8,43 @@ import { soundPositionAt } from './outputs.ts';
 import { runVideoLoop } from './videoLoop.ts';
 
 test('the picture is not ahead of the sound after the computer stood still', async (t) => {
-  const { core } = engineCore();
-  const output = core.outputs.render1;
-  Object.assign(output, { active: true, latestFrameVersion: 1, lastReceiverAt: clockNow() });
-  t.after(() => {
+  const now = performance.now.bind(performance);
+  let passed = 0;
+  t.mock.method(performance, 'now', () => now() + passed);
+  const standStill = (milliseconds: number) => {
+    passed += milliseconds;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300); // so that both loops are due
+  };
+  const cases: Record<string, { first: number; whileSoundIsMadeUp?: number }> = {
+    once: { first: 10_000 },
+    'once more while the sound makes up for it': { first: 1500, whileSoundIsMadeUp: 10_000 },
+  };
+  for (const [times, { first, whileSoundIsMadeUp }] of Object.entries(cases)) {
+    const { core } = engineCore();
+    const output = core.outputs.render1;
+    Object.assign(output, { active: true, latestFrameVersion: 1, lastReceiverAt: Number.POSITIVE_INFINITY });
+    let pictures = 0;
+    let blocks = Number.NEGATIVE_INFINITY;
+    const countPicture = async () => {
+      pictures += 1;
+      return true;
+    };
+    const countBlock = () => {
+      blocks += 1;
+      if (blocks === 2 && whileSoundIsMadeUp) queueMicrotask(() => standStill(whileSoundIsMadeUp));
+      return true;
+    };
+    void runVideoLoop(core, output, countPicture);
+    void runAudioLoop(core, output, countBlock);
+    const sent = async (more: number) => {
+      for (const before = pictures; pictures < before + more; ) await pause(20);
+    };
+    await sent(5);
+    blocks = 0;
+    standStill(first);
+    await sent(5);
+    const ahead = Number(output.ndiTimelineSamples - soundPositionAt(output, clockNow())) / 48_000;
     output.active = false;
-  });
-  let pictures = 0;
-  const countPicture = async () => {
-    pictures += 1;
-    return true;
-  };
-  void runVideoLoop(core, output, countPicture);
-  void runAudioLoop(core, output, () => true);
-  const sent = async (more: number) => {
-    for (const before = pictures; pictures < before + more; ) await pause(20);
-  };
-  await sent(5);
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10_000);
-  await sent(5);
-  const ahead = Number(output.ndiTimelineSamples - soundPositionAt(output, clockNow())) / 48_000;
-  assert.ok(ahead < 1, `${ahead} s ahead`);
+    assert.ok(ahead < 1, `${ahead} s ahead after it stood still ${times}`);
+  }
 });
