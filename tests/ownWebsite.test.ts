@@ -21,13 +21,19 @@ const EMAIL = 'newcomer@example.com';
 const PASSWORD = 'harbour lights';
 const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-async function register(page: Page): Promise<void> {
+/** Its keys do nothing, and its forms something else, until all of a page is loaded. */
+const loaded = (page: Page, address: string) => page.waitForURL((url) => url.href.startsWith(address));
+
+async function register(page: Page, website: string): Promise<void> {
+  await loaded(page, website);
   await page.getByRole('link', { name: 'Test Torva' }).first().click();
+  await loaded(page, new URL('/register', website).href);
   await page.getByLabel('Work email').fill(EMAIL);
   await page.getByLabel('Password').fill(PASSWORD);
   await page.keyboard.press('Enter');
   await key(page, 'Yes, download a backup').click();
   await page.getByRole('button', { name: 'Continue to Dashboard' }).click();
+  await loaded(page, new URL('/dashboard', website).href);
 }
 
 /** Gives the address that the workspace has for the team's first output. */
@@ -67,7 +73,7 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   await desktop.says(/The controller is at/);
   await visitor.goto(`http://localhost:${PORT}/register`); // the desktop's accounts are not those of its sign-in
   await visitor.getByRole('link', { name: website! }).click();
-  await register(visitor);
+  await register(visitor, website!);
   const address = await createTeam(visitor, 'Harbour');
 
   await desktop.says(/Native output streams started/);
