@@ -165,7 +165,9 @@ test('signing out ends the broadcast, then the outputs, and forgets the account'
 });
 
 test('without the service nobody signs in, and the operator reads why', async () => {
+  const ended = once(platform.helpers.at(-1)!, 'exit');
   await service.own!.stop();
+  await ended; // killed on a busy machine, it can answer for a moment
   const { success, error } = await ask('desktop:sign-in', { email: 'a@b.c', password: 'x' });
   assert.equal(success, false);
   assert.match(String(error), /^Could not connect to the Torva server: .*ECONNREFUSED/);
