@@ -75,7 +75,7 @@ before(async () => {
 });
 after(async () => {
   await service.own?.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('a fresh machine gets a service with an account of its own, and the desktop signs in to it', async () => {

@@ -22,7 +22,7 @@ after(async () => {
   await browser?.close();
   await desktop?.stop();
   library?.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('somebody new adds a library, finds a clip by its poster, plays it on both outputs and takes the next one after it', async (t) => {

@@ -15,7 +15,7 @@ const registry = join(home, 'ndi');
 let desktop: WholeDesktop | undefined;
 after(async () => {
   await desktop?.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('an MP4 from a folder is seen and heard on the output it is played on, and gone when it is over', async () => {

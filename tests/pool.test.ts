@@ -33,7 +33,7 @@ before(async () => {
 });
 after(async () => {
   await gallery?.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 const share = async (what: string, body = {}) =>

@@ -17,7 +17,7 @@ let library: RecordLibraryStandIn | undefined;
 after(async () => {
   await desktop?.stop();
   library?.close();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
 test('a clip of a record library plays to its end while the library is browsed, hangs and drops its sessions', async () => {
