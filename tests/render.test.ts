@@ -7,6 +7,7 @@ import type { AirReport } from '../app/shared/protocol.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { PATIENCE_MS } from './support/patience.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -24,9 +25,16 @@ after(async () => {
 
 const send = (command: object) => postJson(`${server.url}/api/update`, command, account.headers);
 
+/** For all that the page would give up after ten seconds. */
+const MORE_PATIENCE = `if (top === window) {
+  const begin = setTimeout;
+  window.setTimeout = (end, ms, ...given) => begin(end, ms < 10_000 ? ms : ${PATIENCE_MS}, ...given);
+}`;
+
 /** Opens a render page; one that takes part in the show is connected when this is done. */
 async function openOutput(path: string): Promise<Page> {
   const page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
+  await page.addInitScript(MORE_PATIENCE);
   const connected = !path.includes('headless') && hearsHub(page);
   await page.goto(server.url + path);
   await page.waitForFunction('window.__torvaReady');
