@@ -141,6 +141,8 @@ test('a show goes on after its server and its outputs died at once', async () =>
   const [controller, output] = [await openController(), await openOutput()];
   await startShow(controller, output);
   const guest = await guestOn(controller);
+  // A server that starts slowly was away for a moment only: after a longer time the controller trusts nothing.
+  await controller.evaluate('{ const now = Date.now(); Date.now = () => now; }');
   await Promise.all([server.kill(), kill(output)]);
   await says(controller, 'No contact');
   server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });

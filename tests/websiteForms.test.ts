@@ -158,6 +158,7 @@ test('offers the sign-in services that are set up, and keeps the way to Kalvo', 
 
   await page.goto('/login?source=kalvo');
   await page.getByRole('link', { name: 'Create an account' }).click();
+  await page.waitForURL('/register*'); // with its scripts
   await page.getByLabel('Work email').fill('newcomer@merrow.example');
   await page.getByLabel('Password').fill('on air');
   await page.getByRole('button', { name: 'Create test account' }).click();
