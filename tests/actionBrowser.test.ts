@@ -19,6 +19,11 @@ const { pageBridge }: typeof import('../app/page-bridge.ts') = await built('page
 const { Platform }: typeof import('../app/src/platform/Platform.ts') = await built('src/platform/Platform.js');
 const frames: typeof import('../app/src/browser/frames.ts') = await built('src/browser/frames.js');
 const { register }: typeof import('../app/src/browser/window.ts') = await built('src/browser/window.js');
+const { TOOLBAR_PAGE }: typeof import('../app/src/browser/ActionBrowser.ts') =
+  await built('src/browser/ActionBrowser.js');
+const { toolbarBridge }: typeof import('../app/src/browser/toolbar-bridge.ts') = await built(
+  'src/browser/toolbar-bridge.js',
+);
 
 const COLOURS: Record<string, string> = { '/red': '#f00', '/blue': '#00f' };
 const platform = await Platform.open(home);
@@ -142,9 +147,10 @@ const saysAt = (window: DesktopWindow, address: string, text: RegExp, { afterLoa
     document.forms[0].requestSubmit();
   })`);
 
+const corner = `document.querySelector('canvas').getContext('2d').getImageData(9, 9, 1, 1).data.join()`;
+
 test('the operator sees a preview with its controls, and closing its window ends it', async (t) => {
   const window = await openPreview(t, 'row C', '/red');
-  const corner = `document.querySelector('canvas').getContext('2d').getImageData(9, 9, 1, 1).data.join()`;
   const sees = (colour: string) =>
     window.run(
       `new Promise((seen) => { const look = () => ${corner} === '${colour}' ? seen() : setTimeout(look, 50); look(); })`,
@@ -158,6 +164,33 @@ test('the operator sees a preview with its controls, and closing its window ends
 
   window.destroy();
   assert.equal(await ask('setActionBrowserTarget', 'row C', 'nowhere'), null, 'nobody holds the row any more');
+});
+
+test('of two pictures the preview keeps the later one, also when that is ready first', async () => {
+  const window = platform.openWindow({ width: 800, height: 600, title: 'Preview', bridge: toolbarBridge });
+  await window.load(TOOLBAR_PAGE);
+  await window.run(`{
+    const decode = createImageBitmap;
+    let arrived = 0;
+    let goOn;
+    const isLaterPainted = new Promise((painted) => { goOn = painted; });
+    window.areBothPainted = new Promise((painted) => {
+      createImageBitmap = async (picture) => {
+        const isFirst = ++arrived === 1;
+        const bitmap = await decode(picture);
+        if (isFirst) await isLaterPainted;
+        setTimeout(isFirst ? painted : goOn);
+        return bitmap;
+      };
+    });
+    0; // else this waits for both
+  }`);
+  for (const background of ['#00f', '#f00']) {
+    const picture = sharp({ create: { width: 64, height: 36, channels: 3, background } });
+    window.send('action-browser:picture', await picture.jpeg().toBuffer());
+  }
+  assert.equal(await window.run(`areBothPainted.then(() => ${corner})`), '254,0,0,255');
+  window.destroy();
 });
 
 test('a page that failed comes on the air once it has loaded', async () => {

@@ -47,9 +47,16 @@ link.onState(({ url, back, forward, loading, error }) => {
   button('forward').disabled = !forward;
   say(error || (loading ? 'Loading…' : ''), Boolean(error));
 });
+let lastArrived = 0;
+let lastPainted = 0;
 link.onPicture(async (jpeg) => {
+  const number = ++lastArrived;
   const bitmap = await createImageBitmap(new Blob([jpeg]));
-  painting.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  // They are decoded side by side: an older one may be ready last.
+  if (number > lastPainted) {
+    lastPainted = number;
+    painting.drawImage(bitmap, 0, 0, canvas.width, canvas.height);
+  }
   bitmap.close();
 });
 
