@@ -62,7 +62,8 @@ export class AtemClient {
         atem.off('stateChanged', look);
         resolve();
       };
-      const timer = setTimeout(end, STATE_MS);
+      // what came while the loop was busy is read first
+      const timer = setTimeout(() => setImmediate(end), STATE_MS);
       atem.on('stateChanged', look);
       look();
     });
