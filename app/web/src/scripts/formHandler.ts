@@ -18,13 +18,19 @@ function oneAtATime(handle: (event: SubmitEvent) => Promise<void>) {
   };
 }
 
+/** Sent by the browser itself, a form would show the server's bare answer: until now its button is disabled. */
+function open(accountForm: HTMLFormElement | null, handle: (event: SubmitEvent) => Promise<void>): void {
+  accountForm?.addEventListener('submit', oneAtATime(handle));
+  accountForm?.querySelector('button')?.removeAttribute('disabled');
+}
+
 /** Each page has one of the forms. */
 function initializeFormHandlers(): void {
-  form('loginForm')?.addEventListener('submit', oneAtATime(handleLoginSubmit));
+  open(form('loginForm'), handleLoginSubmit);
   document.getElementById('forgotPasswordButton')?.addEventListener('click', showForgotPasswordModal);
   if (document.getElementById('oauth-buttons')) offerSignInProviders();
 
-  form('registerForm')?.addEventListener('submit', oneAtATime(handleRegisterSubmit));
+  open(form('registerForm'), handleRegisterSubmit);
 
   const contactForm = form('contactForm');
   if (contactForm) initializeContactSubmitDelay(contactForm);
