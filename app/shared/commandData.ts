@@ -14,9 +14,9 @@ const MARK = 'field:';
 
 /**
  * The key that carries a field in rows and commands: its own name, unless they mean something else by that. Graphics of
- * others have fields called "duration" or "position".
+ * others have fields called "duration", "position" or "constructor".
  */
-export const keyOfField = (name: string): string => (TAKEN.has(name) ? MARK + name : name);
+export const keyOfField = (name: string): string => (TAKEN.has(name) || name in Object.prototype ? MARK + name : name);
 
 /** All that the graphic itself is given of what a command carries. */
 export function dataOf(command: Record<string, unknown>): GraphicData {

@@ -18,14 +18,15 @@ export function withFormerValues(
   airedFor: number,
 ): GraphicCommand {
   if (command.formerValues) return command;
-  const before = dataOf(told);
+  // in maps, as graphics of others have fields like "constructor"
+  const before = new Map(Object.entries(dataOf(told)));
+  const former = new Map(Object.entries(told.formerValues ?? {}));
   const changed = Object.entries(dataOf(command)).filter(
-    ([field, value]) => typeof value !== 'object' && textOf(value) !== textOf(before[field]),
+    ([field, value]) => typeof value !== 'object' && textOf(value) !== textOf(before.get(field)),
   );
-  const formerOf = (field: string) => told.formerValues?.[field] ?? [];
   const noted = changed.map(([field]) => {
-    const gone = [textOf(before[field]).slice(0, KEPT_LETTERS), airedFor] as const;
-    return [field, [...formerOf(field), gone].slice(-KEPT)] as const;
+    const gone = [textOf(before.get(field)).slice(0, KEPT_LETTERS), airedFor] as const;
+    return [field, [...(former.get(field) ?? []), gone].slice(-KEPT)] as const;
   });
   return { ...command, formerValues: { ...told.formerValues, ...Object.fromEntries(noted) } };
 }

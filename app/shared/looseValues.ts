@@ -21,6 +21,11 @@ export function asText(value: unknown): string {
   return value === undefined || typeof value === 'object' ? '' : String(value);
 }
 
+/** What an object has of its own by this name: every one has a "constructor" otherwise. */
+export function memberOf(value: unknown, name: string): unknown {
+  return isRecord(value) && Object.hasOwn(value, name) ? value[name] : undefined;
+}
+
 /** The number that a value spells as a whole: null and the empty text give 0, what spells none gives NaN. */
 export function numericReading(value: unknown): number {
   return value === undefined || (typeof value === 'object' && value !== null) ? Number.NaN : Number(value);

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
-import { dataOf } from '../../../shared/commandData.ts';
+import { dataOf, keyOfField } from '../../../shared/commandData.ts';
+import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { AirReport, GraphicCommand } from '../../../shared/protocol.ts';
 import { type Air, afterCommand, endOf, type OnAir } from './air.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
@@ -12,6 +13,7 @@ import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
 import { clock, readClock } from './time.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
+import { textOf } from './values.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 
@@ -144,13 +146,44 @@ describe('a graphic of somebody else', () => {
       ],
     );
     const before = row(1, initialValues(lineUp));
-    const after = { ...before, 'home.kit.number': '7' };
+    const after = { ...before, 'home/kit/number': '7' };
     assert.deepEqual(given(after).home, { name: 'Reds', kit: { number: 7 }, code: 'r' });
     const onAir = { command: commandFor(before, lineUp, LOOK), outputs: [1], since: 0 } as unknown as OnAir;
     assert.deepEqual(changesOf(after, lineUp, onAir, LOOK), [
-      { name: 'home.kit.number', label: 'Home: kit: Shirt', was: '' },
+      { name: 'home/kit/number', label: 'Home: kit: Shirt', was: '' },
     ]);
     assert.deepEqual(wordsOn(before, lineUp, onAir.command), wordsOn(before, lineUp));
+  });
+
+  it('keeps fields with unlucky names apart, and what its lists hold', () => {
+    const text = { type: 'string' };
+    const name = { type: 'object', properties: { first: text, last: text } };
+    const driver = { type: 'object', properties: { name, points: { type: 'integer' }, laps: { type: 'array' } } };
+    const schema = {
+      properties: {
+        constructor: text,
+        team: { type: 'object', default: {}, properties: { name: { ...text, default: 'Reds' } } },
+        'team.name': text,
+        drivers: { type: 'array', items: driver },
+      },
+    };
+    const drivers = [{ name: { first: 'Ada', last: 'Example' }, points: 25, laps: [81, 80] }];
+    const standings = {
+      ...lowerThird,
+      fields: ['constructor', 'team.name', 'drivers'],
+      defaultValues: { 'team.name': 'A-team', drivers },
+      templateDescriptor: { schema },
+    } as unknown as Template;
+    const start = initialValues(standings);
+    const told = commandFor(row(1, start), standings, LOOK);
+    const { constructor: maker, team, 'team.name': dotted } = dataOf(told);
+    assert.deepEqual([maker, team, dotted], ['', { name: 'Reds' }, 'A-team']);
+
+    const list = fieldsOf(standings).at(-1)!;
+    const typed = { ...start, drivers: textOf(list, drivers), [keyOfField('constructor')]: 'Blues' };
+    const changed = withFormerValues(commandFor(row(1, typed), standings, LOOK), told, 5);
+    assert.deepEqual(dataOf(changed).drivers, drivers);
+    assert.deepEqual(Object.entries(changed.formerValues!), [['constructor', [['', 5]]]]);
   });
 });
 

@@ -1,12 +1,12 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
-import { recordOf } from '../../../shared/looseValues.ts';
+import { memberOf, recordOf } from '../../../shared/looseValues.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { plainName } from '../../../shared/templateNames.ts';
 import { clipIn, clipKind, fileKey } from './clip.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { textOf, valueIn } from './values.ts';
+import { partsIn, textOf, valueIn } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
 export interface Template {
@@ -44,6 +44,7 @@ export interface FieldSchema {
   label?: string;
   description?: string;
   examples?: unknown[];
+  default?: unknown;
   enum?: unknown[];
   minimum?: number;
   maximum?: number;
@@ -78,14 +79,13 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const { properties = {} } = schema;
   const placement = position?.property ?? 'placement';
   const objects = shownIn(schema).filter((name) => isObject(properties[name]) && name !== placement);
-  const defaults = objects.map((name) => [name, getSchemaDefaults(properties[name])]);
   const all = [...new Set([...names, ...objects])];
   const order = Object.keys(properties);
   if (objects.length) all.sort((one, other) => order.indexOf(one) - order.indexOf(other));
-  return partsOf(schema, all, { ...template?.defaultValues, ...Object.fromEntries(defaults) });
+  return partsOf(schema, all, template?.defaultValues);
 }
 
-const isObject = (schema?: FieldSchema) => Boolean(schema?.properties) && (schema!.type ?? 'object') === 'object';
+const isObject = ({ type, properties }: FieldSchema = {}) => (type ?? (properties && 'object')) === 'object';
 
 const shownIn = ({ properties = {} }: FieldSchema) =>
   Object.keys(properties).filter((name) => !properties[name]?.hidden);
@@ -94,18 +94,21 @@ const shownIn = ({ properties = {} }: FieldSchema) =>
 function partsOf(
   { properties = {}, required = [] }: FieldSchema,
   names: string[],
-  defaults: Record<string, unknown>,
+  defaults: Record<string, unknown> = {},
   around: Pick<Field, 'path' | 'label'> = { path: [], label: '' },
 ): Field[] {
   return names.flatMap((name) => {
     const schema = properties[name] ?? {};
     const described = describe(name, schema);
     const [path, label] = [[...around.path, name], around.label + described.label];
+    const given = memberOf(defaults, name);
     if (isObject(schema)) {
-      return partsOf(schema, shownIn(schema), recordOf(defaults[name]), { path, label: `${label}: ` });
+      const inside = recordOf(getSchemaDefaults({ properties: schema.properties }));
+      const all = { ...inside, ...recordOf(given ?? schema.default) };
+      return partsOf(schema, shownIn(schema), all, { path, label: `${label}: ` });
     }
-    const initial = defaults[name] ?? '';
-    const field = { ...described, label, path, name: keyOfField(path.join('.')), initial };
+    const initial = given ?? '';
+    const field = { ...described, label, path, name: keyOfField(path.join('/')), initial };
     // Graphics of others write a default that only asks to be replaced.
     if (typeof initial === 'string' && / here$/i.test(initial))
       return { ...field, prompt: initial, initial: '', needed: true };
@@ -124,10 +127,14 @@ export function missingIn(row: Row, template: Template | undefined): Field | nul
   return needed.length && needed.every(({ name }) => !String(row[name] ?? '').trim()) ? needed[0]! : null;
 }
 
-const PLAIN_LABELS: Record<string, string> = { f0: 'Text', f1: 'Second line', f2: 'Third line' };
+const PLAIN_LABELS = new Map([
+  ['f0', 'Text'],
+  ['f1', 'Second line'],
+  ['f2', 'Third line'],
+]);
 
 function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path' | 'initial'> {
-  const label = schema.title ?? schema.label ?? PLAIN_LABELS[name] ?? name;
+  const label = schema.title ?? schema.label ?? PLAIN_LABELS.get(name) ?? name;
   const prompt = schema.examples?.[0];
   const field = {
     label,
@@ -135,12 +142,12 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path
     ...(prompt === undefined ? {} : { prompt: textOf(schema, prompt) }),
   };
   if (schema.enum) {
-    const labels = schema.gddOptions?.labels ?? {};
-    const choices = schema.enum.map((value) => ({ value, label: labels[String(value)] ?? String(value) }));
+    const labelOf = (value: unknown) => String(memberOf(schema.gddOptions?.labels, String(value)) ?? value);
+    const choices = schema.enum.map((value) => ({ value, label: labelOf(value) }));
     return { ...field, kind: 'choice', choices };
   }
   if (schema.type === 'array') {
-    const parts = Object.entries(schema.items?.properties ?? {}).map(([part, { title }]) => title ?? part);
+    const parts = partsIn(schema.items).map(({ path, schema: { title } }) => title ?? path.at(-1));
     return { prompt: parts.join(' | '), ...field, kind: 'list', ...(schema.items && { items: schema.items }) };
   }
   if (schema.type === 'boolean') return { ...field, kind: 'switch' };

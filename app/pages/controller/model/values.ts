@@ -1,12 +1,14 @@
 import { keyOfField } from '../../../shared/commandData.ts';
-import { recordOf } from '../../../shared/looseValues.ts';
+import { memberOf, recordOf } from '../../../shared/looseValues.ts';
 import type { Field, FieldSchema } from './templates.ts';
 
 /** The value of a field in a row, or in a command, where objects are whole. */
 export function valueIn(values: Record<string, unknown>, { name, path: [object, ...parts] }: Field): unknown {
   if (!parts.length || name in values) return values[name];
-  return parts.reduce((value, part) => recordOf(value)[part], values[keyOfField(object!)]);
+  return within(values[keyOfField(object!)], parts);
 }
+
+const within = (value: unknown, path: string[]) => path.reduce(memberOf, value);
 
 /** Parts of an object make one again, beside what no form shows of it. */
 export function joined(parts: [path: string[], value: unknown][], defaults: Record<string, unknown>) {
@@ -15,7 +17,7 @@ export function joined(parts: [path: string[], value: unknown][], defaults: Reco
     const own = parts.filter(([path]) => path[0] === name);
     if (own[0]![0].length === 1) return [name, own[0]![1]];
     const inner = own.map(([path, value]): [string[], unknown] => [path.slice(1), value]);
-    const hidden = recordOf(defaults[name]);
+    const hidden = recordOf(memberOf(defaults, name));
     return [name, { ...hidden, ...Object.fromEntries(joined(inner, hidden)) }];
   });
 }
@@ -35,26 +37,45 @@ function choiceFrom(choices: Field['choices'] = [], chosen: unknown): unknown {
   return known ? known.value : chosen || undefined;
 }
 
+/** What a line of a list has between its bars: the parts of an item, and of the objects in it. */
+export function partsIn(schema: FieldSchema = {}, path: string[] = []): { path: string[]; schema: FieldSchema }[] {
+  const parts = Object.entries(schema.properties ?? {});
+  return parts.length ? parts.flatMap(([name, part]) => partsIn(part, [...path, name])) : [{ path, schema }];
+}
+
 /** A value as it is typed. Lists have one item a line, and bars between the parts of an item: "7 | Ada Example". */
 export function textOf({ items }: Pick<Field, 'items'>, value: unknown): string {
   if (!Array.isArray(value)) return String(value ?? '');
-  const names = Object.keys(items?.properties ?? {});
-  return value.map((item) => (names.length ? names.map((name) => item?.[name] ?? '').join(' | ') : item)).join('\n');
+  const parts = partsIn(items);
+  return value.map((item) => parts.map(({ path }) => partAsText(within(item, path))).join(' | ')).join('\n');
 }
+
+const partAsText = (value: unknown) => (typeof value === 'object' ? JSON.stringify(value ?? undefined) : value);
 
 function itemsFrom(text: string, items: FieldSchema = {}): unknown[] {
   const lines = text.split('\n').filter((line) => line.trim());
-  const parts = Object.entries(items.properties ?? {});
-  if (!parts.length) return lines.map((line) => partFrom(line, items));
+  const parts = partsIn(items);
+  if (!parts[0]!.path.length) return lines.map((line) => partFrom(line, items));
   return lines.map((line) => {
     const typed = line.split('|');
-    return Object.fromEntries(parts.map(([name, part], at) => [name, partFrom(typed[at] ?? '', part)]));
+    const values = parts.map(({ path, schema }, at): [string[], unknown] => [path, partFrom(typed[at] ?? '', schema)]);
+    return Object.fromEntries(joined(values, {}));
   });
 }
 
 function partFrom(text: string, { type }: FieldSchema): unknown {
   if (type === 'boolean') return text.trim() === 'true';
+  if (type === 'array' || type === 'object') return structureFrom(text);
   return type === 'number' || type === 'integer' ? numberFrom(text) : text.trim();
+}
+
+/** Lists inside lists are rare, and typed as they are written in JSON. */
+function structureFrom(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }
 
 /** No number is better than a wrong one. */
