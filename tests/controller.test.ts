@@ -7,7 +7,9 @@ import type { Socket } from 'socket.io-client';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { keepOnAir, lengthOn, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
+import { graphicFiles } from './support/graphicFiles.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { rawZip } from './support/rawZip.ts';
 import { startDesk } from './support/startDesk.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 import { freePort } from './support/wholeDesktop.ts';
@@ -346,6 +348,37 @@ test('an operator who is invited to a team answers in the controller', async () 
   await line('Harbour News').getByText('Team', { exact: true }).waitFor();
   await line('Night Desk').getByRole('button', { name: 'Decline' }).click();
   await line('Night Desk').waitFor({ state: 'detached' });
+  await page.close();
+});
+
+test('the fields show what a data source filled in as it goes on air, and go back to what is there', async () => {
+  const properties = {
+    isLive: { type: 'boolean' },
+    lap: { type: 'integer', enum: [1, 2] },
+    shirt: { type: 'integer' },
+  };
+  const files = graphicFiles({ name: 'Race', schema: { type: 'object', properties } });
+  const entries = Object.entries(files).map(([name, data]) => ({ name, data }));
+  const form = new FormData();
+  form.append('template', new File([new Uint8Array(rawZip(entries))], 'race.zip'));
+  await fetch(`${server.url}/api/templates/upload`, { method: 'POST', headers: operator.headers, body: form });
+  const [, templates] = await ask(server.url, 'GET /api/templates', operator.headers);
+  const { filename: template } = templates.find(({ name }: { name: string }) => name === 'Race');
+  const playlist = [{ id: 1, template, isLive: 'true', lap: '2', duration: 0 }];
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run .row').click();
+  const fields = page.getByLabel('Fields');
+  for (const name of ['On', '2'])
+    await fields.locator('.fields').getByRole('button', { name, pressed: true }).waitFor();
+  await pressKey(page, 'F1');
+  await page.locator('.run .air').waitFor();
+  await fields.getByLabel('shirt').fill('7');
+  await fields.getByText('On air: nothing').waitFor();
+  await fields.getByRole('button', { name: 'Undo' }).click();
+  await fields.getByText('On air: nothing').waitFor({ state: 'detached' });
+  await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });
 

@@ -1,7 +1,7 @@
 import { useId } from 'react';
 import type { Change } from '../model/command.ts';
 import type { Field } from '../model/templates.ts';
-import { textOf } from '../model/values.ts';
+import { textOf, valueFor } from '../model/values.ts';
 import type { Suggestions } from '../state/suggestions.ts';
 
 interface Props {
@@ -64,7 +64,7 @@ function Suggestion({ text, offered = '', use, keep }: SuggestionProps) {
 }
 
 function backAs({ kind, choices }: Field, was: string): unknown {
-  if (kind === 'number') return Number(was);
+  if (kind === 'number') return was && Number(was);
   if (kind === 'switch') return was === 'true';
   return choices?.find(({ value }) => String(value) === was)?.value ?? was;
 }
@@ -81,11 +81,12 @@ const SIDE_BY_SIDE = 4;
 
 function Input({ id, field, value, set }: InputProps) {
   const { kind, choices = [] } = field;
+  const chosen = valueFor(field, value); // data sources fill in texts
   const typed = (event: { target: { value: string } }) => set(event.target.value);
   if (kind === 'switch') {
     return (
       <Segments
-        value={value === true}
+        value={chosen}
         choices={[
           { value: true, label: 'On' },
           { value: false, label: 'Off' },
@@ -95,20 +96,20 @@ function Input({ id, field, value, set }: InputProps) {
     );
   }
   if (kind === 'choice' && choices.length <= SIDE_BY_SIDE)
-    return <Segments value={value} choices={choices} set={set} />;
+    return <Segments value={chosen} choices={choices} set={set} />;
   if (kind === 'choice') {
     // What was stored before the list changed is still what goes on air.
-    const known = value === '' || choices.some((choice) => choice.value === value);
-    const offered = known ? choices : [...choices, { value, label: String(value) }];
+    const known = chosen === undefined || choices.some((choice) => choice.value === chosen);
+    const offered = known ? choices : [...choices, { value: chosen, label: String(chosen) }];
     return (
       <select
         id={id}
         className="input"
-        value={offered.findIndex((choice) => choice.value === value)}
+        value={offered.findIndex((choice) => choice.value === chosen)}
         onChange={(event) => set(offered[Number(event.target.value)]?.value)}
       >
         {offered.map((choice, at) => (
-          <option key={choice.label} value={at}>
+          <option key={String(choice.value)} value={at}>
             {choice.label}
           </option>
         ))}
@@ -161,7 +162,12 @@ interface SegmentsProps {
 export const Segments = ({ value, choices, set }: SegmentsProps) => (
   <span className="seg">
     {choices.map((choice) => (
-      <button type="button" key={choice.label} aria-pressed={choice.value === value} onClick={() => set(choice.value)}>
+      <button
+        type="button"
+        key={String(choice.value)}
+        aria-pressed={choice.value === value}
+        onClick={() => set(choice.value)}
+      >
         {choice.label}
       </button>
     ))}
