@@ -253,9 +253,12 @@ test('a clip whose pictures break off goes on with its sound, and leaves when th
   const atOnce = answer;
   answer = (route) => setTimeout(SLOW_SOURCE_MS).then(() => atOnce(route));
   await breakOff();
+  await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo: { action: 'mute', muted: true } });
   await page.locator('#media video:not([src$="start=2"]):not(.waiting)').waitFor();
   await page.waitForFunction(`document.querySelector('#media video:not(.waiting)').playbackRate > 1`);
   assert.equal(await page.evaluate('gaps'), 0);
+  const [goesOn] = await toldOnAir();
+  assert.equal(goesOn!.command.ndiVideo!.muted, true);
 
   answer = (route) => route.abort();
   await breakOff();

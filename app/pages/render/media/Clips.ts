@@ -196,7 +196,9 @@ export class Clips {
     const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
     const isWanted = this.layers.get(layer.id) === layer && !layer.isLeaving;
     if (hasBegun && isWanted) {
-      next.since = steady();
+      countAnew(layer);
+      Object.assign(next.command, layer.command); // it may have been muted meanwhile
+      next.since = layer.since;
       next.setSound(!layer.element.muted);
       this.layers.set(layer.id, next);
       layer.remove();
