@@ -164,6 +164,7 @@ describe('a graphic of somebody else', () => {
         constructor: text,
         team: { type: 'object', default: {}, properties: { name: { ...text, default: 'Reds' } } },
         'team.name': text,
+        sponsor: null,
         drivers: { type: 'array', items: driver },
       },
     };

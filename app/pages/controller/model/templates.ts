@@ -85,7 +85,7 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   return partsOf(schema, all, template?.defaultValues);
 }
 
-const isObject = ({ type, properties }: FieldSchema = {}) => (type ?? (properties && 'object')) === 'object';
+const isObject = (schema?: FieldSchema) => (schema?.type ?? (schema?.properties && 'object')) === 'object';
 
 const shownIn = ({ properties = {} }: FieldSchema) =>
   Object.keys(properties).filter((name) => !properties[name]?.hidden);

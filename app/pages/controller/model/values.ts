@@ -38,9 +38,10 @@ function choiceFrom(choices: Field['choices'] = [], chosen: unknown): unknown {
 }
 
 /** What a line of a list has between its bars: the parts of an item, and of the objects in it. */
-export function partsIn(schema: FieldSchema = {}, path: string[] = []): { path: string[]; schema: FieldSchema }[] {
-  const parts = Object.entries(schema.properties ?? {});
-  return parts.length ? parts.flatMap(([name, part]) => partsIn(part, [...path, name])) : [{ path, schema }];
+export function partsIn(schema?: FieldSchema, path: string[] = []): { path: string[]; schema: FieldSchema }[] {
+  const parts = Object.entries(schema?.properties ?? {});
+  if (!parts.length) return [{ path, schema: schema ?? {} }];
+  return parts.flatMap(([name, part]) => partsIn(part, [...path, name]));
 }
 
 /** A value as it is typed. Lists have one item a line, and bars between the parts of an item: "7 | Ada Example". */
