@@ -56,7 +56,7 @@ export function placementOf(row: Row, template: Template | undefined, { lift }: 
 function valuesOf(row: Row, template: Template | undefined): Record<string, unknown> {
   const parts = fieldsOf(template, row).map((field): [string[], unknown] => [
     field.path,
-    valueFor(field, row[field.name] ?? field.initial),
+    valueFor(field, valueIn(row, field) ?? field.initial),
   ]);
   const values = joined(parts, recordOf(getSchemaDefaults(template?.templateDescriptor?.schema)));
   return Object.fromEntries(values.map(([name, value]) => [keyOfField(name), value]));

@@ -153,6 +153,8 @@ describe('a graphic of somebody else', () => {
       { name: 'home/kit/number', label: 'Home: kit: Shirt', was: '' },
     ]);
     assert.deepEqual(wordsOn(before, lineUp, onAir.command), wordsOn(before, lineUp));
+    const toldWhole = commandFor(row(1, { home: { name: 'Blues' } }), lineUp, LOOK);
+    assert.deepEqual(toldWhole.home, { name: 'Blues', kit: { number: undefined }, code: 'r' });
   });
 
   it('keeps fields with unlucky names apart, and what its lists hold', () => {

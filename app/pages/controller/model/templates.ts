@@ -124,7 +124,7 @@ export const initialValues = (template: Template): Record<string, unknown> =>
 /** The field that has to be filled before the graphic shows anything. */
 export function missingIn(row: Row, template: Template | undefined): Field | null {
   const needed = fieldsOf(template, row).filter((field) => field.needed);
-  return needed.length && needed.every(({ name }) => !String(row[name] ?? '').trim()) ? needed[0]! : null;
+  return needed.length && needed.every((field) => !String(valueIn(row, field) ?? '').trim()) ? needed[0]! : null;
 }
 
 const PLAIN_LABELS = new Map([

@@ -4,7 +4,8 @@ import { clipKind, lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
 import { CLIP, type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
-import { fieldsOf, initialValues, nameOf, type Template } from '../model/templates.ts';
+import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
+import { valueIn } from '../model/values.ts';
 import { desk } from '../state/desk.ts';
 import { edit } from '../state/edits.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
@@ -79,7 +80,6 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const set = (patch: Record<string, unknown>) => !isGone && edit(row.id, patch);
   const note = row.template === NOTE;
   const clip = row.template === CLIP;
-  const initial = template ? initialValues(template) : {};
   return (
     <>
       <h2>
@@ -104,7 +104,7 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
           <FieldLine
             key={field.name}
             field={field}
-            value={row[field.name] ?? initial[field.name]}
+            value={valueIn(row, field) ?? field.initial}
             change={changeOf(field.name)}
             set={(value) => set({ [field.name]: value })}
             suggestions={suggestions}
