@@ -378,6 +378,8 @@ test('the fields show what a data source filled in as it goes on air, and go bac
   await fields.getByText('On air: nothing').waitFor();
   await fields.getByRole('button', { name: 'Undo' }).click();
   await fields.getByText('On air: nothing').waitFor({ state: 'detached' });
+  await fields.getByRole('button', { name: 'Off' }).click();
+  await fields.getByText('On air: On').waitFor();
   await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });

@@ -133,6 +133,11 @@ const PLAIN_LABELS = new Map([
   ['f2', 'Third line'],
 ]);
 
+const ON_OFF = [
+  { value: true, label: 'On' },
+  { value: false, label: 'Off' },
+];
+
 function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path' | 'initial'> {
   const label = schema.title ?? schema.label ?? PLAIN_LABELS.get(name) ?? name;
   const prompt = schema.examples?.[0];
@@ -150,7 +155,7 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path
     const parts = partsIn(schema.items).map(({ path, schema: { title } }) => title ?? path.at(-1));
     return { prompt: parts.join(' | '), ...field, kind: 'list', ...(schema.items && { items: schema.items }) };
   }
-  if (schema.type === 'boolean') return { ...field, kind: 'switch' };
+  if (schema.type === 'boolean') return { ...field, kind: 'switch', choices: ON_OFF };
   if (schema.type === 'number' || schema.type === 'integer') return { ...field, kind: 'number' };
   if (schema.gddType?.startsWith('color')) return { ...field, kind: 'colour' };
   return { ...field, kind: schema.gddType === 'multi-line' ? 'lines' : 'text' };

@@ -25,7 +25,7 @@ export function FieldLine({ field, value, change, set, suggestions }: Props) {
       <Input id={id} field={field} value={value ?? ''} set={set} />
       {change && (
         <span className="was">
-          <span dir="auto">On air: {change.was || 'nothing'}</span>
+          <span dir="auto">On air: {choiceOf(field, change.was)?.label || change.was || 'nothing'}</span>
           <button type="button" {...BESIDE} onClick={() => set(backAs(field, change.was))}>
             Undo
           </button>
@@ -63,10 +63,11 @@ function Suggestion({ text, offered = '', use, keep }: SuggestionProps) {
   );
 }
 
-function backAs({ kind, choices }: Field, was: string): unknown {
-  if (kind === 'number') return was && Number(was);
-  if (kind === 'switch') return was === 'true';
-  return choices?.find(({ value }) => String(value) === was)?.value ?? was;
+const choiceOf = ({ choices }: Field, was: string) => choices?.find(({ value }) => String(value) === was);
+
+function backAs(field: Field, was: string): unknown {
+  if (field.kind === 'number') return was && Number(was);
+  return choiceOf(field, was)?.value ?? was;
 }
 
 interface InputProps {
@@ -83,19 +84,7 @@ function Input({ id, field, value, set }: InputProps) {
   const { kind, choices = [] } = field;
   const chosen = valueFor(field, value); // data sources fill in texts
   const typed = (event: { target: { value: string } }) => set(event.target.value);
-  if (kind === 'switch') {
-    return (
-      <Segments
-        value={chosen}
-        choices={[
-          { value: true, label: 'On' },
-          { value: false, label: 'Off' },
-        ]}
-        set={set}
-      />
-    );
-  }
-  if (kind === 'choice' && choices.length <= SIDE_BY_SIDE)
+  if (choices.length > 0 && choices.length <= SIDE_BY_SIDE)
     return <Segments value={chosen} choices={choices} set={set} />;
   if (kind === 'choice') {
     // What was stored before the list changed is still what goes on air.
