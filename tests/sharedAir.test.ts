@@ -92,7 +92,7 @@ async function kill(page: Page): Promise<void> {
 const answerLate = (page: Page) =>
   page.routeWebSocket(/socket.io/, (channel) => {
     channel.connectToServer().onMessage((message) => {
-      if (String(message).startsWith('43')) setTimeout(() => channel.send(message), 1500);
+      if (String(message).startsWith('43')) setTimeout(() => channel.send(message), 3000);
       else channel.send(message);
     });
   });

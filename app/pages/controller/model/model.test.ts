@@ -241,6 +241,7 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     connectedAt: 500,
     heard: new Set<string>(),
     seen: new Set<string>(),
+    doubt: 0,
   };
   const clip = { itemId: 'c', template: 't', ndiVideo: { action: 'play' as const } };
   const withClip = afterCommand(new Map(), clip, 1, 1000);
@@ -256,6 +257,12 @@ it('render pages tell what is on air, and nothing comes back on air by a page th
     ],
     ['it missed a command of this session', {}, { heard: new Set('a') }, { resend: ['a'] }],
     ['it was restarted', { loadedAt: 9000 }, { seen: new Set('a') }, { resend: ['a'] }],
+    [
+      'it was restarted, and the memory came late',
+      { loadedAt: 900 },
+      { seen: new Set('a'), doubt: 500 },
+      { resend: ['a'] },
+    ],
     ['only a page that slept still shows it', { loadedAt: 100 }, { seen: new Set('a') }, {}],
     ['nobody shows it any more', {}, {}, { gone: ['a'] }],
     ['the other pages are not back yet', {}, { connectedAt: 18_000 }, { unsettled: true }],

@@ -12,6 +12,8 @@ export interface Knowledge {
   heard: ReadonlySet<string>;
   /** Items that a page has shown since then. */
   seen: ReadonlySet<string>;
+  /** By so much what wasn't heard may have gone on air earlier than it is held here: the memory of it came late. */
+  doubt: number;
 }
 
 export interface Verdict {
@@ -54,7 +56,7 @@ export function judge(
   knowledge: Knowledge,
   now: number,
 ): Verdict {
-  const { air, played, connectedAt, heard, seen } = knowledge;
+  const { air, played, connectedAt, heard, seen, doubt } = knowledge;
   const moving = (at = 0) => at > now - SETTLED_MS;
   const unknown = graphics.filter(({ command: { itemId } }) => !air.get(itemId)?.outputs.includes(output));
   const certain = unknown.filter(({ command }) => !moving(played[command.itemId]));
@@ -64,12 +66,13 @@ export function judge(
   const lacking = [...air].filter(([key, { outputs }]) => outputs.includes(output) && !shown.has(key));
   const settled = lacking.filter(([, { since }]) => !moving(since));
   const isClip = ([, { command }]: [string, OnAir]) => command.ndiVideo !== undefined;
+  const cameLater = ([key, { since }]: [string, OnAir]) => loadedAt + (heard.has(key) ? 0 : doubt) > since;
   const graphicsOnly = settled.filter((item) => !isClip(item));
-  const missed = graphicsOnly.filter(([key, { since }]) => heard.has(key) || (seen.has(key) && loadedAt > since));
+  const missed = graphicsOnly.filter((item) => heard.has(item[0]) || (seen.has(item[0]) && cameLater(item)));
   const unsure = graphicsOnly.filter(([key]) => !heard.has(key) && !seen.has(key));
   // A clip begins anew on all pages of its output, so only the one that counts is asked.
   const clips = isPainted ? settled.filter(isClip) : [];
-  const cutOff = clips.filter(([, item]) => loadedAt > item.since && (endOf(item) ?? now + 1) > now);
+  const cutOff = clips.filter((item) => cameLater(item) && (endOf(item[1]) ?? now + 1) > now);
   const over = clips.filter((item) => !cutOff.includes(item));
   const known = isPainted ? graphics.filter((graphic) => graphic.command.ndiVideo && !unknown.includes(graphic)) : [];
   // Every page has had the time to come back and tell.

@@ -74,13 +74,14 @@ socket.on('disconnect', () => {
 
 /**
  * Goes on where the show stands by now, however late a busy server tells it: whoever gave up would put an empty show in
- * its place. Tells whether that is certain.
+ * its place. Tells whether that is certain, and by how much its times may be too late.
  */
-export function recallShow(then: (isCertain: boolean) => void): void {
+export function recallShow(then: (isCertain: boolean, doubt: number) => void): void {
+  const askedAt = steady();
   socket.emit('show:recall', (kept: { show: Show; age: number } | null) => {
     const isKnown = Boolean(kept && kept.show.changedAt >= changedAt);
     if (isKnown) take(kept!.show, kept!.age);
     else keepForAll();
-    then(isKnown || Date.now() - lostAt < BRIEF_MS);
+    then(isKnown || Date.now() - lostAt < BRIEF_MS, steady() - askedAt);
   });
 }

@@ -8,15 +8,15 @@ import { desk } from './desk.ts';
 import { askForAir } from './events.ts';
 import { tell, tellOut } from './relay.ts';
 
-const knowledge = { connectedAt: 0, heard, seen: new Set<string>() };
+const knowledge = { connectedAt: 0, heard, seen: new Set<string>(), doubt: 0 };
 let asking: ReturnType<typeof setTimeout> | undefined;
 
 /**
  * Whatever happened while the event channel was away, the render pages know it. What this controller holds for the air
  * counts as seen there only if it can't have changed meanwhile.
  */
-export function onConnected(isCertain: boolean): void {
-  knowledge.connectedAt = steady();
+export function onConnected(isCertain: boolean, doubt: number): void {
+  Object.assign(knowledge, { connectedAt: steady(), doubt });
   heard.clear();
   knowledge.seen = new Set(isCertain ? desk.get().air.keys() : []);
   askForAir();

@@ -31,7 +31,7 @@ export async function loadReceivedInvitations(): Promise<boolean> {
   }
   const isUseless = linked !== '' && !received.some(({ token }) => token === linked);
   if (isUseless) linkedInvitation.forget();
-  part('uselessInvitation').hidden = !isUseless;
+  part('uselessInvitation').hidden &&= !isUseless; // later readings know nothing of the link
   fillList('receivedInvitations', 'receivedInvitation', received.map(rowOf));
   return true;
 }
