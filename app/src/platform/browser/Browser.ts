@@ -9,7 +9,17 @@ import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';
 import { openTemporaryFolder, removeFolder } from './temporaryFolder.ts';
 
+/** The last list that a browser is given holds alone, so there is only this one. */
+const WITHOUT = [
+  'Translate',
+  'BackForwardCache', // a page from there would never tell that it has loaded
+  // The address bar's suggestions are pages of their own. Each window would load them, for longer than its own page.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
+];
+
 const ALWAYS = [
+  `--disable-features=${WITHOUT}`,
   '--remote-debugging-pipe',
   '--enable-unsafe-extension-debugging', // lets the pipe load an extension, see extension.ts
   '--no-startup-window',

@@ -92,11 +92,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     const { width, height, mayConnect } = this.options;
     const proxy = await openGuestProxy(mayConnect);
     this.closeProxy = proxy.close;
-    const switches = [
-      ...behindProxy(proxy.port),
-      '--disable-features=BackForwardCache', // a page from there would never tell that it has loaded
-    ];
-    const browser = await Browser.launch({ desktop: name, headless: true, switches });
+    const browser = await Browser.launch({ desktop: name, headless: true, switches: behindProxy(proxy.port) });
     await browser.session.send('Browser.grantPermissions', { permissions: [] });
     await browser.session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
     const page = await browser.openPage({ url: 'about:blank', newWindow: true, width, height });

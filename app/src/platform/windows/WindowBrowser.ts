@@ -7,7 +7,7 @@ import { openExtension } from '../browser/extension.ts';
 import type { Worker } from '../ProcessMeter.ts';
 
 /** Nothing of the browser itself comes between the operator and the desktop. */
-const QUIET = ['--disable-save-password-bubble', '--hide-crash-restore-bubble', '--disable-features=Translate'];
+const QUIET = ['--disable-save-password-bubble', '--hide-crash-restore-bubble'];
 const LAUNCHES = 4;
 const LAUNCH_PAUSE_MS = 700;
 
