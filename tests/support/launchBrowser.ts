@@ -1,4 +1,4 @@
-import { type Browser, chromium } from 'playwright-core';
+import { type Browser, type BrowserContext, type CDPSession, chromium } from 'playwright-core';
 import { findBrowser } from '../../app/src/platform/browser/findBrowser.ts';
 import { PATIENCE_MS } from './patience.ts';
 
@@ -30,11 +30,38 @@ export async function launchBrowser(): Promise<Browser> {
     timeout: PATIENCE_MS,
     args: [`--disable-features=${WITHOUT}`],
   });
+  const session = await browser.newBrowserCDPSession();
   const newContext = browser.newContext.bind(browser);
   browser.newContext = async (options) => {
     const context = await newContext(options);
     context.setDefaultTimeout(PATIENCE_MS);
+    openInWindows(context, session);
     return context;
   };
   return browser;
+}
+
+/** Every page gets a window of its own. A tab behind another one paints once a second. */
+function openInWindows(context: BrowserContext, browser: CDPSession): void {
+  const openTab = context.newPage.bind(context);
+  let browserContextId: string | undefined;
+  const open = async () => {
+    if (browserContextId) {
+      const target = { url: 'about:blank', newWindow: true, browserContextId };
+      const [page] = await Promise.all([context.waitForEvent('page'), browser.send('Target.createTarget', target)]);
+      return page;
+    }
+    const page = await openTab();
+    const session = await context.newCDPSession(page);
+    browserContextId = (await session.send('Target.getTargetInfo')).targetInfo.browserContextId;
+    await session.detach();
+    return page;
+  };
+  // One after the other, or a page would be taken for another one.
+  let last: Promise<unknown> = Promise.resolve();
+  context.newPage = () => {
+    const page = last.then(open);
+    last = page.catch(() => {});
+    return page;
+  };
 }
