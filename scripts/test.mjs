@@ -22,5 +22,5 @@ installPrograms();
 // No file takes so long, however busy the machine is: only one that hangs.
 const tests = ['--import', 'tsx', '--test', '--test-timeout=600000'];
 run(node, [...tests, ...testsBelow('app')]);
-// The started system and its browsers need the machine to themselves.
-run(node, [...tests, '--test-concurrency=2', ...testsBelow('tests')]);
+// The started system and its browsers need several processors for each test.
+run(node, [...tests, '--test-concurrency=3', ...testsBelow('tests')]);
