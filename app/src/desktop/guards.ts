@@ -1,8 +1,8 @@
+import { isOutputPage } from '../ndi/outputPages.ts';
 import type { DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { ServiceError } from '../utils/errors.ts';
 import { getLocalNetworkHost } from './localNetwork.ts';
 
-const NDI_PAGES = ['/audio-mixer.html', '/music-player.html'];
 const EXPORT_PAGES = ['/export-render.html'];
 const LOGIN_PAGES = ['/login', '/website/login'];
 
@@ -38,7 +38,7 @@ export function createGuards({ port, controllerWindow }: Surroundings) {
       'TORVA_UNTRUSTED_IPC',
     ),
     assertTrustedNdiIpc: guard(
-      (from) => isController(from) || isLocalPage(from.url, NDI_PAGES),
+      (from) => isController(from) || (isLocalAppUrl(from.url) && isOutputPage(from.url)),
       'NDI controls are only available to the local Torva controller.',
       'NDI_UNTRUSTED_IPC',
     ),

@@ -1,3 +1,4 @@
+import { isOutputPage } from '../ndi/outputPages.ts';
 import type { DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
@@ -108,15 +109,13 @@ export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: Ke
   setDesktopSignedOut(false);
 }
 
-const isAtTheOutputs = (url: string) => /\/(audio-mixer|music-player)\.html$/.test(url);
-
 async function signOut(shell: SignInShell): Promise<void> {
   setDesktopSignedOut(true);
   clearDesktopSession();
   await shell.stopRtmpBroadcastService();
   await shell.stopNdiService();
-  // They play and speak on the outputs, and would still show what the account had there.
-  for (const window of shell.platform.windows()) if (isAtTheOutputs(window.url)) window.destroy();
+  // They would still show what the account had on the outputs.
+  for (const window of shell.platform.windows()) if (isOutputPage(window.url)) window.destroy();
   await shell
     .controllerWindow()
     ?.clearStorage()

@@ -4,13 +4,13 @@ import type { NdiDiagnostic } from './EngineCore.ts';
 import { LiveInputBridge } from './liveInput/LiveInputBridge.ts';
 import type { MicrophoneTarget } from './microphones.ts';
 import { NdiService } from './NdiService.ts';
+import { isOutputPage } from './outputPages.ts';
 import { packedPreviews } from './packedPreviews.ts';
 import type { NdiVideoCommandEvent } from './playback/commands.ts';
 import { RenderPreviews } from './RenderPreviews.ts';
 import type { NdiServiceStatus } from './status.ts';
 
 const PROCESS_SNAPSHOT_INTERVAL_MS = 15_000;
-const STATUS_PAGES = ['/audio-mixer.html', '/music-player.html'];
 
 type Log = (message: string, details?: unknown) => void;
 
@@ -145,7 +145,7 @@ export class NdiBridge {
   private sendToStatusPages(controller: DesktopWindow, channel: string, payload: unknown): void {
     for (const window of this.shell.platform.windows()) {
       if (window === controller || window.destroyed || !this.shell.isLocalAppUrl(window.url)) continue;
-      if (!STATUS_PAGES.includes(new URL(window.url).pathname)) continue;
+      if (!isOutputPage(window.url)) continue;
       try {
         window.send(channel, payload);
       } catch {
