@@ -97,6 +97,7 @@ registerSignIn({
   ...running,
   hosted,
   startLocalServer: () => server.start(),
+  endShow: () => server.endShow(),
   showController: () => windows.showController(),
   showSignInWindow,
 });

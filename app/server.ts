@@ -42,7 +42,7 @@ export const io = new SocketServer(server, config.socketio);
 limitRequestsAtOnce(server);
 startTheRestAfterTheFirstAnswer(server, container.resolve('database'));
 
-const hub = new SocketHandler(io, container);
+const hub = new SocketHandler(io, container, app);
 hub.setupHandlers();
 container.register('socketHandler', () => hub);
 container.resolve('teamService').setSocketHandler(hub);

@@ -65,6 +65,7 @@ before(async () => {
     controllerWindow: () => controller,
     assertTrustedLocalControllerIpc: () => {},
     startLocalServer: step('server'),
+    endShow: () => void steps.push('show ended'),
     showController: step('controller'),
     showSignInWindow: step('sign-in page'),
     stopRtmpBroadcastService: step('broadcast stopped'),
@@ -158,7 +159,7 @@ test('a password that nobody knows any more is set anew', async () => {
 
 test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
   assert.deepEqual(await ask('desktop:sign-out'), { success: true });
-  const ended = ['broadcast stopped', 'outputs stopped', 'music-player.html closed'];
+  const ended = ['show ended', 'broadcast stopped', 'outputs stopped', 'music-player.html closed'];
   assert.deepEqual(steps.splice(0), [...ended, 'storage cleared', 'sign-in page']);
   assert.equal(existsSync(join(home, '.torva/desktop-session.json')), false);
   assert.equal((await ask('chat-request', { path: '/api/teams' })).success, false);

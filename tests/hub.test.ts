@@ -138,42 +138,23 @@ test('what one page tells reaches exactly those it concerns', async () => {
   for (const page of [render, controller, forged, display]) page.disconnect();
 });
 
-test("a controller that comes later learns where its account's show stands, and no other page does", async () => {
-  const pages = await Promise.all([
+test('controllers of an account are told its show, and nobody else is', async () => {
+  const [controller, other, renderPage, stranger] = await Promise.all([
     connectPage(server.url, { token: ann.token }),
-    connectPage(server.url, { token: ann.token }),
-    connectPage(server.url, { renderToken: ann.render_token }),
     connectPage(server.url, { token: ben.token }),
+    connectPage(server.url, { renderToken: ann.render_token }),
     connectPage(server.url),
   ]);
-  for (const page of pages.slice(2)) page.emit('show:keep', { air: 'of a stranger' });
-  pages[0]!.emit('show:keep', { air: 'on' });
-  const recalled: { show: { air: string } }[] = [];
-  for (const page of pages) recalled.push(await page.emitWithAck('show:recall'));
-  assert.deepEqual(
-    recalled.map((kept) => kept?.show.air),
-    ['on', 'on', undefined, 'of a stranger', undefined],
-  );
-  // Whoever changes the air without a controller leaves nothing that could bring it back.
-  await postJson(`${server.url}/api/clear-all`, {}, ann.headers);
-  assert.equal(await pages[0]!.emitWithAck('show:recall'), null);
-  for (const page of pages) page.disconnect();
-});
+  await update({ itemId: 7, template: 'RU3/x.html', f0: 'News', animation: 'animate-in', renderTarget: 1 }, ann);
+  const [[key, item]] = (await controller.emitWithAck('show:join')).items;
+  assert.deepEqual([key, item.command.f0, item.outputs], ['7', 'News', [1]]);
+  assert.deepEqual((await other.emitWithAck('show:join')).items, []);
+  for (const page of [renderPage, stranger]) page.emit('show:join', () => assert.fail('It was told a show'));
 
-test('what a busy controller tells before it has heard of a change is not how the show stands', async () => {
-  const controller = await connectPage(server.url, { token: ann.token });
-  const keep = async (air: string) => {
-    controller.emit('show:keep', { air });
-    return (await controller.emitWithAck('show:recall'))?.show.air;
-  };
-  assert.equal(await keep('News at ten'), 'News at ten');
-  const changes = new Promise<() => void>((done) => controller.once('show:changes', done));
-  await postJson(`${server.url}/api/update`, { itemId: 1, f0: 'News at six' }, ann.headers);
-  const heard = await changes;
-  assert.equal(await keep('News at ten'), undefined);
-  heard();
-  assert.equal(await keep('News at six'), 'News at six');
-  controller.disconnect();
+  const cleared = next(controller, 'show');
+  await postJson(`${server.url}/api/clear-all`, {}, ann.headers);
+  assert.deepEqual((await cleared).order, []);
+  for (const page of [controller, other, renderPage, stranger]) page.disconnect();
 });
 
 test('whatever a stranger sends, the show goes on', async () => {
@@ -183,7 +164,8 @@ test('whatever a stranger sends, the show goes on', async () => {
   const displayEvents = ['stage-timer:update', 'stage-timer:local-update', 'stage-timer:layout-update'];
   const musicEvents = ['register', 'list', 'command', 'state'].map((what) => `music:device-${what}`);
   const networkEvents = ['status', 'add', 'connect'].map((what) => `music:network-${what}`);
-  const prompterEvents = ['prompter:update', 'prompter:local-update', 'show:keep', 'show:recall'];
+  const prompterEvents = ['prompter:update', 'prompter:local-update'];
+  const showEvents = ['show:join', 'air:shown', 'air:began', 'air:unseen'];
   for (const auth of [
     { renderToken: hostile },
     { token: hostile },
@@ -191,7 +173,7 @@ test('whatever a stranger sends, the show goes on', async () => {
     { localDisplay: true },
   ]) {
     const stranger = await connectPage(server.url, auth);
-    for (const event of [...events, ...displayEvents, ...musicEvents, ...networkEvents, ...prompterEvents]) {
+    for (const event of [...events, ...displayEvents, ...musicEvents, ...networkEvents, ...prompterEvents, ...showEvents]) {
       for (const payload of payloads) stranger.emit(event, payload);
     }
     // Can be read, but not written out again to the displays that come later.

@@ -42,27 +42,32 @@ export interface GraphicCommand {
 /** The `itemId` under which render pages and controllers talk about the whole air, over the relayed event `template:size`. */
 export const AIR = 'air';
 
-/** A controller that has just connected asks what is on air; every render page of the account answers. */
+/** Every render page of the account answers with its `PictureReport`, and before that, if asked so, its `AirReport`. */
 export interface AirQuestion {
-  itemId: typeof AIR;
+  itemId: typeof AIR | typeof PICTURE;
   asks: true;
 }
 
 /**
- * What a render page shows: its answer, and its greeting whenever it has connected. A controller that knows of more on
- * that output sends those commands again, so a page that was restarted or opened late shows what is on air. Pictures of
- * an output inside a controller (`?preview=1`) report nothing.
+ * What a render page shows: its answer, and what it tells the server (`air:shown`) when it has connected. The server
+ * then brings it up to date. Pictures of an output inside a controller (`?preview=1`) report nothing.
  */
 export interface AirReport {
   itemId: typeof AIR;
   output: 1 | 2;
-  /** The page goes out to receivers, and speaks for every other page of the output. */
-  isPainted?: boolean;
-  /** The page's own clock as it tells this; all its times are read on that. No two computers agree on the time. */
+  /** The page's own clock as it tells this; all its times are read on that. */
   now: number;
-  /** When the page was loaded. */
-  loadedAt: number;
   graphics: { command: GraphicCommand; since: number }[];
+}
+
+/** A page tells the server (`air:began`) that a clip's picture has come. */
+export interface ClipStart {
+  itemId: string;
+  /** The page's own clock, now and when the picture came. */
+  now: number;
+  since: number;
+  /** Seconds into the file where it began. */
+  trimStart: number;
 }
 
 /** What a render page says when a graphic fails, in words that follow the graphic's name. */
@@ -71,8 +76,6 @@ export interface AirTrouble {
   /** The `itemId` of the graphic. */
   row: string;
   trouble: string;
-  /** It was never in the picture, and isn't any more on its way there. */
-  isUnseen?: boolean;
   /** It was not ready in time, and may be a moment later. */
   isLate?: boolean;
 }

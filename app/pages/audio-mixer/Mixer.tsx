@@ -1,4 +1,4 @@
-import { OUTPUTS } from '../controller/model/air.ts';
+import { OUTPUTS } from '../../shared/air.ts';
 import { useNow } from '../shared/now.ts';
 import { Foot } from './parts/Foot.tsx';
 import { OutputDesk } from './parts/OutputDesk.tsx';

@@ -33,19 +33,19 @@ const stage = new Stage({
   onEnded: tellEnded,
   onTrouble: tellTrouble,
 });
-let tellAir = () => {};
 let film: GraphicFilm | undefined;
 const clips = new Clips(plane('media'), address, {
+  onBegun: (clip) => !address.preview && socket?.emit('air:began', clip),
+  onUnseen: (itemId) => !address.preview && socket?.emit('air:unseen', itemId),
   onEnded: tellEnded,
   onTrouble: tellTrouble,
-  onNews: () => tellAir(),
 });
 const socket = address.headless ? null : connect();
 // Web pages come from the desktop on this computer; from anywhere else they would only be refused.
 const isAtTheDesktop = ['localhost', '127.0.0.1', '[::1]'].includes(location.hostname);
 if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), address.output);
 
-function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isUnseen' | 'isLate'> = {}): void {
+function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate'> = {}): void {
   if (film) film.trouble ??= trouble;
   if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, ...more } satisfies AirTrouble);
 }
@@ -61,11 +61,12 @@ function clear(): void {
 }
 
 function connect() {
-  const channel = openSocket(address.token ? { renderToken: address.token } : {});
+  const { token, preview, output, ndi: isPainted } = address;
+  const channel = openSocket({ ...(token && { renderToken: token }), ...(!preview && { output, isPainted }) });
   channel.on('update', handleUpdate);
   channel.on(`update:render${address.output}`, handleUpdate);
   channel.on('clear:all', clear);
-  if (!address.preview) informControllers(channel);
+  if (!preview) tellOfPicture(channel);
   // What was changed before this page heard of changes, or while the server was away.
   channel.on('connect', readSettings);
   channel.on('render:reload', () => location.reload());
@@ -78,25 +79,41 @@ function connect() {
     // A page without a token hears the team's changes too, and is not the team's.
     if (address.token || scope === 'individual') putBackground(mode);
   });
-  // A team that goes off the air can't reach its pages any more, so nothing may stay on them.
-  channel.on('broadcast:status', ({ active }: { active: boolean }) => address.token && !active && clear());
+  clearWithTeam(channel);
   return channel;
 }
 
-/** Controllers go by what the pages of an output say about it. */
-function informControllers(channel: Socket): void {
-  const tell = (news: AirReport | PictureReport) =>
-    channel.connected && channel.emit('template:size', withoutPictures(news));
-  const tellPicture = watchPicture(address, tell);
-  const tellAll = () => {
-    const { output, ndi: isPainted } = address;
-    const { timeOrigin: loadedAt } = performance;
-    tell({ itemId: AIR, output, isPainted, now: steady(), loadedAt, graphics: [...clips.onAir(), ...stage.onAir()] });
-    tellPicture();
+/**
+ * A team that goes off the air can't reach its pages any more, so nothing may stay on them. What a page is greeted with
+ * says nothing: a service that has just begun doesn't know its teams yet.
+ */
+function clearWithTeam(channel: Socket): void {
+  let isGreeting = false;
+  channel.on('connect', () => {
+    isGreeting = true;
+  });
+  channel.on('broadcast:status', ({ active }: { active: boolean }) => {
+    if (address.token && !active && !isGreeting) clear();
+    isGreeting = false;
+  });
+}
+
+/** The server goes by what the pages of an output tell of it, and brings them up to date. */
+function tellOfPicture(channel: Socket): void {
+  const tell = (event: string, news: AirReport | PictureReport) =>
+    channel.connected && channel.emit(event, withoutPictures(news));
+  const tellPicture = watchPicture(address, (picture) => tell('template:size', picture));
+  const tellAir = (event: string) => {
+    const graphics = [...clips.onAir(), ...stage.onAir()];
+    tell(event, { itemId: AIR, output: address.output, now: steady(), graphics });
   };
-  tellAir = tellAll;
-  channel.on('connect', tellAll);
-  channel.on('template:size', (asked: Partial<AirQuestion>) => asked.itemId === AIR && asked.asks && tellAll());
+  for (const event of ['connect', 'air:ask']) channel.on(event, () => tellAir('air:shown'));
+  channel.on('connect', tellPicture);
+  channel.on('template:size', ({ itemId, asks }: Partial<AirQuestion>) => {
+    if (!asks) return;
+    if (itemId === AIR) tellAir('template:size');
+    tellPicture();
+  });
 }
 
 let background = '';

@@ -42,6 +42,11 @@ export class LocalServer {
     await this.module?.closeServer();
   }
 
+  /** Whoever signs out leaves nothing on air, and finds nothing there when he comes back. */
+  endShow(): void {
+    this.module?.container.resolve('socketHandler').endOperatorsShow();
+  }
+
   private async load(): Promise<void> {
     console.log('[Desktop] Starting local backend server...');
     this.module ??= this.connected(await loadServer());

@@ -18,6 +18,8 @@ export interface SignInShell {
   assertTrustedLocalControllerIpc(from: Sender): void;
   /** Starts the server in this process unless it runs. */
   startLocalServer(): Promise<unknown>;
+  /** Takes everything off the outputs of the account that is signed in. */
+  endShow(): void;
   showController(): Promise<unknown>;
   showSignInWindow(): Promise<unknown>;
   stopRtmpBroadcastService(): Promise<void>;
@@ -85,10 +87,12 @@ async function currentUser(hosted: Requester, sessionCookie: string): Promise<ob
 
 async function signIn(shell: SignInShell, account: HostedAccount): Promise<void> {
   const before = readDesktopSession();
+  // The outputs may still run for whoever was here before.
+  const isAnother = before && before.render_token !== account.user.render_token;
+  if (isAnother) shell.endShow();
   keepAccount(account, shell.platform.keyStore);
   console.log('[Desktop Session] Session saved');
-  // The outputs may still run for whoever was here before.
-  if (before && before.render_token !== account.user.render_token) await shell.stopNdiService();
+  if (isAnother) await shell.stopNdiService();
   await shell.startLocalServer();
   await shell.showController();
 }
@@ -110,6 +114,7 @@ export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: Ke
 }
 
 async function signOut(shell: SignInShell): Promise<void> {
+  shell.endShow();
   setDesktopSignedOut(true);
   clearDesktopSession();
   await shell.stopRtmpBroadcastService();

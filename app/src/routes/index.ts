@@ -26,6 +26,7 @@ import { registerRundownRoutes } from './rundown.ts';
 import { registerSavedRundownRoutes } from './savedRundowns.ts';
 import { registerSchedulerRoutes } from './scheduler.ts';
 import { registerLookSettings, registerNamedSettings } from './settings.ts';
+import { registerShow } from './show.ts';
 import { registerStaticRoots } from './staticRoots.ts';
 import { registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
@@ -74,6 +75,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerStaticRoots,
   registerChatRoutes,
   registerGraphicsUpdate,
+  registerShow,
   ({ app }) => app.get('/api/action-browser/stream/:output', browserFrames.serve),
   registerClearAll,
 ];

@@ -1,7 +1,7 @@
 import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { answerError } from '../controllers/answers.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
-import { teamRoom } from '../socket/rooms.ts';
+import { teamRoom, userRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './context.ts';
 import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
@@ -10,10 +10,14 @@ export function newsPaletteController({ io, hub, container }: ServerContext): Ne
   function publish(colours: NewsSuitePalette, userId: number, playlistId: number | null = null): void {
     if (playlistId === null) container.resolve('openRundownService').changed(userId);
     const change = { colours, playlistId };
+    const dress = (room: string) =>
+      hub.shows.dress(room, { newsSuitePalette: colours }, (graphic) => graphic.newsSuitePlaylistId === playlistId);
     hub.emitToUser('news-suite-package:change', change, userId);
+    dress(userRoom(userId));
     for (const team of container.resolve('teamService').getUserTeams(userId)) {
       if (team.role !== 'owner' || !team.broadcast_token) continue;
       io.to(teamRoom(team.broadcast_token)).emit('news-suite-package:change', change);
+      dress(teamRoom(team.broadcast_token));
     }
   }
   return new NewsSuitePackageController(container.resolve('database'), publish);

@@ -1,10 +1,13 @@
 import type { Request, Response } from 'express';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
+import type { GraphicCommand } from '../../shared/protocol.ts';
+import { RUN_HEADER } from '../../shared/show.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
-import { broadcastTokenOf, commandOf, GraphicsRelay, type Sender } from '../services/relay/GraphicsRelay.ts';
+import { broadcastTokenOf, commandOf, type Sender, targetOf } from '../services/relay/GraphicsRelay.ts';
+import { userRoom } from '../socket/rooms.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
@@ -24,12 +27,17 @@ const isDesktopOperator = (sender: Sender | undefined, { container }: ServerCont
 const LARGEST_STATE = 1_000_000;
 
 export function registerGraphicsUpdate(server: ServerContext): void {
-  const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
+  const { relay, shows } = server.hub;
   const palettes = newsPaletteController(server);
   server.app.post('/api/update', (request, response) => {
     const body = bodyOf(request);
     const command = commandOf(body);
     const sender = senderOf(request, server);
+    const run = request.get(RUN_HEADER);
+    if (run && sender && !shows.mayPlay(userRoom(sender.id), run, command as unknown as GraphicCommand)) {
+      response.json({ status: 'stopped', state: command });
+      return;
+    }
     if (command.ndiVideo) {
       if (!isDesktopRuntime()) {
         response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
@@ -45,14 +53,15 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       answerError(response, 400, 'Unable to load rundown colours.');
       return;
     }
-    server.hub.shows.forget(sender?.id);
-    relay.send(command, body, sender);
+    const target = targetOf(body.renderTarget);
+    const programmes = relay.send(command, body, sender);
+    if (target) for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target);
     response.json({ status: 'success', state: command });
   });
 }
 
 export function registerClearAll(server: ServerContext): void {
-  const relay = new GraphicsRelay(server.app, server.io, server.container.resolve('teamService'));
+  const { relay } = server.hub;
   server.app.post('/api/clear-all', (request, response) => {
     const sender = senderOf(request, server);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
@@ -79,7 +88,7 @@ export function registerTeamRelay(server: ServerContext): void {
       response.status(403).json({ error: 'Broadcast token does not belong to this user' });
       return;
     }
-    hub.setBroadcastTokenActive(token, active === true);
+    hub.setBroadcastTokenActive(token, active === true, auth.getUserId(request));
     if (active !== true) {
       response.json({ status: 'inactive' });
     } else if (!isRecord(state)) {

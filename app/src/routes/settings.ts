@@ -1,6 +1,7 @@
 import { answerError } from '../controllers/answers.ts';
 import { SettingsRepository } from '../repositories/settings/SettingsRepository.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
+import { userRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import { parseJson } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
@@ -29,6 +30,7 @@ function registerColours({ app, auth, hub }: ServerContext, look: LookSettings):
     const userId = auth.getUserId(request);
     look.saveColours(userId, { colors, profileName, enabled });
     hub.emitToUser('colors:change', { colors, enabled }, userId);
+    hub.shows.dress(userRoom(userId), { colors: enabled && colors ? colors : null });
     response.json({ status: 'ok' });
   });
 

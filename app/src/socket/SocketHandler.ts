@@ -1,8 +1,12 @@
+import type { Express } from 'express';
 import type { Server } from 'socket.io';
 import type { AppContainer } from '../appContainer.ts';
+import { isDesktopRuntime } from '../config/index.ts';
+import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
+import { GraphicsRelay } from '../services/relay/GraphicsRelay.ts';
 import { messageOf } from '../utils/errors.ts';
-import { isTooDeep, recordOf } from '../utils/looseValues.ts';
+import { asText, isTooDeep, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type HubSocket } from './hubState.ts';
@@ -11,8 +15,11 @@ import { LocalDisplays } from './LocalDisplays.ts';
 import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
 import { readAtOnce, readInTurn } from './readInTurn.ts';
-import { GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
-import { ShowMemory } from './ShowMemory.ts';
+import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
+import { Bounds } from './shows/Bounds.ts';
+import { OutputPages } from './shows/OutputPages.ts';
+import { clipStart, shownGraphics } from './shows/readings.ts';
+import { Shows } from './shows/Shows.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
 
 type Listening = (event: string, handle: (payload: unknown, answer: unknown) => void) => void;
@@ -22,14 +29,29 @@ export class SocketHandler {
   private readonly relays: ControllerRelays;
   private readonly teams: TeamBroadcasts;
   private readonly displays: LocalDisplays;
-  readonly shows = new ShowMemory();
+  readonly relay: GraphicsRelay;
+  readonly shows: Shows;
+  private readonly outputPages: OutputPages;
   readonly music: MusicRelay;
   private readonly musicNeighbours: MusicNeighbours;
 
   constructor(
     private readonly io: Server,
     private readonly container: AppContainer,
+    app: Express,
   ) {
+    this.relay = new GraphicsRelay(app, io, container.resolve('teamService'));
+    this.shows = new Shows(
+      io,
+      (room, command, renderTarget) => {
+        this.relay.sendTo([room], command, renderTarget);
+        if (command.ndiVideo && room === this.operatorRoom())
+          this.relay.raiseVideoCommand({ ...command, renderTarget });
+      },
+      isDesktopRuntime() ? null : new Bounds(),
+    );
+    this.outputPages = new OutputPages(io, this.shows);
+    container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
     this.relays = new ControllerRelays(io);
     this.teams = new TeamBroadcasts(io);
     this.displays = new LocalDisplays(io);
@@ -63,7 +85,7 @@ export class SocketHandler {
     on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
     on('clear:all', () => this.handleClearAll(socket));
     on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
-    on('item:auto-stop', (payload) => this.relays.handleRenderAutoStop(socket, payload));
+    on('item:auto-stop', (payload) => this.handleRenderAutoStop(socket, payload));
     on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
     on('broadcast:status', (payload) => this.handleBroadcastStatus(socket, payload));
     on('stage-timer:update', (payload) => this.handleStageTimerUpdate(socket, payload));
@@ -71,10 +93,40 @@ export class SocketHandler {
     on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
     on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
-    on('show:keep', (show) => this.shows.keep(socket, show));
-    on('show:recall', (answer) => typeof answer === 'function' && answer(this.shows.recall(socket)));
+    this.listenForShow(socket, on);
     this.listenForMusic(socket, on);
     on('disconnect', () => this.handleDisconnect(socket));
+  }
+
+  /** What controllers and render pages of this system tell each other by way of the server's knowledge. */
+  private listenForShow(socket: HubSocket, on: Listening): void {
+    on('show:join', (answer) => this.joinShow(socket, answer));
+    on('air:shown', (told) => this.outputPages.shown(socket, shownGraphics(told, performance.now())));
+    on('air:began', (told) => {
+      const start = clipStart(told);
+      if (start) this.outputPages.began(socket, start);
+    });
+    on('air:unseen', (itemId) => this.outputPages.unseen(socket, asText(itemId)));
+  }
+
+  private joinShow(controller: HubSocket, answer: unknown): void {
+    const account = accountOf(controller);
+    if (account === undefined || controller.data.isRenderClient || typeof answer !== 'function') return;
+    const room = userRoom(account);
+    controller.join(deskRoom(room));
+    answer(this.shows.tellOf(room));
+  }
+
+  /** The engine of this desktop obeys nobody but who is signed in on it. */
+  private operatorRoom(): string | undefined {
+    if (!isDesktopRuntime()) return undefined;
+    const operator = resolveDesktopSessionUser(this.container.resolve('userRepository'));
+    return operator ? userRoom(operator.id) : undefined;
+  }
+
+  private handleRenderAutoStop(socket: HubSocket, payload: unknown): void {
+    this.relays.handleRenderAutoStop(socket, payload);
+    if (socket.data.isRenderClient) this.outputPages.ended(socket, asText(recordOf(payload).itemId));
   }
 
   private listenForMusic(socket: HubSocket, on: Listening): void {
@@ -111,8 +163,11 @@ export class SocketHandler {
     if (this.io.of('/').adapter.rooms.has(room)) this.io.to(room).emit(event, payload);
   }
 
-  setBroadcastTokenActive(broadcastToken: string, active: boolean): void {
-    this.teams.setActive(broadcastToken, active);
+  /** By the account that broadcasts, where it is known: what it sent there left on its own pages goes with it. */
+  setBroadcastTokenActive(broadcastToken: string, active: boolean, account?: number): void {
+    const hasEnded = this.teams.setActive(broadcastToken, active) && !active;
+    if (!active) this.shows.forget(teamRoom(broadcastToken));
+    if (hasEnded && account && !isDesktopRuntime()) this.clearRooms([userRoom(account)], account);
   }
 
   publishStageTimerForToken(broadcastToken: string, payload: unknown): boolean {
@@ -126,17 +181,26 @@ export class SocketHandler {
 
   /** One emission to every room of a programme: a page that got a second one late would lose what came after the first. */
   clearOutputs(account: number | undefined, room = GUEST): void {
-    this.shows.forget(account);
     const rooms = new Set([GUEST, room]);
     if (account) {
-      const email = this.container.resolve('userRepository').findById(account)?.email;
       const team = this.activeTeamOf(account, 'clear:all')?.broadcast_token;
       rooms.add(userRoom(account));
-      if (email) rooms.add(userRoom(email));
       if (team) rooms.add(teamRoom(team));
     }
-    console.log(`[Socket] clear:all to ${[...rooms].map(loggedRoom).join(', ')}`);
-    this.io.to([...rooms]).emit('clear:all', {});
+    this.clearRooms([...rooms], account);
+  }
+
+  endOperatorsShow(): void {
+    const room = this.operatorRoom();
+    if (room) this.clearRooms([room]);
+  }
+
+  private clearRooms(rooms: string[], account?: number): void {
+    const email = account && this.container.resolve('userRepository').findById(account)?.email;
+    const all = email ? [...new Set([...rooms, userRoom(email)])] : rooms;
+    console.log(`[Socket] clear:all to ${all.map(loggedRoom).join(', ')}`);
+    this.io.to(all).emit('clear:all', {});
+    for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme);
   }
 
   private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
@@ -144,7 +208,7 @@ export class SocketHandler {
     if (!token) return;
     const asked = recordOf(payload);
     const meansThisTeam = !asked.token || asked.token === token;
-    this.teams.setActive(token, asked.active === true && meansThisTeam);
+    this.setBroadcastTokenActive(token, asked.active === true && meansThisTeam);
   }
 
   private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {

@@ -21,8 +21,9 @@ export class TeamBroadcasts {
 
   constructor(private readonly io: Server) {}
 
-  setActive(token: string, active: boolean): void {
-    if (!token) return;
+  /** True when that changes something. */
+  setActive(token: string, active: boolean): boolean {
+    if (!token) return false;
     const wasActive = this.live.has(token);
     if (active) {
       this.live.add(token);
@@ -30,11 +31,12 @@ export class TeamBroadcasts {
       this.live.delete(token);
       this.shown.delete(token);
     }
-    if (active === wasActive) return;
+    if (active === wasActive) return false;
     const pages = this.io.to(teamRoom(token));
     pages.emit('broadcast:status', { active });
     // Pages without a token don't heed that: on a desktop they show its studio. Here a member sees nothing but the team.
     if (!active && !isDesktopRuntime()) pages.emit('clear:all', {});
+    return true;
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {

@@ -1,4 +1,5 @@
 import type { DefaultEventsMap, Socket } from 'socket.io';
+import type { Output } from '../../shared/air.ts';
 import type { GUEST } from './rooms.ts';
 
 /** What the hub found out about a socket when it connected; its handlers read nothing else. */
@@ -6,6 +7,12 @@ export interface HubSocketState {
   isRenderClient: boolean;
   /** The account's id (controller), its e-mail (render page), `guest`, or unset (a team's render page). */
   userId?: number | string;
+  /** The output that a render page shows; previews have none. */
+  output?: Output;
+  /** The page goes out to receivers, and speaks for every other page of its output. */
+  isPainted?: boolean;
+  /** On the server's steady clock: from then on it hears all that is relayed. */
+  connectedAt: number;
   /** The account's id, `guest` (a controller nobody signed in), or unset. */
   userIdNum?: number | typeof GUEST;
   roomName: string;

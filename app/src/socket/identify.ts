@@ -18,11 +18,11 @@ import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom, VISI
 
 type Handshake = HubSocket['handshake'];
 type Identified = HubSocketState & { rooms: string[] };
-type Belonging = Omit<Identified, 'isLocalDisplay'>;
+type Belonging = Omit<Identified, 'isLocalDisplay' | 'output' | 'isPainted' | 'connectedAt'>;
 
 /** Finds out whom a new connection belongs to, and with that the rooms it is in for as long as it lasts. */
 export function identify(handshake: Handshake, container: AppContainer): Identified {
-  const { renderToken, localDisplay } = handshake.auth;
+  const { renderToken, localDisplay, output, isPainted } = handshake.auth;
   const caller = callerOf({ socket: { remoteAddress: handshake.address }, headers: handshake.headers });
   const isRenderClient = renderToken !== undefined && renderToken !== null && renderToken !== '';
   const belonging = isRenderClient
@@ -30,7 +30,11 @@ export function identify(handshake: Handshake, container: AppContainer): Identif
     : ownerOfController(handshake, caller, container);
   const isLocalDisplay = Boolean(localDisplay) && isOfThisStudio(caller);
   const rooms = isLocalDisplay ? [...belonging.rooms, LOCAL_DISPLAY_ROOM] : belonging.rooms;
-  return { ...belonging, isLocalDisplay, rooms };
+  return {
+    ...belonging,
+    ...{ isLocalDisplay, rooms, connectedAt: performance.now() },
+    ...((output === 1 || output === 2) && { output, isPainted: isPainted === true }),
+  };
 }
 
 /** Pages of other sites steer no display, also where a foreign name leads a browser of this computer to it. */

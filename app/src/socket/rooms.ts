@@ -6,6 +6,8 @@ export const VISITORS = 'visitors';
 export const LOCAL_DISPLAY_ROOM = 'torva_local_displays';
 
 export const userRoom = (user: number | string) => `user_${user}`;
+/** The controllers that follow the show of a room, without its outputs. */
+export const deskRoom = (room: string) => `desk_${room}`;
 export const musicRoom = (account: number) => `music_${account}`;
 export const teamRoom = (broadcastToken: string) => `team_${broadcastToken}`;
 

@@ -1,4 +1,4 @@
-import { OUTPUTS, type Output } from '../../controller/model/air.ts';
+import { OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { MicrophoneStatus, NdiStatus } from '../../shared/desktop.ts';
 
 /** A microphone on an output or, without one, the output's master. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { OUTPUTS } from '../../controller/model/air.ts';
+import { OUTPUTS } from '../../../shared/air.ts';
 import { microphonesOn } from '../model/strips.ts';
 import { engine } from '../state/engine.ts';
 import { addMicrophone, microphones, removeMicrophone } from '../state/microphones.ts';

@@ -1,4 +1,4 @@
-import { OUTPUTS } from '../../controller/model/air.ts';
+import { OUTPUTS } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { idOf, keyOf, microphonesIn } from '../model/strips.ts';
 import { close, closing } from '../state/closing.ts';

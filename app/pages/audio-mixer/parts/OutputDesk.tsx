@@ -1,5 +1,5 @@
 import { type CSSProperties, useState } from 'react';
-import type { Output } from '../../controller/model/air.ts';
+import type { Output } from '../../../shared/air.ts';
 import { heardOn, idOf, keyOf, microphonesOn } from '../model/strips.ts';
 import { engine } from '../state/engine.ts';
 import { microphones } from '../state/microphones.ts';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { OUTPUTS } from '../../controller/model/air.ts';
+import { OUTPUTS } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { areClipsHeardHere, hearClipsHere, settingsIn } from '../../shared/outputSettings.ts';
 import { idOf } from '../model/strips.ts';

@@ -1,5 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
-import type { Output } from '../../controller/model/air.ts';
+import type { Output } from '../../../shared/air.ts';
 import type { MicrophoneStatus } from '../../shared/desktop.ts';
 import { heightOf, inDecibels, MARKS } from '../model/scale.ts';
 import { type Strip as About, idOf, keyOf } from '../model/strips.ts';

@@ -1,4 +1,4 @@
-import { OUTPUTS } from '../../controller/model/air.ts';
+import { OUTPUTS } from '../../../shared/air.ts';
 import { seat } from '../../controller/model/seats.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, keyOf, microphonesIn, type Strip } from '../model/strips.ts';

@@ -1,4 +1,4 @@
-import type { Output } from '../../controller/model/air.ts';
+import type { Output } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, microphonesIn } from '../model/strips.ts';

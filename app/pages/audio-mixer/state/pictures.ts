@@ -1,5 +1,5 @@
-import { AIR, type AirQuestion, PICTURE, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
-import type { Output } from '../../controller/model/air.ts';
+import type { Output } from '../../../shared/air.ts';
+import { type AirQuestion, PICTURE, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { createStore } from '../../shared/store.ts';
 
@@ -8,7 +8,7 @@ export const pictures = createStore<Partial<Record<Output, boolean>>>({});
 
 export function followPictures(): void {
   const socket = openSocket();
-  socket.on('connect', () => socket.emit('template:size', { itemId: AIR, asks: true } satisfies AirQuestion));
+  socket.on('connect', () => socket.emit('template:size', { itemId: PICTURE, asks: true } satisfies AirQuestion));
   socket.on('template:size', (report: PictureReport) => {
     if (report.itemId !== PICTURE || !report.isPainted) return;
     const isCovered = report.hasGraphics || report.besides.some((name) => name !== TEST_PICTURE);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import { type Air, afterCommand } from '../../../shared/air.ts';
 import type { MediaClip } from '../../../shared/media.ts';
-import { type Air, afterCommand } from './air.ts';
 import { nameInCatalog, pathInSource } from './catalog.ts';
 import {
   clipIn,

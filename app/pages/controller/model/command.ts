@@ -1,3 +1,4 @@
+import { type OnAir, type Output, outputsOf, targetOf } from '../../../shared/air.ts';
 import { keyOfField } from '../../../shared/commandData.ts';
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
@@ -5,7 +6,6 @@ import { recordOf } from '../../../shared/looseValues.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
-import { type OnAir, type Output, outputsOf, targetOf } from './air.ts';
 import { clipIn } from './clip.ts';
 import { keyOf, lengthOf, type Row } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';

@@ -1,4 +1,4 @@
-import { type OnAir, outputsOf } from './air.ts';
+import { type OnAir, outputsOf } from '../../../shared/air.ts';
 import { changesOf } from './command.ts';
 import { beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';

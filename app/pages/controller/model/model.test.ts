@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
+import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.ts';
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
-import type { AirReport, GraphicCommand } from '../../../shared/protocol.ts';
-import { type Air, afterCommand, endOf, type OnAir } from './air.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
-import { judge, type Knowledge, type Verdict } from './report.ts';
 import { groupOf, linesOf, NOTE, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
@@ -230,65 +229,6 @@ describe('the air', () => {
   });
 });
 
-it('render pages tell what is on air, and nothing comes back on air by a page that slept', () => {
-  const command = (itemId: string) => ({ itemId, template: 't', animation: 'animate-in' as const });
-  const shows = (...items: string[]) => items.map((itemId) => ({ command: command(itemId), since: 1000 }));
-  const holding = (...items: string[]) =>
-    items.reduce((air: Air, itemId) => afterCommand(air, command(itemId), 1, 1000), new Map());
-  const known = {
-    air: holding('a'),
-    played: {},
-    connectedAt: 500,
-    heard: new Set<string>(),
-    seen: new Set<string>(),
-    doubt: 0,
-  };
-  const clip = { itemId: 'c', template: 't', ndiVideo: { action: 'play' as const } };
-  const withClip = afterCommand(new Map(), clip, 1, 1000);
-  const cases: [string, Partial<AirReport>, Partial<Knowledge>, Partial<Verdict>][] = [
-    ['all is well', { graphics: shows('a') }, {}, {}],
-    ['a page shows what nobody here played', { graphics: shows('a', 'b') }, {}, { found: shows('b') }],
-    ['it was taken out just now', { graphics: shows('a', 'b') }, { played: { b: 19_500 } }, { unsettled: true }],
-    [
-      'a page slept while it was taken out',
-      { graphics: shows('a', 'b') },
-      { played: { b: 9000 } },
-      { overdue: shows('b') },
-    ],
-    ['it missed a command of this session', {}, { heard: new Set('a') }, { resend: ['a'] }],
-    ['it was restarted', { loadedAt: 9000 }, { seen: new Set('a') }, { resend: ['a'] }],
-    [
-      'it was restarted, and the memory came late',
-      { loadedAt: 900 },
-      { seen: new Set('a'), doubt: 500 },
-      { resend: ['a'] },
-    ],
-    ['only a page that slept still shows it', { loadedAt: 100 }, { seen: new Set('a') }, {}],
-    ['nobody shows it any more', {}, {}, { gone: ['a'] }],
-    ['the other pages are not back yet', {}, { connectedAt: 18_000 }, { unsettled: true }],
-    [
-      'a clip goes on where its page was restarted',
-      { isPainted: true, loadedAt: 9000 },
-      { air: withClip },
-      { resend: ['c'] },
-    ],
-    ['a page that only watches has no clip', { loadedAt: 9000 }, { air: withClip }, {}],
-    ['a clip did not start', { isPainted: true, loadedAt: 100 }, { air: withClip }, { gone: ['c'] }],
-    [
-      'a clip began four seconds after its command',
-      { isPainted: true, graphics: [{ command: clip, since: 5000 }] },
-      { air: withClip },
-      { delayed: [{ command: clip, since: 5000 }] },
-    ],
-    ['it went on air just now', {}, { air: afterCommand(new Map(), command('a'), 1, 19_500) }, { unsettled: true }],
-  ];
-  for (const [name, report, knowledge, verdict] of cases) {
-    const told: AirReport = { itemId: 'air', output: 1, now: 20_000, loadedAt: 0, graphics: [], ...report };
-    const expected = { found: [], overdue: [], delayed: [], resend: [], gone: [], unsettled: false, ...verdict };
-    assert.deepEqual(judge(told, { ...known, ...knowledge }, 20_000), expected, name);
-  }
-});
-
 describe('the bottom row', () => {
   const rows = [row(1), row(2), row(3, { template: 'gone.html' }), row(4)];
   const says = (state: Scene) => {
@@ -340,7 +280,7 @@ describe('the bottom row', () => {
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
 
     const group = [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })];
-    const running = scene(group, { selected: 'group:g', runs: { g: { startedAt: 0, played: ['1'] } } });
+    const running = scene(group, { selected: 'group:g', runs: { g: { id: 'run', startedAt: 0, played: ['1'] } } });
     assert.equal(deckOf(running).nextKey, '2', 'a running timeline goes on');
   });
 
@@ -454,7 +394,7 @@ describe('a timeline', () => {
       [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })],
       'g',
     );
-    const run = { startedAt: 1000, played: [] };
+    const run = { id: 'run', startedAt: 1000, played: [] };
     assert.deepEqual(
       dueRows(group, run, 1000).map(({ id }) => id),
       [1],
@@ -470,7 +410,7 @@ describe('a timeline', () => {
       row(3, { bucketId: 'g', startOffset: 10, duration: 0 }),
     ];
     const group = groupOf(rows, 'g');
-    const run = { startedAt: 0, played: [] };
+    const run = { id: 'run', startedAt: 0, played: [] };
     const missedAt = (now: number) => rows.filter((each) => isMissed(each, group, run, now)).map(({ id }) => id);
     assert.deepEqual([missedAt(7000), missedAt(10_100), missedAt(60_000)], [[1], [1, 2], [1, 2, 3]]);
   });

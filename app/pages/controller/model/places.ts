@@ -1,5 +1,5 @@
+import { type Air, type OnAir, type Output, outputsOf } from '../../../shared/air.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
-import { type Air, type OnAir, type Output, outputsOf } from './air.ts';
 import { covers, isSeen, playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';

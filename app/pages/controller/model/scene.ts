@@ -1,9 +1,9 @@
+import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import { type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
-import { type Air, OUTPUTS, type Output } from './air.ts';
+import type { Run } from '../../../shared/show.ts';
 import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
-import type { Run } from './timeline.ts';
 
 /** Everything the operator's next action depends on. */
 export interface Scene {
@@ -25,7 +25,7 @@ export interface Scene {
   selected: string | null;
   /** The operator selected it by hand, after the last graphic was played: it is prepared. */
   picked: boolean;
-  /** The graphic that was put on air last. */
+  /** The row that a key of this window played last. */
   current: string | null;
 }
 

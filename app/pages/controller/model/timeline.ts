@@ -1,11 +1,5 @@
+import type { Run } from '../../../shared/show.ts';
 import { type Group, keyOf, lengthOf, type Row, startOf } from './rundown.ts';
-
-/** A group whose timeline is running. */
-export interface Run {
-  startedAt: number;
-  /** Rows that were played since the start, by the timeline or by hand. */
-  played: readonly string[];
-}
 
 const waiting = (group: Group, run: Run) => group.rows.filter((row) => !run.played.includes(keyOf(row)));
 
@@ -27,7 +21,14 @@ export function isMissed(row: Row, group: Group, run: Run, now: number): boolean
   return end <= now;
 }
 
+/** What was asked for lately is looked at again after so long: another controller may play it. */
+const AGAIN_MS = 1000;
+/** Stands for the end of the timeline among the rows that were asked for. */
+export const END = 'end';
+
 /** When the timeline next has something to do; its own end is the last thing. */
-export function nextMoment(group: Group, run: Run): number {
-  return Math.min(endTime(group, run), ...waiting(group, run).map((row) => startTime(row, run)));
+export function nextMoment(group: Group, run: Run, askedAt: ReadonlyMap<string, number> = new Map()): number {
+  const again = (key: string) => (askedAt.get(key) ?? Number.NEGATIVE_INFINITY) + AGAIN_MS;
+  const starts = waiting(group, run).map((row) => Math.max(startTime(row, run), again(keyOf(row))));
+  return Math.min(Math.max(endTime(group, run), again(END)), ...starts);
 }

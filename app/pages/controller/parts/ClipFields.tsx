@@ -1,7 +1,7 @@
 import './clip.css';
 import type { CSSProperties, PointerEvent } from 'react';
+import type { OnAir } from '../../../shared/air.ts';
 import { useSteadyNow } from '../../shared/now.ts';
-import type { OnAir } from '../model/air.ts';
 import { type Clip, clipIn, fileKey, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../model/air.ts';
+import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
 import { clipKind, lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
 import { CLIP, type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';

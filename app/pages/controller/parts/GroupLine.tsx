@@ -1,9 +1,9 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { memo } from 'react';
+import type { Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import type { Group } from '../model/rundown.ts';
 import { clock } from '../model/time.ts';
-import type { Run } from '../model/timeline.ts';
 import { foldGroup } from '../state/rundown.ts';
 
 interface Props {

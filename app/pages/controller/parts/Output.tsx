@@ -1,9 +1,9 @@
 import { Mic } from 'lucide-react';
 import { useRef } from 'react';
+import { endOf, type Output as Id, type OnAir, outputsOf } from '../../../shared/air.ts';
 import type { PictureReport } from '../../../shared/protocol.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
 import { usePassed, useSteadyNow } from '../../shared/now.ts';
-import { endOf, type Output as Id, type OnAir, outputsOf } from '../model/air.ts';
 import { isSeen } from '../model/clip.ts';
 import { keyOf, NOTE, type Row } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';

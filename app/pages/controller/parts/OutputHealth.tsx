@@ -1,5 +1,5 @@
+import type { Output } from '../../../shared/air.ts';
 import { desktop, type RtmpStatus } from '../../shared/desktop.ts';
-import type { Output } from '../model/air.ts';
 import { forgetStream, healthOf, outputs, startOutputs } from '../state/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];

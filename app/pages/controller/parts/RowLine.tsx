@@ -1,11 +1,12 @@
 import { type DragEvent, memo } from 'react';
+import { type OnAir, OUTPUTS, outputsOf } from '../../../shared/air.ts';
+import type { Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
-import { type OnAir, OUTPUTS, outputsOf } from '../model/air.ts';
 import { clipIn } from '../model/clip.ts';
 import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
 import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
-import { type Run, startTime } from '../model/timeline.ts';
+import { startTime } from '../model/timeline.ts';
 import { CopyMark } from './CopyMark.tsx';
 import { DoubtMark } from './DoubtMark.tsx';
 import { Film } from './Film.tsx';

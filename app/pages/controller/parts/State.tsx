@@ -1,6 +1,6 @@
+import { endOf, type OnAir } from '../../../shared/air.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { steady } from '../../shared/steady.ts';
-import { endOf, type OnAir } from '../model/air.ts';
 import { clock, timeOfDay } from '../model/time.ts';
 
 export const TimeTo = ({ at }: { at: number }) => clock((at - useSteadyNow()) / 1000);

@@ -1,65 +1,74 @@
-import type { AirTrouble, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import type { AirTrouble, PictureReport } from '../../../shared/protocol.ts';
+import { onClock, type Show } from '../../../shared/show.ts';
+import { get, request } from '../../shared/api.ts';
 import { steady } from '../../shared/steady.ts';
-import { type Air, afterCommand, endOf, type OnAir, without } from '../model/air.ts';
-import { SETTLED_MS } from '../model/report.ts';
 import { titleIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
-import { markPlayed } from './runs.ts';
+import { askForPictures, isFresh, socket } from './events.ts';
+import { selectFirst } from './selection.ts';
 
-/** Commands that were heard since the event channel was connected: what they say holds for certain. */
-export const heard = new Set<string>();
+/** Which telling of the server this desk holds. */
+let held: Pick<Show, 'life' | 'changes'> = { life: '', changes: 0 };
 
-export function onCommand(command: GraphicCommand, target: RenderTarget): void {
-  const { itemId, animation, ndiVideo } = command;
-  if (animation === 'animate-in' || ndiVideo?.action === 'play') {
-    heard.add(itemId);
-    if (!desk.get().air.has(itemId)) desk.set({ current: itemId });
-    markPlayed(itemId);
+/** The server knows the show; a controller holds what it was told last, with all times on its own clock. */
+export function followShow(): void {
+  socket.on('connect', () => {
+    join();
+    askForPictures();
+  });
+  socket.on('show', (told: Show) => {
+    if (told.isWhole || (told.life === held.life && told.changes === held.changes + 1)) take(told);
+    else if (told.life === held.life && told.changes > held.changes) join();
+  });
+}
+
+const join = () => socket.emit('show:join', (told: Show) => void meet(told));
+
+/** For a page whose event channel is away. */
+export async function readShow(): Promise<void> {
+  const told = await get<Show>('/api/show').catch(() => null); // the next look asks again
+  if (told) await meet(told);
+}
+
+/** A server that began anew learns from here what was on air, unless that could be an old story. */
+async function meet(told: Show): Promise<void> {
+  const isNewServer = held.life !== '' && told.life !== held.life;
+  if (!isNewServer || !isFresh()) return take(told);
+  const joined = await request<Show>('/api/show', { body: memory() }).catch(() => told);
+  take(joined);
+}
+
+function memory(): Show {
+  const { air, played, latest: current, runs } = desk.get();
+  const items = [...air];
+  return { ...held, isWhole: true, now: steady(), order: [], items, played: Object.entries(played), current, runs };
+}
+
+export function take(news: Show): void {
+  if (news.isWhole && news.life === held.life && news.changes < held.changes) return;
+  held = { life: news.life, changes: news.changes };
+  const told = onClock(news, steady());
+  const before = desk.get();
+  const items = new Map(told.isWhole ? told.items : [...before.air, ...told.items]);
+  const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
+  const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
+  const about = before.notice?.about;
+  const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
+  const { runs, current: latest } = told;
+  desk.set({ air, played, runs, latest, isAware: true, ...(isOutdated && { notice: null }) });
+  if (!before.isAware) selectFirst();
+  if (told.brokeOff !== undefined) {
+    const text = `${titleIn(before, told.brokeOff)} went off the screen by itself`;
+    desk.set({ notice: { text, problem: true } });
   }
-  changeAir(afterCommand(desk.get().air, command, target, steady()));
-}
-
-export function onCleared(): void {
-  desk.set({ runs: {} });
-  changeAir(new Map());
-}
-
-/** A clip that came to its end, or something that could not be shown. */
-export function onEndedItself(itemId: string): void {
-  const onAir = desk.get().air.get(itemId);
-  if (!onAir || isOldNews(onAir)) return;
-  const text = `${titleIn(desk.get(), itemId)} went off the screen by itself`;
-  changeAir(without(desk.get().air, itemId));
-  if (!isOver(onAir)) desk.set({ notice: { text, problem: true } });
-}
-
-/** Of several pages that show a clip, the last may tell its end when it is played again already. */
-const isOldNews = ({ command, since }: OnAir) =>
-  Boolean(command.ndiVideo && command.hold) && steady() < since + Math.min(SETTLED_MS, 500 * command.hold!);
-
-/** Pages and files differ a little on how long a clip is; of some nobody knows. */
-const isOver = (onAir: OnAir) =>
-  onAir.command.ndiVideo !== undefined && steady() > (endOf(onAir) ?? onAir.since) - SETTLED_MS;
-
-/** The desktop's engine shows a clip only when picture and sound are ready: its time counts from there. */
-export function onClipStarted(itemId: string, since = steady()): void {
-  const { air } = desk.get();
-  const onAir = air.get(itemId);
-  if (onAir) changeAir(new Map(air).set(itemId, { ...onAir, since }));
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {
   desk.set({ notice: { text: `${titleIn(desk.get(), row)} ${trouble}`, problem: true } });
 }
 
-export function changeAir(air: Air): void {
-  const before = desk.get();
-  const now = steady();
-  const gone = [...before.air.keys()].filter((key) => !air.has(key));
-  const played = gone.length
-    ? { ...before.played, ...Object.fromEntries(gone.map((key) => [key, now])) }
-    : before.played;
-  const about = before.notice?.about;
-  const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
-  desk.set({ air, played, ...(isOutdated && { notice: null }) });
+export function onPicture(picture: PictureReport): void {
+  const { pictures } = desk.get();
+  const { output, isPainted } = picture;
+  if (isPainted || !pictures[output]?.isPainted) desk.set({ pictures: { ...pictures, [output]: picture } });
 }

@@ -19,6 +19,8 @@ export interface Desk extends Scene {
   loaded: boolean;
   /** It has been found out what is on air. */
   isAware: boolean;
+  /** What any controller put on air last: a window that is opened anew begins there. */
+  latest: string | null;
   /** The event channel stands. */
   connected: boolean;
   /** Names of the buckets, as they follow each other in the template browser. */
@@ -71,6 +73,7 @@ export const desk = createStore<Desk>({
   selected: null,
   picked: false,
   current: null,
+  latest: null,
   marked: [],
   bucketOrder: [],
   fresh: null,

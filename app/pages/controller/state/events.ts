@@ -1,18 +1,31 @@
-import { AIR, type AirQuestion } from '../../../shared/protocol.ts';
+import { type AirQuestion, PICTURE } from '../../../shared/protocol.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { steady } from '../../shared/steady.ts';
 
 /** Like a display, it follows the studio's stage timers and prompters; only those may steer them. */
 export const socket = openSocket({ localDisplay: true });
 
-/** Every render page of the account answers with what it shows. */
-export const askForAir = () => socket.emit('template:size', { itemId: AIR, asks: true } satisfies AirQuestion);
+/** Every render page of the account answers with what its viewers see. */
+export const askForPictures = () => socket.emit('template:size', { itemId: PICTURE, asks: true } satisfies AirQuestion);
 
 const SILENCE_MS = 500;
 let heardAt = 0;
 socket.onAny(() => {
   heardAt = steady();
+  wasThereAt = Date.now();
 });
+
+/** What this page knows may be told to a server that began anew for so long. */
+const BRIEF_MS = 30_000;
+const LOOK_MS = 1000;
+let wasThereAt = 0;
+// A page that slept has a gap here: until it hears something again, it may have missed anything.
+setInterval(() => {
+  if (socket.connected && Date.now() - wasThereAt < 3 * LOOK_MS) wasThereAt = Date.now();
+}, LOOK_MS);
+
+/** Whether this page has missed nothing but a moment. */
+export const isFresh = () => Math.abs(Date.now() - wasThereAt) < BRIEF_MS;
 
 /**
  * Whether the event channel told what was done at that time. One that stays silent is broken, though nobody has said so

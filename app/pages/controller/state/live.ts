@@ -1,18 +1,8 @@
-import {
-  AIR,
-  type AirReport,
-  type AirTrouble,
-  type GraphicCommand,
-  PICTURE,
-  type PictureReport,
-  type RenderTarget,
-} from '../../../shared/protocol.ts';
+import { AIR, type AirTrouble, type GraphicCommand, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { deckOf } from '../model/deck.ts';
-import { SETTLED_MS } from '../model/report.ts';
-import { keyOf } from '../model/rundown.ts';
-import { linesIn, rowIn } from '../model/scene.ts';
-import { onCleared, onClipStarted, onCommand, onEndedItself, onTrouble } from './air.ts';
+import { rowIn } from '../model/scene.ts';
+import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
@@ -22,69 +12,48 @@ import { socket } from './events.ts';
 import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { watchFiles } from './lostFiles.ts';
-import { recallShow, rememberShow } from './memory.ts';
+import { rememberAim } from './memory.ts';
 import { followMusic } from './music.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
 import { perform, play, press } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { followBounds } from './recordBounds.ts';
-import { onConnected, onPicture, onReport, onUnseen } from './reports.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
 import { moveSelected } from './rundown.ts';
-import { followTimelines } from './runs.ts';
-import { select, selectBy } from './selection.ts';
+import { selectBy, selectFirst } from './selection.ts';
 import { followStage } from './stage.ts';
+import { followAir } from './teamAir.ts';
 import { keepTeamStage } from './teamStage.ts';
 import { loadTemplates } from './templates.ts';
 
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
-  rememberShow();
+  rememberAim();
+  followShow();
   keepTime();
   socket.on('connect', () => {
     desk.set({ connected: true });
-    recallShow(onConnected);
     isOutdated = true;
     readEverything();
   });
   socket.on('disconnect', () => desk.set({ connected: false }));
-  void watchContact(() => {
-    void readEverything();
-    // Where nobody remembers the show, the outputs have told what they show by then.
-    setTimeout(() => desk.set({ isAware: true }), SETTLED_MS);
-  });
+  void watchContact(readEverything, () => socket.connected || readShow());
 
   socket.on('playlist:open', onOpened);
   socket.on('playlist:update', onRows);
   socket.on('templates:updated', loadTemplates);
   socket.on('colors:change', loadLook);
 
-  const relayed: [string, RenderTarget][] = [
-    ['update', 'both'],
-    ['update:render1', 1],
-    ['update:render2', 2],
-  ];
-  for (const [event, target] of relayed) {
-    socket.on(event, (command: GraphicCommand) => {
-      if (command.ndiVideo?.action === 'play') forgetAwaited();
-      onCommand(command, target);
-    });
-  }
+  for (const event of ['update', 'update:render1', 'update:render2'])
+    socket.on(event, ({ ndiVideo }: GraphicCommand) => ndiVideo?.action === 'play' && forgetAwaited());
   socket.on('clear:all', () => {
     forgetAwaited();
-    onCleared();
     hideTestPictures();
   });
-  socket.on('template:size', (news: AirReport | AirTrouble | PictureReport) => {
+  socket.on('template:size', (news: AirTrouble | PictureReport) => {
     if (news.itemId === PICTURE) onPicture(news);
-    else if (news.itemId === AIR && 'graphics' in news) onReport(news);
-    else if (news.itemId === AIR && 'trouble' in news) {
-      if (news.isUnseen) onUnseen(news.row);
-      (news.isLate ? onLate : onTrouble)(news);
-    }
+    else if (news.itemId === AIR && 'trouble' in news) (news.isLate ? onLate : onTrouble)(news);
   });
-  desktop?.onNdiMediaStarted(({ sourceId }) => onClipStarted(sourceId));
-  socket.on('item:auto-stop', ({ itemId }: { itemId: string }) => onEndedItself(itemId));
 
   onRemote('control:play', toggle);
   onRemote('control:toggle', toggle);
@@ -102,11 +71,11 @@ export function goLive(): void {
   prepareSelected();
   followBounds();
   followHand();
-  followTimelines();
   followOutputs();
   followMusic();
   followDiagnostics();
   followStage();
+  if (desktop) followAir();
   keepTeamStage();
 }
 
@@ -122,9 +91,7 @@ async function readEverything(): Promise<void> {
   // Whoever sees a row may play it at once: with its colours and logos.
   await loadRundown();
   isReading = false;
-  const { rows, selected, air } = desk.get();
-  const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
-  if (rows[0] && !isThere) select(keyOf(rows[0]));
+  selectFirst();
   if (isOutdated) await readEverything();
 }
 

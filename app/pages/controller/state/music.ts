@@ -1,6 +1,6 @@
+import { OUTPUTS, type Output } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { followPlayers, type Heard, players } from '../../shared/musicPlayers.ts';
-import { OUTPUTS, type Output } from '../model/air.ts';
 import { desk } from './desk.ts';
 import { socket } from './events.ts';
 import { healthOf, outputs } from './outputs.ts';

@@ -1,7 +1,7 @@
+import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import { desktop, type NdiStatus, type RtmpStatus } from '../../shared/desktop.ts';
 import { restoreSettings } from '../../shared/outputSettings.ts';
 import { createStore } from '../../shared/store.ts';
-import { type Air, OUTPUTS, type Output } from '../model/air.ts';
 import { testPicturesIn } from '../model/scene.ts';
 import { attempt, desk } from './desk.ts';
 

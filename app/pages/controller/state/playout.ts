@@ -1,5 +1,5 @@
+import { type Output, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
-import { type Output, targetOf } from '../model/air.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, deckOf, playing } from '../model/deck.ts';
@@ -8,16 +8,26 @@ import { CLIP, NOTE, type Row } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
 import { tell, tellClear, tellOut } from './relay.ts';
-import { endTimeline, startTimeline } from './runs.ts';
+import { startTimeline, stopTimeline } from './runs.ts';
+
+/** For what a timeline plays. */
+export interface ByTimeline {
+  /** Milliseconds that it was to be on air for already; it still ends in time. */
+  late: number;
+  /** The run that it belongs to. */
+  run: string;
+}
 
 /** Does what a key of the bottom row says. What comes in goes first, so that the picture is never empty between. */
-export function perform(act: Act, airedFor = 0): void {
-  const out = act.in ? putIn(act.in, act.out ?? [], airedFor) : act.out;
-  if (act.start) startTimeline(act.start);
-  if (act.stop) endTimeline(act.stop);
-  for (const { key, outputs } of out ?? []) takeOut(key, outputs);
+export function perform(act: Act, timeline?: ByTimeline): void {
+  if (act.start) void startTimeline(act.start);
+  if (act.stop) void stopTimeline(act.stop);
+  else {
+    const out = act.in ? putIn(act.in, act.out ?? [], timeline) : act.out;
+    for (const { key, outputs } of out ?? []) takeOut(key, outputs, timeline?.run);
+  }
   if (act.send) sendChanges(act.send);
-  if (act.clear) clearAll();
+  if (act.clear) tellClear();
 }
 
 /** A nervous finger that presses "Next" twice must not skip a graphic. */
@@ -33,6 +43,7 @@ export function press(name: 'in' | 'out' | 'next' | 'send' | 'clear'): void {
     nextAt = steady();
   }
   perform(act);
+  if (act.in) desk.set({ current: act.in });
   if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
 }
 
@@ -43,36 +54,41 @@ function isPreparing(act: Act): boolean {
   return Boolean(typing && selected && selected !== act.in && !act.out?.some(({ key }) => key === selected));
 }
 
-/** Plays a row. One that comes late was to be on air for some milliseconds already, and still ends in time. */
-export function play(key: string, airedFor = 0): void {
+export function play(key: string, timeline?: ByTimeline): void {
   const row = rowIn(desk.get(), key);
-  if (row && row.template !== NOTE) perform(playing(row, desk.get()), airedFor);
+  if (row && row.template !== NOTE) perform(playing(row, desk.get()), timeline);
 }
 
 /** Gives back what still has to go out for it. */
-function putIn(key: string, out: readonly Leaving[], airedFor: number): readonly Leaving[] {
+function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): readonly Leaving[] {
   const scene = desk.get();
   const row = rowIn(scene, key);
   if (!row) return out;
   const failure = `${titleIn(scene, key)} did not go on air`;
-  if (row.template === CLIP) return startClip(row, out, airedFor, failure);
+  if (row.template === CLIP) return startClip(row, out, failure, timeline);
   const command = commandFor(row, scene.templates.get(row.template), scene.look);
-  tell({ ...command, animation: 'animate-in', ...(airedFor && { airedFor }) }, row.renderTarget, failure);
+  const late = timeline && { airedFor: timeline.late };
+  tell({ ...command, animation: 'animate-in', ...late }, row.renderTarget, failure, timeline?.run);
   return out;
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */
 const LATE_MS = 1000;
 
-function startClip(row: Row, out: readonly Leaving[], airedFor: number, failure: string): readonly Leaving[] {
-  const { command, out: left } = takeOver(row, out, desk.get().air, airedFor < LATE_MS ? 0 : airedFor / 1000);
-  tell(command, row.renderTarget, failure);
+function startClip(
+  row: Row,
+  out: readonly Leaving[],
+  failure: string,
+  { late, run }: Partial<ByTimeline> = {},
+): readonly Leaving[] {
+  const { command, out: left } = takeOver(row, out, desk.get().air, late && late >= LATE_MS ? late / 1000 : 0);
+  tell(command, row.renderTarget, failure, run);
   return left;
 }
 
-export function takeOut(key: string, outputs: readonly Output[]): void {
+function takeOut(key: string, outputs: readonly Output[], run?: string): void {
   const onAir = desk.get().air.get(key);
-  if (onAir) tellOut(onAir.command, outputs);
+  if (onAir) tellOut(onAir.command, outputs, run);
 }
 
 function sendChanges(key: string): void {
@@ -90,9 +106,4 @@ function sendChanges(key: string): void {
   tell({ ...command, animation: 'animate-in' }, targetOf(outputs), failure);
   const left = onAir.outputs.filter((output) => !outputs.includes(output));
   if (left.length) tellOut(onAir.command, left);
-}
-
-function clearAll(): void {
-  desk.set({ runs: {} });
-  tellClear();
 }

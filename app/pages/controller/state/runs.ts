@@ -1,54 +1,30 @@
-import { steady } from '../../shared/steady.ts';
+import type { Show, TimelineStep } from '../../../shared/show.ts';
+import { request } from '../../shared/api.ts';
 import { keyOf } from '../model/rundown.ts';
-import { rowIn } from '../model/scene.ts';
-import type { Run } from '../model/timeline.ts';
-import { desk } from './desk.ts';
-import { socket } from './events.ts';
+import { take } from './air.ts';
+import { attempt, desk } from './desk.ts';
+import { tellOut } from './relay.ts';
 
-/** The `itemId` under which controllers tell each other which timelines they start and stop. */
-const TIMELINE = 'timeline';
+// Timelines belong to all controllers of the account: the server knows which are running.
 
-interface TimelineNews {
-  itemId: typeof TIMELINE;
-  by: string | undefined;
-  group: string;
-  /** Milliseconds since it was started; null: it is over. */
-  age: number | null;
-}
+export const startTimeline = (group: string) =>
+  attempt('The timeline did not start', async () => take(await ask('start', { group })));
 
-export function startTimeline(group: string): void {
-  keepRun(group, { startedAt: steady(), played: [] });
-  tell(group, 0);
-}
-
-export function endTimeline(group: string): void {
-  keepRun(group, null);
-  tell(group, null);
-}
-
-export function keepRun(group: string, run: Run | null): void {
-  const { [group]: _, ...others } = desk.get().runs;
-  desk.set({ runs: run ? { ...others, [group]: run } : others });
-}
-
-/** A row that went on air, by its timeline or by hand, is not played by the timeline again. */
-export function markPlayed(key: string): void {
-  const group = rowIn(desk.get(), key)?.bucketId;
-  const run = group ? desk.get().runs[group] : undefined;
-  if (run && !run.played.includes(key)) keepRun(group!, { ...run, played: [...run.played, key] });
-}
-
-function tell(group: string, age: number | null): void {
-  if (socket.connected) socket.emit('template:size', { itemId: TIMELINE, by: socket.id, group, age } as TimelineNews);
-}
-
-/** Timelines run in all controllers of the account, so that each can stop them, and go on with them. */
-export function followTimelines(): void {
-  socket.on('template:size', ({ itemId, by, group, age }: TimelineNews) => {
-    if (itemId !== TIMELINE || by === socket.id) return;
+/** Stops it first: what it puts on air until then goes out with the rest. */
+export const stopTimeline = (group: string) =>
+  attempt('The timeline is still running', async () => {
+    take(await ask('stop', { group }));
     const { rows, air } = desk.get();
-    // The first of its rows may have been heard of before the timeline itself.
-    const played = rows.filter((row) => row.bucketId === group && air.has(keyOf(row))).map(keyOf);
-    keepRun(group, age === null ? null : { startedAt: steady() - age, played });
+    for (const key of rows.filter(({ bucketId }) => bucketId === group).map(keyOf)) {
+      const item = air.get(key);
+      if (item) tellOut(item.command, item.outputs);
+    }
   });
+
+const ask = (what: 'start' | 'stop', body: { group: string }) => request<Show>(`/api/show/${what}`, { body });
+
+/** The rows that nobody else plays. However late a busy server gives them, they are this controller's. */
+export async function askForRows(step: TimelineStep): Promise<string[]> {
+  const { given } = await request<{ given: string[] }>('/api/show/step', { body: step, timeout: 60_000 });
+  return given;
 }

@@ -6,6 +6,14 @@ export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
 }
 
+/** A window that aims at nothing begins with what is on air, as soon as it knows that, or else at the top. */
+export function selectFirst(): void {
+  const { rows, selected, air, latest, loaded, isAware } = desk.get();
+  const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
+  if (!loaded || !isAware || !rows[0] || isThere) return;
+  select(latest && air.has(latest) ? latest : keyOf(rows[0]));
+}
+
 /** What was selected last because the server had done something. */
 let outcome: string | null = null;
 

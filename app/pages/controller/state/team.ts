@@ -2,15 +2,15 @@ import { get } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { attempt, desk, type Team } from './desk.ts';
 import { socket } from './events.ts';
-import { tellTeamEverything } from './relay.ts';
+import { tellAgain } from './relay.ts';
 
-/** Everything that goes on air also goes to the team's render pages while this is on. */
+/** Everything on air also goes to the team's render pages while this is on. */
 export async function setBroadcast(on: boolean): Promise<void> {
   const team = on ? await attempt('Team broadcast did not start', findTeam) : { ...desk.get().team, on: false };
   if (!team) return;
   desk.set({ team });
   socket.emit('broadcast:status', { active: on, token: team.token });
-  if (on) tellTeamEverything();
+  if (on && !desktop) tellAgain();
 }
 
 async function findTeam(): Promise<Team> {

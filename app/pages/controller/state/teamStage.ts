@@ -4,8 +4,8 @@ import { gather } from '../../shared/gather.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { desk } from './desk.ts';
 import { socket } from './events.ts';
-import { remindTeam } from './relay.ts';
 import { clock, stage, stateNow } from './stage.ts';
+import { remindTeam, whenTold } from './teamAir.ts';
 
 /** The team's displays take a controller for lost when they hear nothing for three times as long. */
 const ALIVE_MS = 10_000;
@@ -27,8 +27,14 @@ export function keepTeamStage(): void {
     const before = team;
     ({ team } = desk.get());
     if (team.on && !before.on) tellSoon();
-    if (!team.on && before.on) road(() => send({ teamBroadcastToken: before.token, active: false }));
+    if (!team.on && before.on) road(() => leaveTeam(before.token));
   });
+}
+
+/** A graphic that is still on its way would stay there for good. */
+async function leaveTeam(teamBroadcastToken: string): Promise<void> {
+  await whenTold();
+  await send({ teamBroadcastToken, active: false });
 }
 
 /** One message at a time: an "off" must not be overtaken by the "on" before it. */

@@ -1,6 +1,6 @@
 import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import { isMadeForOutputs } from '../../../shared/outputForm.ts';
-import type { AirReport, AirTrouble } from '../../../shared/protocol.ts';
+import type { AirReport, AirTrouble, ClipStart } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
@@ -13,8 +13,6 @@ import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
 
 const FADE_MS = 1000;
-/** Controllers needn't hear of less. */
-const LATE_MS = 1000;
 /** Everybody sees a picture that stands for so long. */
 const STANDSTILL_MS = 1000;
 /** A clip that broke off goes on so much later in its file: by then there are pictures again. */
@@ -22,12 +20,14 @@ const RETURN_MS = 1000;
 const LONGEST_RETURN_MS = 10_000;
 
 interface Listeners {
+  /** Its picture has come. */
+  onBegun(clip: ClipStart): void;
+  /** It was never in the picture, and isn't any more on its way there: what was to make room for it stays. */
+  onUnseen(itemId: string): void;
   /** It went off the output without being told. */
   onEnded(itemId: string): void;
   /** In words that follow the clip's name. */
-  onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isUnseen' | 'isLate'>): void;
-  /** What controllers can't know: a clip began late, or what was to make room for it stays after all. */
-  onNews(): void;
+  onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isLate'>): void;
 }
 
 /**
@@ -68,10 +68,14 @@ export class Clips {
   async start(itemId: string): Promise<boolean> {
     const layer = this.layers.get(itemId);
     if (!layer || !(await layer.start())) return false;
-    const isLate = steady() > layer.since + LATE_MS;
-    layer.since = steady();
-    if (isLate) this.listeners.onNews();
+    this.begin(layer);
     return true;
+  }
+
+  private begin(layer: Layer): void {
+    layer.since = steady();
+    const { trimStart = 0 } = layer.command;
+    this.listeners.onBegun({ itemId: layer.id, now: steady(), since: layer.since, trimStart });
   }
 
   setSound(itemId: string, on: boolean): void {
@@ -91,20 +95,18 @@ export class Clips {
     if (!layer) return;
     const isSeen = !layer.element.classList.contains('waiting');
     const isReplaced = [...this.layers.values()].some((other) => this.replacedBy(other).includes(layer));
-    const staying = isSeen || isReplaced ? [] : this.replacedBy(layer);
     const isBad = isBroken(layer);
     this.remove(itemId);
     if (isReplaced) return;
+    if (!isSeen) this.listeners.onUnseen(itemId);
     this.listeners.onEnded(itemId);
     if (!isSeen && isBad) void this.tellWhyNot(layer);
-    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', { isUnseen: true, isLate: true });
-    for (const other of staying) countAnew(other);
-    if (staying.length) this.listeners.onNews();
+    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate: true });
   }
 
   /** Its source may have refused it, and says why. */
   private async tellWhyNot({ id, command }: Layer): Promise<void> {
-    this.listeners.onTrouble(id, 'did not start: its file can’t be played', { isUnseen: true });
+    this.listeners.onTrouble(id, 'did not start: its file can’t be played');
     const answer = await fetch(this.streamOf(command)).catch(() => null);
     if (!answer || answer.ok) return void answer?.body?.cancel();
     const { error } = await answer.json().catch(() => ({}));
@@ -152,7 +154,7 @@ export class Clips {
   private async startAlone(layer: Layer): Promise<void> {
     try {
       if (!(await layer.start())) return;
-      layer.since = steady();
+      this.begin(layer);
       layer.setSound(layer.command.muted !== true && !this.address.ndi);
     } catch (error) {
       if (this.layers.get(layer.id) !== layer) return;

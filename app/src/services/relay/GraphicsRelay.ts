@@ -1,9 +1,11 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
+import type { RenderTarget } from '../../../shared/protocol.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom, VISITORS } from '../../socket/rooms.ts';
-import { isRecord, numericReading } from '../../utils/looseValues.ts';
+import { numericReading } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
+import { namesUploadedTemplate } from './uploadedTemplates.ts';
 
 export type GraphicUpdateCommand = Record<string, unknown>;
 export type Sender = Pick<UserRecord, 'id' | 'email'>;
@@ -45,22 +47,28 @@ export class GraphicsRelay {
     });
   }
 
-  /** One emission to the union of the rooms: a page that got an out command twice could stop a graphic played anew. */
-  send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): void {
-    const rooms = this.roomsOf(body, sender);
-    console.log(`[UpdateAPI] Final target rooms: ${rooms.map(loggedRoom).join(', ')}`);
-    const event = eventOf(body.renderTarget || 'both');
-    if (!event) return;
+  /**
+   * One emission to the union of the rooms: a page that got an out command twice could stop a graphic played anew. Gives
+   * back the rooms whose show it belongs to: the account's, and the team's that it was broadcast to.
+   */
+  send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): string[] {
+    const programmes = sender ? this.programmesOf(body, sender) : [];
+    const rooms = sender?.email ? [...programmes, userRoom(sender.email)] : programmes;
+    const target = targetOf(body.renderTarget);
+    console.log(`[UpdateAPI] Final target rooms: ${(sender ? rooms : [GUEST]).map(loggedRoom).join(', ')}`);
+    if (target) this.sendTo(sender ? rooms : [GUEST], command, target);
+    return programmes;
+  }
+
+  sendTo(rooms: string[], command: GraphicUpdateCommand, target: RenderTarget): void {
     const pages = this.io.to(rooms);
+    const event = target === 'both' ? 'update' : `update:render${target}`;
     (namesUploadedTemplate(command) ? pages.except(VISITORS) : pages).emit(event, command);
   }
 
-  private roomsOf(body: Record<string, unknown>, sender: Sender | undefined): string[] {
-    if (!sender) return [GUEST];
-    const rooms = [userRoom(sender.id)];
-    if (sender.email) rooms.push(userRoom(sender.email));
+  private programmesOf(body: Record<string, unknown>, sender: Sender): string[] {
     const team = body.broadcast ? this.teamRoomOf(body, sender) : undefined;
-    return team ? [...rooms, team] : rooms;
+    return team ? [userRoom(sender.id), team] : [userRoom(sender.id)];
   }
 
   private teamRoomOf(body: Record<string, unknown>, sender: Sender): string | undefined {
@@ -80,22 +88,14 @@ export class GraphicsRelay {
   }
 }
 
-/**
- * Many templates write their fields as HTML. Whoever could play a visitor's own ones to him would run scripts with his
- * session. The letters alone are compared, so no spelling of the address gets around it.
- */
-function namesUploadedTemplate({ template, templateDescriptor }: GraphicUpdateCommand): boolean {
-  const manifest = isRecord(templateDescriptor) ? templateDescriptor.manifestUrl : undefined;
-  return /usertemplates/i.test(JSON.stringify([template, manifest]).replace(/\\.|[^a-z]/gi, ''));
-}
-
 function requestedToken(body: Record<string, unknown>): string | undefined {
   const sent = [body.teamBroadcastToken, body.broadcastToken, body.teamToken];
   return broadcastTokenOf(sent.find((token) => typeof token === 'string' && token.trim() !== ''));
 }
 
-function eventOf(renderTarget: unknown): string | undefined {
-  if (renderTarget === 'both') return 'update';
-  const output = numericReading(renderTarget);
-  return output === 1 || output === 2 ? `update:render${output}` : undefined;
+/** The outputs that a caller names: both when he names none; nothing where there are none of that name. */
+export function targetOf(named: unknown): RenderTarget | undefined {
+  if (!named || named === 'both') return 'both';
+  const output = numericReading(named);
+  return output === 1 || output === 2 ? output : undefined;
 }

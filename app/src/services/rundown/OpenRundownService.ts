@@ -24,6 +24,8 @@ export class OpenRundownService {
   /** Accounts whose saved rundown has every change; after a start nobody knows. */
   private readonly upToDate = new Set<number>();
   private readonly saving = new Map<number, NodeJS.Timeout>();
+  /** Hears of each account that has another rundown on its desk. */
+  onOpened: (userId: number) => void = () => {};
 
   constructor(
     db: Connection,
@@ -188,6 +190,7 @@ export class OpenRundownService {
   private turn(userId: number, desk: StoredDesk, file: string | null): void {
     const earlier = [...Object.entries(desk.earlier), [desk.turn, desk.file] as const].slice(-REMEMBERED_TURNS);
     this.desks.write(userId, { ...desk, file, turn: desk.turn + 1, earlier: Object.fromEntries(earlier) });
+    this.onOpened(userId);
   }
 }
 

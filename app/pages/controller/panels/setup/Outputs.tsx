@@ -1,4 +1,4 @@
-import { OUTPUTS } from '../../model/air.ts';
+import { OUTPUTS } from '../../../../shared/air.ts';
 import { desk } from '../../state/desk.ts';
 import { healthOf, isOnAir, openMixer, outputs, showTestPicture } from '../../state/outputs.ts';
 import { Stream } from './Stream.tsx';

@@ -1,8 +1,7 @@
-import { withFormerValues } from '../../../shared/formerValues.ts';
-import type { NdiVideoCommand } from '../../../shared/media.ts';
-import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
-import { stopCommand } from './clip.ts';
+import { withFormerValues } from './formerValues.ts';
+import type { NdiVideoCommand } from './media.ts';
+import type { GraphicCommand, RenderTarget } from './protocol.ts';
+import { CLIP_TEMPLATE } from './rundown.ts';
 
 export type Output = 1 | 2;
 export const OUTPUTS: readonly Output[] = [1, 2];
@@ -21,26 +20,35 @@ export type Air = ReadonlyMap<string, OnAir>;
 export const outputsOf = (target: RenderTarget): readonly Output[] => (target === 'both' ? OUTPUTS : [target]);
 export const targetOf = (outputs: readonly Output[]): RenderTarget => (outputs.length > 1 ? 'both' : (outputs[0] ?? 1));
 
+/** The item that a command is about. Anybody may have sent it, with whatever in it. */
+export function itemOf({ itemId, ndiVideo: clip }: Partial<GraphicCommand>): string {
+  if (!clip) return String(itemId);
+  const named = String(itemId ?? clip.itemId ?? '').trim();
+  return named || (playsClip(clip) ? `${clip.connectionId}:${clip.path}` : '');
+}
+
+const actionOf = ({ action }: NdiVideoCommand) => String(action).toLowerCase();
+const playsClip = (clip: NdiVideoCommand) => actionOf(clip) === 'play';
+
+/** Whether a command puts something on air, or changes what is there. */
+export const playsIn = ({ animation, ndiVideo }: Partial<GraphicCommand>): boolean =>
+  ndiVideo ? playsClip(ndiVideo) : animation === 'animate-in';
+
 /** The air after a command that the server relayed to the render pages. */
 export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
-  const { airedFor = 0, ...sent } = told;
+  const { airedFor, ...sent } = told;
   const clip = told.ndiVideo;
-  // Anybody of the team may have sent it, with whatever in it.
-  const command = {
-    ...sent,
-    itemId: String(sent.itemId ?? clip?.itemId ?? ''),
-    template: String(sent.template ?? (clip ? CLIP_TEMPLATE : '')),
-  };
+  const command = { ...sent, itemId: itemOf(told), template: String(sent.template ?? (clip ? CLIP_TEMPLATE : '')) };
   const named = outputsOf(target);
   if (clip) return afterClip(air, { ...command, ndiVideo: clip }, named, now);
-  const { itemId } = command;
+  const { itemId, animation } = command;
   const before = air.get(itemId);
   const next = new Map(air);
-  if (command.animation === 'animate-out') takeFrom(next, itemId, named);
-  else if (command.animation === 'animate-in' || before) {
-    const outputs = command.animation ? alsoOn(named, before) : before!.outputs;
+  if (animation === 'animate-out') takeFrom(next, itemId, named);
+  else if (command.template && (animation === 'animate-in' || before)) {
+    const outputs = animation ? alsoOn(named, before) : before!.outputs;
     const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
-    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - airedFor });
+    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - (Number(airedFor) || 0) });
   }
   return next;
 }
@@ -50,13 +58,13 @@ type ClipCommand = GraphicCommand & { ndiVideo: NdiVideoCommand };
 function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now: number): Air {
   const { itemId, ndiVideo: clip } = command;
   const next = new Map(air);
-  if (clip.action === 'mute') {
+  if (actionOf(clip) === 'mute') {
     for (const key of meantBy(command, air)) next.set(key, withSound(air.get(key)!, clip.muted !== true));
     return next;
   }
   for (const key of endedBy(command, air)) takeFrom(next, key, named);
   // A clip that is played again begins anew.
-  if (clip.action === 'play') next.set(itemId, { command, outputs: alsoOn(named, air.get(itemId)), since: now });
+  if (playsClip(clip)) next.set(itemId, { command, outputs: alsoOn(named, air.get(itemId)), since: now });
   return next;
 }
 
@@ -68,8 +76,8 @@ function meantBy({ itemId, ndiVideo: { sourceGroupId } }: ClipCommand, air: Air)
 }
 
 function endedBy(command: ClipCommand, air: Air): string[] {
-  const { action, sourceGroupId, replaceAllOnReady, replaceGroupOnReady } = command.ndiVideo;
-  if (action !== 'play') return command.itemId || sourceGroupId ? meantBy(command, air) : clipsOn(air);
+  const { sourceGroupId, replaceAllOnReady, replaceGroupOnReady } = command.ndiVideo;
+  if (!playsClip(command.ndiVideo)) return command.itemId || sourceGroupId ? meantBy(command, air) : clipsOn(air);
   if (replaceAllOnReady) return clipsOn(air);
   return replaceGroupOnReady ? meantBy(command, air) : [];
 }
@@ -89,6 +97,20 @@ function takeFrom(air: Map<string, OnAir>, itemId: string, outputs: readonly Out
   else air.delete(itemId);
 }
 
+/** The air without an item on these outputs. */
+export function without(air: Air, itemId: string, outputs: readonly Output[]): Air {
+  const next = new Map(air);
+  takeFrom(next, itemId, outputs);
+  return next;
+}
+
+/** Takes a clip off the outputs. */
+export const stopCommand = (itemId: string): GraphicCommand => ({
+  itemId,
+  template: CLIP_TEMPLATE,
+  ndiVideo: { action: 'stop', itemId },
+});
+
 /** What takes it off the outputs. */
 export const goingOut = ({ itemId, template, ndiVideo }: GraphicCommand): GraphicCommand =>
   ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' };
@@ -100,18 +122,17 @@ export const again = ({ command, since }: OnAir, now: number): GraphicCommand =>
     : { ...command, animation: 'animate-in', airedFor: now - since };
 
 function goingOn(command: GraphicCommand, clip: NdiVideoCommand, passed: number): GraphicCommand {
-  const { trimStart = 0, playbackDuration = 0 } = clip;
+  const { trimStart = 0, playbackDuration = 0, recordStart } = clip;
   const left = playbackDuration && playbackDuration - passed;
-  return { ...command, hold: left, ndiVideo: { ...clip, trimStart: trimStart + passed, playbackDuration: left } };
-}
-
-export function without(air: Air, itemId: string): Air {
-  const next = new Map(air);
-  next.delete(itemId);
-  return next;
+  const start = {
+    trimStart: trimStart + passed,
+    ...(recordStart !== undefined && { recordStart: recordStart + passed }),
+  };
+  return { ...command, hold: left, ndiVideo: { ...clip, ...start, playbackDuration: left } };
 }
 
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */
 export function endOf({ command, since }: OnAir): number | null {
-  return command.hold ? since + command.hold * 1000 : null;
+  const seconds = Number(command.hold);
+  return seconds > 0 ? since + seconds * 1000 : null;
 }

@@ -1,0 +1,66 @@
+import type { OnAir } from './air.ts';
+
+/** A timeline that is running. */
+export interface Run {
+  /** Who slept while it was stopped, and started anew, means another one. */
+  id: string;
+  startedAt: number;
+  /** Rows that were played since the start, by the timeline or by hand. */
+  played: readonly string[];
+}
+
+/**
+ * Where an account's show stands. The server keeps it and tells every controller, with all times on its own clock: the
+ * whole of it when a controller has joined, from then on what changes.
+ */
+export interface Show {
+  /** Of the server that tells it: one that began anew knows less. */
+  life: string;
+  /** Counts the tellings: who misses one asks for the whole. */
+  changes: number;
+  /** What is missing from `items` and `played` isn't the same as before, but unknown. */
+  isWhole: boolean;
+  /** On the teller's clock. */
+  now: number;
+  /** What is on air, in the order it went on. */
+  order: readonly string[];
+  items: readonly [key: string, item: OnAir][];
+  /** When rows of this rundown last went out. */
+  played: readonly [key: string, at: number][];
+  /** What was put on air last. */
+  current: string | null;
+  /** Running timelines by group. */
+  runs: Readonly<Record<string, Run>>;
+  /** What went off the screen before its time, without being told. */
+  brokeOff?: string;
+}
+
+/** What a controller asks of a timeline: only controllers know the rows, so they play them. */
+export interface TimelineStep {
+  group: string;
+  /** The `id` of its run. */
+  run: string;
+  /** Rows whose time has come. Each is given to one controller. */
+  due: readonly string[];
+  /** Rows that nobody plays any more: their time went by. */
+  missed: readonly string[];
+  /** The timeline has come to its end. */
+  isOver: boolean;
+}
+
+/** Names the run to which a timeline's command belongs: once that was stopped, nothing of it goes on air. */
+export const RUN_HEADER = 'X-Torva-Timeline-Run';
+
+/** The same times, read on another clock. */
+export function onClock(told: Show, now: number): Show {
+  const lead = now - told.now;
+  return {
+    ...told,
+    now,
+    items: told.items.map(([key, item]) => [key, { ...item, since: item.since + lead }]),
+    played: told.played.map(([key, at]) => [key, at + lead]),
+    runs: Object.fromEntries(
+      Object.entries(told.runs).map(([group, run]) => [group, { ...run, startedAt: run.startedAt + lead }]),
+    ),
+  };
+}

@@ -1,0 +1,66 @@
+import type { Air } from '../../../shared/air.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
+
+/** In letters. */
+const MOST = { inOne: 1_000_000, inAll: 200_000_000 };
+/** However little an item says, it costs so much. */
+const LEAST = 1000;
+/** Every show may have these, also when the others have filled the memory. */
+const ALWAYS = 20;
+
+const sizes = new WeakMap<GraphicCommand, number>();
+
+function sizeOf(command: GraphicCommand): number {
+  const size = sizes.get(command) ?? Math.max(LEAST, lettersIn(command));
+  sizes.set(command, size);
+  return size;
+}
+
+function lettersIn(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 1;
+  return Object.entries(value).reduce((sum, [key, part]) => sum + key.length + lettersIn(part), 0);
+}
+
+function sizeOfAll(air: Air): number {
+  let size = 0;
+  for (const { command } of air.values()) size += sizeOf(command);
+  return size;
+}
+
+const bare = new WeakSet<GraphicCommand>();
+
+/** Only so much was kept of it that it can be taken out in time. */
+export const isBare = (command: GraphicCommand) => bare.has(command);
+
+function bared({ itemId, template, hold = 0 }: GraphicCommand): GraphicCommand {
+  const command = { itemId, template, hold: Number(hold) };
+  bare.add(command);
+  return command;
+}
+
+/** Keeps what anybody may put on air at the hosted service within its memory. */
+export class Bounds {
+  private inAll = 0;
+
+  /** The air as it is kept after a change. */
+  keep(before: Air, air: Air): Air {
+    const others = this.inAll - sizeOfAll(before);
+    const kept = within(air, Math.min(MOST.inOne, MOST.inAll - others));
+    this.inAll = others + sizeOfAll(kept);
+    return kept;
+  }
+}
+
+/** The largest items lose their content first; then the oldest are forgotten. */
+function within(air: Air, most: number): Air {
+  let size = sizeOfAll(air);
+  if (size <= most) return air;
+  const next = new Map([...air].filter(([key, { command }]) => key.length + command.template.length <= LEAST));
+  for (const [key, item] of [...next].sort(([, a], [, b]) => sizeOf(b.command) - sizeOf(a.command))) {
+    if (size <= most) return next;
+    size -= sizeOf(item.command) - LEAST;
+    next.set(key, { ...item, command: bared(item.command) });
+  }
+  return new Map([...next].slice(-Math.max(ALWAYS, Math.floor(most / LEAST))));
+}

@@ -1,0 +1,162 @@
+import type { Server } from 'socket.io';
+import {
+  afterCommand,
+  again,
+  endOf,
+  goingOut,
+  type OnAir,
+  OUTPUTS,
+  type Output,
+  without,
+} from '../../../shared/air.ts';
+import { countedInFile } from '../../../shared/media.ts';
+import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
+import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
+import { accountOf, type HubSocket } from '../hubState.ts';
+import { userRoom, VISITORS } from '../rooms.ts';
+import { isBare } from './Bounds.ts';
+import { endedSince } from './Programme.ts';
+import type { Shows } from './Shows.ts';
+import { withStaying } from './stayingClips.ts';
+
+/** What a page tells of so soon after this server began may have been there before it. */
+const JUST_BEGUN_MS = 5000;
+/** Until then the desktops of a team have told a service that began anew what is on air. */
+const REMINDED_MS = 15_000;
+/** No clip begins at the very moment of its command. */
+const LATE_MS = 200;
+/** Pages and files differ so much on how long a clip is. */
+const NEARLY_MS = 1500;
+
+type Shown = AirReport['graphics'][number];
+
+const now = () => performance.now();
+
+/** What render pages tell of their picture, and what they are told when they come late. */
+export class OutputPages {
+  constructor(
+    private readonly io: Server,
+    private readonly shows: Shows,
+    /** When this server began to hear what is put on air. */
+    private readonly startedAt = now(),
+  ) {}
+
+  /** A page has connected, or was asked. What was put on air since it connected it hears by itself. */
+  shown(page: HubSocket, graphics: Shown[]): void {
+    const room = roomOf(page);
+    const { output, isPainted } = page.data;
+    if (!room || !output) return;
+    this.judge(page, room, output, graphics);
+    for (const [key, item] of this.shows.of(room).air) {
+      if (!item.outputs.includes(output)) continue;
+      if (!item.command.ndiVideo) this.send(page, again(item, now()), item);
+      else if (isPainted)
+        this.bringClip(
+          page,
+          room,
+          item,
+          graphics.find(({ command }) => command.itemId === key),
+        );
+    }
+  }
+
+  /** What a page shows and the show lacks was taken out, or was there before this server began. */
+  private judge(page: HubSocket, room: string, output: Output, graphics: Shown[]): void {
+    const programme = this.shows.of(room);
+    const unknown = graphics.filter(({ command }) => !programme.air.get(command.itemId)?.outputs.includes(output));
+    const isOut = ({ command, since }: Shown) =>
+      since > this.startedAt + JUST_BEGUN_MS || endedSince(programme, command.itemId, since);
+    const found = unknown.filter((graphic) => !isOut(graphic));
+    // Former members of a team keep its address, so its pages are told, but never believed.
+    const isTeams = page.data.isTeamBroadcast;
+    const patience = page.data.connectedAt + REMINDED_MS - now();
+    const gone = isTeams && patience <= 0 ? unknown : unknown.filter(isOut);
+    for (const { command } of gone) this.send(page, goingOut(command));
+    if (isTeams && found.length && patience > 0) setTimeout(() => page.emit('air:ask'), patience).unref();
+    if (isTeams || !found.length) return;
+    this.shows.change(room, ({ air, believed }) => {
+      for (const { command } of found) if (!air.has(command.itemId)) believed.add(command.itemId);
+      return {
+        air: found.reduce((known, { command, since }) => {
+          const told = known.get(command.itemId)?.command ?? command;
+          return afterCommand(known, { ...told, animation: 'animate-in' }, output, since);
+        }, air),
+      };
+    });
+  }
+
+  /** A clip begins anew on all pages of its output, so only the one that counts is asked. */
+  private bringClip(page: HubSocket, room: string, item: OnAir, shown: Shown | undefined): void {
+    const { command, since } = item;
+    const { itemId, ndiVideo } = command;
+    const output = page.data.output!;
+    if (shown) {
+      const { muted = false } = ndiVideo!;
+      if ((shown.command.ndiVideo?.muted ?? false) !== muted)
+        this.send(page, { ...command, ndiVideo: { action: 'mute', itemId, muted } });
+    } else if (since > page.data.connectedAt) return;
+    else if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.play(room, again(item, now()), output);
+    else this.shows.change(room, ({ air }) => ({ air: without(air, itemId, [output]) }));
+  }
+
+  /** The picture of a clip has come: its time counts from there, and what it replaces leaves. */
+  began(page: HubSocket, { itemId, since, now: theirs, trimStart }: ClipStart): void {
+    const room = roomOf(page);
+    const programme = room && this.speaks(page, room) ? this.shows.of(room) : undefined;
+    const item = programme?.air.get(itemId);
+    if (!item?.command.ndiVideo) return;
+    programme!.staying.delete(itemId);
+    const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
+    const begun = since + (now() - theirs) - isFurther * 1000;
+    if (!(begun > item.since + LATE_MS)) return;
+    this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun }) }));
+  }
+
+  /** A clip came to its end, or something could not be shown. */
+  ended(page: HubSocket, itemId: string): void {
+    const room = roomOf(page);
+    const item = room && this.speaks(page, room) ? this.shows.of(room).air.get(itemId) : undefined;
+    if (!item) return;
+    const { hold, ndiVideo } = item.command;
+    // Of several pages that show a clip, the last may tell its end when it is played again already.
+    if (ndiVideo && hold && now() < item.since + Math.min(NEARLY_MS, 500 * hold)) return;
+    const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
+    const telling = isOver ? {} : { brokeOff: itemId };
+    this.shows.change(room!, ({ air }) => ({ air: without(air, itemId, outputsOf(page)) }), telling);
+  }
+
+  /** A clip was never in the picture, and isn't on its way there any more. */
+  unseen(page: HubSocket, itemId: string): void {
+    const room = roomOf(page);
+    if (!room || !this.speaks(page, room) || !this.shows.of(room).air.has(itemId)) return;
+    const outputs = outputsOf(page);
+    this.shows.change(
+      room,
+      ({ air, staying }) => ({ air: withStaying(without(air, itemId, outputs), staying.get(itemId), outputs) }),
+      { isUnseen: true },
+    );
+  }
+
+  /** The page that goes out to receivers speaks for every other page of its output. Nobody believes a team's. */
+  private speaks({ data }: HubSocket, room: string): boolean {
+    if (data.isTeamBroadcast) return false;
+    if (data.isPainted) return true;
+    const { sockets, adapter } = this.io.of('/');
+    const others = [...(adapter.rooms.get(room) ?? [])].map((id) => sockets.get(id)?.data as HubSocket['data']);
+    return !others.some((other) => other?.isPainted && other.output === data.output);
+  }
+
+  private send(page: HubSocket, command: GraphicCommand, { command: kept } = { command }): void {
+    if (isBare(kept) || (page.rooms.has(VISITORS) && namesUploadedTemplate(command))) return;
+    page.emit(`update:render${page.data.output}`, command);
+  }
+}
+
+/** Pages of this studio have no token, and are the operator's. */
+function roomOf(page: HubSocket): string | undefined {
+  if (page.data.isTeamBroadcast) return page.data.roomName;
+  const account = accountOf(page);
+  return account === undefined ? undefined : userRoom(account);
+}
+
+const outputsOf = ({ data: { output } }: HubSocket): readonly Output[] => (output ? [output] : OUTPUTS);

@@ -1,0 +1,79 @@
+import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
+import type { Run, Show } from '../../../shared/show.ts';
+import { LatestMap } from '../../utils/LatestMap.ts';
+
+/** More than a rundown has rows. */
+const REMEMBERED_ROWS = 3000;
+
+/** What one account's or team's outputs show, and showed. All times are on the server's steady clock. */
+export interface Programme {
+  air: Air;
+  /** What was put on air last. */
+  current: string | null;
+  runs: Readonly<Record<string, ServerRun>>;
+  /** When rows of the open rundown last went out. */
+  readonly played: LatestMap<string, number>;
+  /** When anything last went off an output, or a timeline was stopped: pages that slept may still show it. */
+  readonly left: LatestMap<string, number>;
+  clearedAt: number;
+  /** Clips that stand in the picture until a new one is seen there, by that one. */
+  readonly staying: Map<string, Air>;
+  /** Known from a page only, which tells no pictures. */
+  readonly believed: Set<string>;
+  changes: number;
+}
+
+export interface ServerRun extends Run {
+  /** When a row was given to a controller to play it. */
+  given: ReadonlyMap<string, number>;
+}
+
+/** What was on air before this server began has times below zero. */
+const LONG_AGO = Number.NEGATIVE_INFINITY;
+
+export const newProgramme = (): Programme => ({
+  air: new Map(),
+  current: null,
+  runs: {},
+  played: new LatestMap(REMEMBERED_ROWS),
+  left: new LatestMap(REMEMBERED_ROWS),
+  clearedAt: LONG_AGO,
+  staying: new Map(),
+  believed: new Set(),
+  changes: 0,
+});
+
+/** How a timeline's stop is noted among what left. */
+export const runKey = (group: string) => `run:${group}`;
+
+/** Whether what was on air, or ran, at a time was taken out or stopped after that. */
+export const endedSince = ({ left, clearedAt }: Programme, key: string, since: number): boolean =>
+  since < Math.max(clearedAt, left.get(key) ?? LONG_AGO);
+
+/** A clip ends itself with its last picture. Only when no page plays it, nobody does. */
+const CLIP_LATE_MS = 5000;
+
+/** When an item is taken out; infinite: it stays until somebody does. */
+export const outMoment = (item: OnAir): number =>
+  (endOf(item) ?? Number.POSITIVE_INFINITY) + (item.command.ndiVideo ? CLIP_LATE_MS : 0);
+
+/** The whole of it, as controllers are told. */
+export function wholeOf(programme: Programme, life: string, now: number): Show {
+  const { air, played } = programme;
+  return { ...stateOf(programme, life, now), isWhole: true, items: [...air], played: [...played] };
+}
+
+/** What changed since the telling before. */
+export function newsOf(programme: Programme, before: Programme, life: string, now: number): Show {
+  const items = [...programme.air].filter(([key, item]) => before.air.get(key) !== item);
+  const played = [...before.air.keys()].flatMap((key): [string, number][] => {
+    const at = programme.air.has(key) ? undefined : programme.played.get(key);
+    return at === undefined ? [] : [[key, at]];
+  });
+  return { ...stateOf(programme, life, now), isWhole: false, items, played };
+}
+
+function stateOf({ air, current, runs, changes }: Programme, life: string, now: number) {
+  const told = Object.entries(runs).map(([group, { id, startedAt, played }]) => [group, { id, startedAt, played }]);
+  return { life, changes, now, order: [...air.keys()], current, runs: Object.fromEntries(told) as Show['runs'] };
+}

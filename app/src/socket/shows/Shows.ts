@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto';
+import type { Server } from 'socket.io';
+import { afterCommand, goingOut, itemOf, type OnAir, outputsOf, playsIn, targetOf } from '../../../shared/air.ts';
+import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import { onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
+import { LatestMap } from '../../utils/LatestMap.ts';
+import { deskRoom } from '../rooms.ts';
+import { Alarm } from './Alarm.ts';
+import type { Bounds } from './Bounds.ts';
+import { endedSince, newProgramme, newsOf, outMoment, type Programme, runKey, wholeOf } from './Programme.ts';
+import { stayingUnder, withStaying } from './stayingClips.ts';
+import { mayPlay, newRun, stepped, withPlayed } from './timelines.ts';
+
+/** Relays a command to all pages of a room. */
+type Relay = (room: string, command: GraphicCommand, target: RenderTarget) => void;
+
+interface Telling {
+  /** Controllers can't work out the rest from what they know. */
+  isWhole?: boolean;
+  /** What leaves was never seen: nobody takes it for done. */
+  isUnseen?: boolean;
+  /** What went off the screen before its time, without being told. */
+  brokeOff?: string;
+}
+
+/** Of shows with nothing on air the latest: accounts cost nothing. */
+const REMEMBERED_EMPTY = 5000;
+
+const now = () => performance.now();
+
+/**
+ * What is on air, for each account and each team by the room of its pages. Every command passes here, so nobody knows it
+ * better: what has a length is taken out from here, and controllers and late pages are told how the show stands.
+ */
+export class Shows {
+  private readonly life = randomUUID();
+  private readonly programmes = new Map<string, Programme>();
+  private readonly empty = new LatestMap<string, Programme>(REMEMBERED_EMPTY);
+  private readonly alarm = new Alarm((room) => this.takeOutWhatIsOver(room));
+
+  constructor(
+    private readonly io: Server,
+    private readonly relay: Relay,
+    /** On a desktop nobody else can fill the memory. */
+    private readonly bounds: Bounds | null,
+  ) {}
+
+  of(room: string): Programme {
+    return this.programmes.get(room) ?? this.empty.get(room) ?? newProgramme();
+  }
+
+  /** Relays a command and notes it. */
+  play(room: string, command: GraphicCommand, target: RenderTarget): void {
+    this.relay(room, command, target);
+    this.hear(room, command, target);
+  }
+
+  /** What was just relayed to the pages of a room. */
+  hear(room: string, command: GraphicCommand, target: RenderTarget): void {
+    const key = itemOf(command);
+    this.change(room, (before) => {
+      const air = afterCommand(before.air, command, target, now());
+      before.believed.delete(key);
+      if (playsIn(command)) {
+        if (command.ndiVideo) before.staying.set(key, stayingUnder(key, before, air));
+        const runs = withPlayed(before.runs, key);
+        return { air, runs, ...(!before.air.has(key) && { current: key }) };
+      }
+      // Pages may still tell of what this server never knew.
+      if (command.animation === 'animate-out') before.left.set(key, now());
+      const isOneClip = command.ndiVideo && key && !command.ndiVideo.sourceGroupId;
+      return { air: isOneClip ? withStaying(air, before.staying.get(key), outputsOf(target)) : air };
+    });
+  }
+
+  /** Settings that graphics wear have changed: late pages are to show them as the others do. */
+  dress(room: string, look: Partial<GraphicCommand>, wearsIt = (_: GraphicCommand) => true): void {
+    const isMeant = ({ command }: OnAir) => !command.ndiVideo && wearsIt(command);
+    if (![...this.of(room).air.values()].some(isMeant)) return;
+    this.change(room, ({ air }) => ({
+      air: new Map(
+        [...air].map(([key, item]) => [key, isMeant(item) ? { ...item, command: { ...item.command, ...look } } : item]),
+      ),
+    }));
+  }
+
+  clear(room: string): void {
+    this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }));
+  }
+
+  /** A team that is off the air has no show. */
+  forget(room: string): void {
+    this.clear(room);
+    this.empty.delete(room);
+  }
+
+  /** What went out with another rundown isn't marked in this one. */
+  openRundown(room: string): void {
+    this.change(
+      room,
+      ({ played }) => {
+        played.clear();
+        return {};
+      },
+      { isWhole: true },
+    );
+  }
+
+  startTimeline(room: string, group: string): void {
+    this.change(room, ({ runs }) => ({ runs: { ...runs, [group]: newRun(now()) } }));
+  }
+
+  stopTimeline(room: string, group: string): void {
+    this.change(room, ({ left, runs: { [group]: _, ...runs } }) => {
+      left.set(runKey(group), now());
+      return { runs };
+    });
+  }
+
+  /** Gives a controller the rows that nobody else plays. */
+  stepTimeline(room: string, step: TimelineStep): string[] {
+    const { [step.group]: run, ...others } = this.of(room).runs;
+    if (run?.id !== step.run) return [];
+    const { given, run: next } = stepped(run, step, now());
+    this.change(room, () => ({ runs: next ? { ...others, [step.group]: next } : others }));
+    return given;
+  }
+
+  /** Whether a timeline's command may still go on air. */
+  mayPlay(room: string, run: string, command: GraphicCommand): boolean {
+    return mayPlay(this.of(room).runs, run, command);
+  }
+
+  /**
+   * A controller was there before this server began, and tells what it heard last. It is joined with what happened
+   * since: what was taken out stays out.
+   */
+  join(room: string, heard: Show): void {
+    const { items, played, runs, current } = onClock(heard, now());
+    this.change(
+      room,
+      (before) => {
+        // All that was before this process began, however late it is told.
+        const isStill = (key: string, since: number) => !endedSince(before, key, Math.min(since, 0));
+        const remembered = items.filter(([key, { since }]) => isStill(key, since));
+        const known = [...before.air].filter(([key]) => !before.believed.has(key));
+        const running = Object.entries(runs).filter(([group, { startedAt }]) => isStill(runKey(group), startedAt));
+        const out = played.filter(([key, at]) => isStill(key, at));
+        before.believed.clear();
+        for (const [key, at] of out) {
+          before.left.set(key, at);
+          before.played.set(key, at);
+        }
+        return {
+          air: new Map([...before.air, ...remembered, ...known].sort(([, a], [, b]) => a.since - b.since)),
+          runs: {
+            ...Object.fromEntries(running.map(([group, run]) => [group, { ...run, given: new Map() }])),
+            ...before.runs,
+          },
+          current: before.current ?? current,
+        };
+      },
+      { isWhole: true },
+    );
+    // Outputs that died together with the server lack what was only remembered here.
+    this.io.to(room).emit('air:ask');
+  }
+
+  /** The whole show, for a controller that joins or whose event channel is away. */
+  tellOf(room: string): Show {
+    return wholeOf(this.of(room), this.life, now());
+  }
+
+  change(room: string, make: (before: Programme) => Partial<Programme>, telling: Telling = {}): void {
+    const before = this.of(room);
+    const next = { ...before, ...make(before), changes: before.changes + 1 };
+    if (this.bounds) next.air = this.bounds.keep(before.air, next.air);
+    noteLeaving(next, before, telling.isUnseen);
+    this.keep(room, next);
+    this.alarm.set(room, Math.min(...[...next.air.values()].map(outMoment)));
+    this.tellControllers(room, next, before, telling);
+  }
+
+  private keep(room: string, programme: Programme): void {
+    const isEmpty = programme.air.size === 0 && Object.keys(programme.runs).length === 0;
+    (isEmpty ? this.programmes : this.empty).delete(room);
+    (isEmpty ? this.empty : this.programmes).set(room, programme);
+  }
+
+  private tellControllers(room: string, show: Programme, before: Programme, { isWhole, brokeOff }: Telling): void {
+    const desks = deskRoom(room);
+    if (!this.io.of('/').adapter.rooms.has(desks)) return;
+    const told = isWhole ? this.tellOf(room) : newsOf(show, before, this.life, now());
+    this.io.to(desks).emit('show', { ...told, ...(brokeOff !== undefined && { brokeOff }) });
+  }
+
+  private takeOutWhatIsOver(room: string): void {
+    for (const item of this.of(room).air.values())
+      if (outMoment(item) <= now()) this.play(room, goingOut(item.command), targetOf(item.outputs));
+  }
+}
+
+function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
+  const { air, left, played, staying } = show;
+  const gone = [...before].filter(([key, { outputs }]) =>
+    outputs.some((output) => !air.get(key)?.outputs.includes(output)),
+  );
+  const out = gone.flatMap(([key]) => (air.has(key) ? [] : key));
+  for (const key of out) staying.delete(key);
+  if (isUnseen) return;
+  for (const [key] of gone) left.set(key, now());
+  for (const key of out) played.set(key, now());
+}

@@ -1,0 +1,180 @@
+import assert from 'node:assert/strict';
+import { describe, it } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import type { Server } from 'socket.io';
+import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import type { HubSocket, HubSocketState } from '../hubState.ts';
+import { Bounds } from './Bounds.ts';
+import { OutputPages } from './OutputPages.ts';
+import { Shows } from './Shows.ts';
+
+const ROOM = 'user_7';
+const graphic = (itemId: string, more: Partial<GraphicCommand> = {}): GraphicCommand => ({
+  ...{ itemId, template: 'RU3/RU3.html', animation: 'animate-in' },
+  ...more,
+});
+const clip = (itemId: string, more: object = {}): GraphicCommand => ({
+  ...{ itemId, template: '__tricaster__', hold: 60 },
+  ndiVideo: {
+    action: 'play',
+    connectionId: 1,
+    path: 'a.mp4',
+    playbackDuration: 60,
+    replaceGroupOnReady: true,
+    ...more,
+  },
+});
+const out = (itemId: string) => graphic(itemId, { animation: 'animate-out' });
+
+/** A hub with the shows of a server that has just begun, or runs for long, and the render pages connected to it. */
+function startShows({ hasRunFor = 3_600_000, bounds = null as Bounds | null } = {}) {
+  const sockets = new Map<string, HubSocket>();
+  const adapter = { rooms: new Map([[ROOM, new Set<string>()]]) };
+  const io = { to: () => ({ emit() {} }), of: () => ({ adapter, sockets }) } as unknown as Server;
+  const relayed: [string, RenderTarget][] = [];
+  const shows = new Shows(io, (_, command, target) => relayed.push([wordsOf(command), target]), bounds);
+  const pages = new OutputPages(io, shows, performance.now() - hasRunFor);
+  const connect = (state: Partial<HubSocketState> = {}) => {
+    const told: string[] = [];
+    const data = { userIdNum: 7, output: 1, isPainted: true, connectedAt: performance.now(), roomName: ROOM, ...state };
+    const emit = (event: string, command?: GraphicCommand) => told.push(command ? wordsOf(command) : event);
+    const page = { data, rooms: new Set([ROOM]), emit } as unknown as HubSocket;
+    const id = String(sockets.size);
+    sockets.set(id, page);
+    adapter.rooms.get(ROOM)!.add(id);
+    return { page, told };
+  };
+  return { shows, pages, connect, relayed, onAir: () => [...shows.of(ROOM).air.keys()] };
+}
+
+const wordsOf = ({ itemId, animation, ndiVideo }: GraphicCommand) =>
+  `${itemId} ${animation?.replace('animate-', '') ?? ndiVideo?.action}`;
+
+const shown = (...commands: GraphicCommand[]): AirReport['graphics'] =>
+  commands.map((command) => ({ command, since: performance.now() - 60_000 }));
+
+describe('a render page that connects', () => {
+  const JUST_BEGUN = 1000;
+  const team = { isTeamBroadcast: true, userIdNum: undefined };
+  type Case = [name: string, told: GraphicCommand[], shows: GraphicCommand[], hears: string[], air: string[]];
+  const cases: [...Case, state?: Partial<HubSocketState>, hasRunFor?: number][] = [
+    ['it was restarted', [graphic('a')], [], ['a in'], ['a']],
+    ['it may have missed a change', [graphic('a')], [graphic('a')], ['a in'], ['a']],
+    ['it missed an out', [graphic('a')], [graphic('b')], ['b out', 'a in'], ['a']],
+    ['it shows what was there before the server', [], [graphic('b')], ['b in'], ['b'], {}, JUST_BEGUN],
+    ['that was taken out since', [out('b')], [graphic('b')], ['b out'], [], {}, JUST_BEGUN],
+    ['a team’s page is not believed, but has time', [], [graphic('b')], [], [], team, JUST_BEGUN],
+    ['nobody has named it in time', [], [graphic('b')], ['b out'], [], { ...team, connectedAt: -20_000 }, JUST_BEGUN],
+    ['it is another output', [graphic('a')], [], [], ['a'], { output: 2 }],
+  ];
+  for (const [name, told, shows, hears, air, state, hasRunFor] of cases) {
+    it(`is brought up to date: ${name}`, () => {
+      const hub = startShows({ hasRunFor });
+      for (const command of told) hub.shows.hear(ROOM, command, 1);
+      const { page, told: heard } = hub.connect(state);
+      hub.pages.shown(page, shown(...shows));
+      assert.deepEqual([heard, hub.onAir()], [hears, air]);
+    });
+  }
+
+  it('gets a clip back only where it goes out to receivers', () => {
+    const { shows, pages, connect, relayed } = startShows();
+    shows.hear(ROOM, clip('c'), 1);
+    pages.shown(connect({ isPainted: false }).page, []);
+    assert.deepEqual(relayed, []);
+    pages.shown(connect().page, []);
+    assert.deepEqual(relayed, [['c play', 1]]);
+  });
+});
+
+describe('a clip', () => {
+  it('that is never seen leaves the one before it on air, and unplayed', () => {
+    for (const end of ['unseen', 'stopped']) {
+      const { shows, pages, connect, onAir } = startShows();
+      const { page } = connect();
+      shows.hear(ROOM, clip('old', { sourceGroupId: 'x' }), 1);
+      pages.began(page, { itemId: 'old', now: 0, since: 0, trimStart: 0 });
+      shows.hear(ROOM, clip('new', { sourceGroupId: 'x' }), 1);
+      assert.deepEqual(onAir(), ['new']);
+      if (end === 'unseen') pages.unseen(page, 'new');
+      else shows.hear(ROOM, { ...clip('new'), ndiVideo: { action: 'stop', itemId: 'new' } }, 1);
+      assert.deepEqual(onAir(), ['old'], end);
+      if (end === 'unseen') assert.ok(!shows.tellOf(ROOM).played.some(([key]) => key === 'new'));
+    }
+  });
+
+  it('counts from its first picture, and ends where viewers see it', () => {
+    const { shows, pages, connect, onAir } = startShows();
+    const [painted, other] = [connect(), connect({ isPainted: false })];
+    shows.hear(ROOM, clip('c'), 1);
+    const { since } = shows.of(ROOM).air.get('c')!;
+    pages.began(painted.page, { itemId: 'c', now: 9000, since: 9000 + 4000, trimStart: 0 });
+    assert.ok(shows.of(ROOM).air.get('c')!.since >= since + 4000);
+    shows.hear(ROOM, clip('c', { playbackDuration: 0 }), 1);
+    shows.change(ROOM, ({ air }) => ({
+      air: new Map([...air].map(([key, item]) => [key, { ...item, since: -9000 }])),
+    }));
+    pages.ended(other.page, 'c');
+    assert.deepEqual(onAir(), ['c']);
+    pages.ended(painted.page, 'c');
+    assert.deepEqual(onAir(), []);
+  });
+});
+
+it('what has a length is taken out, in thousands of shows at once', async () => {
+  const ended = new Set<string>();
+  const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as Server;
+  const shows = new Shows(io, (room) => ended.add(room), new Bounds());
+  for (let team = 0; team < 2000; team++) {
+    shows.hear(`team_${team}`, graphic('stays'), 1);
+    shows.hear(`team_${team}`, graphic('goes', { hold: (1 + (team % 7)) / 100 }), 1);
+  }
+  while (ended.size < 2000) await setTimeout(10);
+  assert.deepEqual([...shows.of('team_1999').air.keys()], ['stays']);
+});
+
+describe('a timeline', () => {
+  const step = (run: string, due: string[], isOver = false) => ({ group: 'talk', run, due, missed: [], isOver });
+
+  it('gives each row to one controller, and plays nothing once it was stopped', () => {
+    const { shows } = startShows();
+    shows.startTimeline(ROOM, 'talk');
+    const run = shows.of(ROOM).runs.talk!.id;
+    assert.deepEqual(shows.stepTimeline(ROOM, step(run, ['1', '2'])), ['1', '2']);
+    assert.deepEqual(shows.stepTimeline(ROOM, step(run, ['1', '2', '3'], true)), ['3']);
+    assert.deepEqual(shows.stepTimeline(ROOM, step(run, [], true)), []);
+    assert.ok(shows.mayPlay(ROOM, run, graphic('3')), 'its last row is still on its way');
+    shows.hear(ROOM, graphic('3'), 1);
+    assert.ok(!shows.mayPlay(ROOM, run, graphic('3')), 'somebody else has played it');
+    shows.stopTimeline(ROOM, 'talk');
+    assert.ok(!shows.mayPlay(ROOM, run, graphic('1')));
+    shows.startTimeline(ROOM, 'talk');
+    assert.deepEqual(shows.stepTimeline(ROOM, step(run, ['1'])), []);
+  });
+});
+
+it('a server that began anew joins what a controller remembers with what happened since', () => {
+  const before = startShows();
+  for (const itemId of ['a', 'b', 'c']) before.shows.hear(ROOM, graphic(itemId), 1);
+  before.shows.startTimeline(ROOM, 'talk');
+  const memory = () => ({ ...before.shows.tellOf(ROOM), now: performance.now() });
+  const { shows, onAir } = startShows({ hasRunFor: 0 });
+  shows.hear(ROOM, out('b'), 1);
+  shows.hear(ROOM, graphic('d'), 1);
+  for (const _ of ['one controller', 'another']) shows.join(ROOM, memory());
+  assert.deepEqual(onAir(), ['a', 'c', 'd']);
+  assert.deepEqual(Object.keys(shows.of(ROOM).runs), ['talk']);
+  shows.clear(ROOM);
+  shows.join(ROOM, memory());
+  assert.deepEqual([onAir(), shows.of(ROOM).runs], [[], {}]);
+});
+
+it('strangers can’t fill the memory, and what they play still ends', () => {
+  const { shows, onAir } = startShows({ bounds: new Bounds() });
+  for (let item = 0; item < 3000; item++) shows.hear(ROOM, graphic(`${item}`, { f0: 'x'.repeat(500_000) }), 1);
+  shows.hear(ROOM, graphic('last', { hold: 5, picture: 'x'.repeat(5_000_000) }), 1);
+  const { air } = shows.of(ROOM);
+  assert.ok(air.size <= 1000 && JSON.stringify([...air]).length < 1_500_000);
+  assert.equal(onAir().at(-1), 'last');
+  assert.equal(air.get('last')!.command.hold, 5);
+});
