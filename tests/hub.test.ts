@@ -173,7 +173,14 @@ test('whatever a stranger sends, the show goes on', async () => {
     { localDisplay: true },
   ]) {
     const stranger = await connectPage(server.url, auth);
-    for (const event of [...events, ...displayEvents, ...musicEvents, ...networkEvents, ...prompterEvents, ...showEvents]) {
+    for (const event of [
+      ...events,
+      ...displayEvents,
+      ...musicEvents,
+      ...networkEvents,
+      ...prompterEvents,
+      ...showEvents,
+    ]) {
       for (const payload of payloads) stranger.emit(event, payload);
     }
     // Can be read, but not written out again to the displays that come later.

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { after, before, test } from 'node:test';
+import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Browser, Page, Route } from 'playwright-core';
 import type { AirReport } from '../app/shared/protocol.ts';
@@ -22,6 +22,9 @@ after(async () => {
   await browser?.close();
   await server?.stop();
 });
+
+// What a test left on air would come back on the next page.
+beforeEach(() => postJson(`${server.url}/api/clear-all`, {}, account.headers));
 
 const send = (command: object) => postJson(`${server.url}/api/update`, command, account.headers);
 

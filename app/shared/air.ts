@@ -1,4 +1,5 @@
 import { withFormerValues } from './formerValues.ts';
+import { asText, numericReading } from './looseValues.ts';
 import type { NdiVideoCommand } from './media.ts';
 import type { GraphicCommand, RenderTarget } from './protocol.ts';
 import { CLIP_TEMPLATE } from './rundown.ts';
@@ -22,12 +23,12 @@ export const targetOf = (outputs: readonly Output[]): RenderTarget => (outputs.l
 
 /** The item that a command is about. Anybody may have sent it, with whatever in it. */
 export function itemOf({ itemId, ndiVideo: clip }: Partial<GraphicCommand>): string {
-  if (!clip) return String(itemId);
-  const named = String(itemId ?? clip.itemId ?? '').trim();
+  if (!clip) return typeof itemId === 'object' ? '' : String(itemId);
+  const named = asText(itemId ?? clip.itemId).trim();
   return named || (playsClip(clip) ? `${clip.connectionId}:${clip.path}` : '');
 }
 
-const actionOf = ({ action }: NdiVideoCommand) => String(action).toLowerCase();
+const actionOf = ({ action }: NdiVideoCommand) => asText(action).toLowerCase();
 const playsClip = (clip: NdiVideoCommand) => actionOf(clip) === 'play';
 
 /** Whether a command puts something on air, or changes what is there. */
@@ -38,7 +39,7 @@ export const playsIn = ({ animation, ndiVideo }: Partial<GraphicCommand>): boole
 export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
   const { airedFor, ...sent } = told;
   const clip = told.ndiVideo;
-  const command = { ...sent, itemId: itemOf(told), template: String(sent.template ?? (clip ? CLIP_TEMPLATE : '')) };
+  const command = { ...sent, itemId: itemOf(told), template: asText(sent.template ?? (clip && CLIP_TEMPLATE)) };
   const named = outputsOf(target);
   if (clip) return afterClip(air, { ...command, ndiVideo: clip }, named, now);
   const { itemId, animation } = command;
@@ -48,7 +49,7 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   else if (command.template && (animation === 'animate-in' || before)) {
     const outputs = animation ? alsoOn(named, before) : before!.outputs;
     const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
-    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - (Number(airedFor) || 0) });
+    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - (numericReading(airedFor) || 0) });
   }
   return next;
 }
@@ -133,6 +134,6 @@ function goingOn(command: GraphicCommand, clip: NdiVideoCommand, passed: number)
 
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */
 export function endOf({ command, since }: OnAir): number | null {
-  const seconds = Number(command.hold);
+  const seconds = numericReading(command.hold);
   return seconds > 0 ? since + seconds * 1000 : null;
 }

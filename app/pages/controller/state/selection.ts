@@ -6,12 +6,12 @@ export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
 }
 
-/** A window that aims at nothing begins with what is on air, as soon as it knows that, or else at the top. */
+/** A window that aims at nothing begins where the show stands, as soon as it knows that, or else at the top. */
 export function selectFirst(): void {
   const { rows, selected, air, latest, loaded, isAware } = desk.get();
-  const isThere = linesIn(rows).some(({ key }) => key === selected) || air.has(selected ?? '');
-  if (!loaded || !isAware || !rows[0] || isThere) return;
-  select(latest && air.has(latest) ? latest : keyOf(rows[0]));
+  const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
+  if (!loaded || !isAware || !rows[0] || isThere(selected)) return;
+  select(isThere(latest) ? latest : keyOf(rows[0]));
 }
 
 /** What was selected last because the server had done something. */

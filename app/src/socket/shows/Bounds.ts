@@ -1,5 +1,6 @@
 import type { Air } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { numericReading } from '../../utils/looseValues.ts';
 
 /** In letters. */
 const MOST = { inOne: 1_000_000, inAll: 200_000_000 };
@@ -33,8 +34,8 @@ const bare = new WeakSet<GraphicCommand>();
 /** Only so much was kept of it that it can be taken out in time. */
 export const isBare = (command: GraphicCommand) => bare.has(command);
 
-function bared({ itemId, template, hold = 0 }: GraphicCommand): GraphicCommand {
-  const command = { itemId, template, hold: Number(hold) };
+function bared({ itemId, template, hold }: GraphicCommand): GraphicCommand {
+  const command = { itemId, template, hold: numericReading(hold) || 0 };
   bare.add(command);
   return command;
 }

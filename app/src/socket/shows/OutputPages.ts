@@ -132,8 +132,11 @@ export class OutputPages {
     const outputs = outputsOf(page);
     this.shows.change(
       room,
-      ({ air, staying }) => ({ air: withStaying(without(air, itemId, outputs), staying.get(itemId), outputs) }),
-      { isUnseen: true },
+      ({ air, staying, played }) => {
+        played.delete(itemId);
+        return { air: withStaying(without(air, itemId, outputs), staying.get(itemId), outputs) };
+      },
+      { isUnseen: true, isWhole: true },
     );
   }
 
