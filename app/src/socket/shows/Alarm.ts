@@ -1,5 +1,7 @@
 /** Moments that lie closer together ring together. */
 const CLOSE_MS = 5;
+/** Nothing else of the server waits longer while thousands ring at once. */
+const RINGING_MS = 10;
 /** Timers can't wait for longer than some weeks. */
 const LONGEST_MS = 3_600_000;
 
@@ -29,8 +31,11 @@ export class Alarm {
   private wake(): void {
     const now = performance.now();
     const due = [...this.moments].filter(([, moment]) => moment <= now);
-    for (const [name] of due) this.moments.delete(name);
-    for (const [name] of due) this.ring(name);
+    for (const [name] of due) {
+      if (performance.now() > now + RINGING_MS) break;
+      this.moments.delete(name);
+      this.ring(name);
+    }
     let next = Number.POSITIVE_INFINITY;
     for (const moment of this.moments.values()) next = Math.min(next, moment);
     this.waitUntil(next);

@@ -4,8 +4,8 @@ import { numericReading } from '../../utils/looseValues.ts';
 
 /** In letters. */
 const MOST = { inOne: 1_000_000, inAll: 200_000_000 };
-/** However little an item says, it costs so much. */
-const LEAST = 1000;
+/** However little an item says, it counts for so much: a hundred fill a show. */
+const LEAST = 10_000;
 /** Every show may have these, also when the others have filled the memory. */
 const ALWAYS = 20;
 
@@ -42,6 +42,8 @@ function bared({ itemId, template, hold }: GraphicCommand): GraphicCommand {
 
 /** Keeps what anybody may put on air at the hosted service within its memory. */
 export class Bounds {
+  /** So many rows that went out are remembered of each show. */
+  static readonly REMEMBERED_ROWS = 50;
   private inAll = 0;
 
   /** The air as it is kept after a change. */
@@ -57,7 +59,7 @@ export class Bounds {
 function within(air: Air, most: number): Air {
   let size = sizeOfAll(air);
   if (size <= most) return air;
-  const next = new Map([...air].filter(([key, { command }]) => key.length + command.template.length <= LEAST));
+  const next = new Map([...air].filter(([, { command }]) => command.template.length <= LEAST));
   for (const [key, item] of [...next].sort(([, a], [, b]) => sizeOf(b.command) - sizeOf(a.command))) {
     if (size <= most) return next;
     size -= sizeOf(item.command) - LEAST;

@@ -3,7 +3,7 @@ import type { Run, Show } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 
 /** More than a rundown has rows. */
-const REMEMBERED_ROWS = 3000;
+export const REMEMBERED_ROWS = 3000;
 
 /** What one account's or team's outputs show, and showed. All times are on the server's steady clock. */
 export interface Programme {
@@ -31,12 +31,13 @@ export interface ServerRun extends Run {
 /** What was on air before this server began has times below zero. */
 const LONG_AGO = Number.NEGATIVE_INFINITY;
 
-export const newProgramme = (): Programme => ({
+/** It remembers so many rows that went out. */
+export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
   current: null,
   runs: {},
-  played: new LatestMap(REMEMBERED_ROWS),
-  left: new LatestMap(REMEMBERED_ROWS),
+  played: new LatestMap(remembered),
+  left: new LatestMap(remembered),
   clearedAt: LONG_AGO,
   staying: new Map(),
   believed: new Set(),

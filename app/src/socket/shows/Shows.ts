@@ -6,8 +6,17 @@ import { onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { deskRoom } from '../rooms.ts';
 import { Alarm } from './Alarm.ts';
-import type { Bounds } from './Bounds.ts';
-import { endedSince, newProgramme, newsOf, outMoment, type Programme, runKey, wholeOf } from './Programme.ts';
+import { Bounds } from './Bounds.ts';
+import {
+  endedSince,
+  newProgramme,
+  newsOf,
+  outMoment,
+  type Programme,
+  REMEMBERED_ROWS,
+  runKey,
+  wholeOf,
+} from './Programme.ts';
 import { stayingUnder, withStaying } from './stayingClips.ts';
 import { mayPlay, newRun, stepped, withPlayed } from './timelines.ts';
 
@@ -23,6 +32,8 @@ interface Telling {
   brokeOff?: string;
 }
 
+/** Nobody calls a row so. */
+const LONGEST_NAME = 200;
 /** Of shows with nothing on air the latest: accounts cost nothing. */
 const REMEMBERED_EMPTY = 5000;
 
@@ -46,7 +57,11 @@ export class Shows {
   ) {}
 
   of(room: string): Programme {
-    return this.programmes.get(room) ?? this.empty.get(room) ?? newProgramme();
+    return (
+      this.programmes.get(room) ??
+      this.empty.get(room) ??
+      newProgramme(this.bounds ? Bounds.REMEMBERED_ROWS : REMEMBERED_ROWS)
+    );
   }
 
   /** Relays a command and notes it. */
@@ -58,6 +73,7 @@ export class Shows {
   /** What was just relayed to the pages of a room. */
   hear(room: string, command: GraphicCommand, target: RenderTarget): void {
     const key = itemOf(command);
+    if (key.length > LONGEST_NAME) return;
     this.change(room, (before) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);

@@ -174,7 +174,7 @@ it('strangers can’t fill the memory, and what they play still ends', () => {
   for (let item = 0; item < 3000; item++) shows.hear(ROOM, graphic(`${item}`, { f0: 'x'.repeat(500_000) }), 1);
   shows.hear(ROOM, graphic('last', { hold: 5, picture: 'x'.repeat(5_000_000) }), 1);
   const { air } = shows.of(ROOM);
-  assert.ok(air.size <= 1000 && JSON.stringify([...air]).length < 1_500_000);
+  assert.ok(air.size <= 100 && JSON.stringify([...air]).length < 1_500_000);
   assert.equal(onAir().at(-1), 'last');
   assert.equal(air.get('last')!.command.hold, 5);
 });
