@@ -109,6 +109,10 @@ test('a late change reaches the rundown that it was made in', () => {
   assert.equal(open.rundownOfTurn(user, news), undefined);
   open.saveAs(user, 'Evening', false);
   assert.equal(open.rundownOfTurn(user, turn()), undefined);
+
+  for (let times = 0; times < 20; times += 1) open.open(user, times % 2 ? null : 'News');
+  assert.throws(() => open.rundownOfTurn(user, news), { statusCode: 409 }, 'nobody remembers which one that was');
+  for (const none of [undefined, 'null', turn()]) assert.equal(open.rundownOfTurn(user, none), undefined);
 });
 
 test('rows from elsewhere touch the saved rundown that they name, and no other', () => {

@@ -143,11 +143,13 @@ export class OpenRundownService {
 
   /** The saved rundown that a change of an earlier turn belongs to; nothing while that one stands on the desk. */
   rundownOfTurn(userId: number, turn: string | undefined): number | undefined {
-    if (turn === undefined) return undefined;
     const desk = this.desk(userId);
-    const file = desk.earlier[turn];
-    if (file === undefined || file === desk.file) return undefined;
-    if (file === null) throw refusal(ANOTHER_OPENED, 409);
+    const named = Number(turn); // a page that was only just opened knows of none
+    if (Number.isNaN(named) || named === desk.turn) return undefined;
+    const file = desk.earlier[named];
+    if (file === desk.file) return undefined;
+    // It had no rows, or is longer ago than anybody remembers.
+    if (!file) throw refusal(ANOTHER_OPENED, 409);
     return this.find(userId, file);
   }
 
