@@ -278,6 +278,7 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await postJson(`${server.url}/api/playlist/import`, { playlist: guests });
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);
+  await page.getByText('Guest 1').first().waitFor();
   const selected = page.locator('.run [aria-current] .no');
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);

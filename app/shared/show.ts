@@ -33,6 +33,8 @@ export interface Show {
   runs: Readonly<Record<string, Run>>;
   /** What went off the screen before its time, without being told. */
   brokeOff?: string;
+  /** The command that this comes from, as its sender named it (`COMMAND_HEADER`). */
+  by?: string;
 }
 
 /** What a controller asks of a timeline: only controllers know the rows, so they play them. */
@@ -47,6 +49,9 @@ export interface TimelineStep {
   /** The timeline has come to its end. */
   isOver: boolean;
 }
+
+/** Names a command of a controller, which so recognises what came of it. */
+export const COMMAND_HEADER = 'X-Torva-Command';
 
 /** Names the run to which a timeline's command belongs: once that was stopped, nothing of it goes on air. */
 export const RUN_HEADER = 'X-Torva-Timeline-Run';

@@ -1,7 +1,7 @@
 import type { Request, Response } from 'express';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
-import { RUN_HEADER } from '../../shared/show.ts';
+import { COMMAND_HEADER, RUN_HEADER } from '../../shared/show.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
@@ -55,7 +55,9 @@ export function registerGraphicsUpdate(server: ServerContext): void {
     }
     const target = targetOf(body.renderTarget);
     const programmes = relay.send(command, body, sender);
-    if (target) for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target);
+    if (target)
+      for (const room of programmes)
+        shows.hear(room, command as unknown as GraphicCommand, target, request.get(COMMAND_HEADER));
     response.json({ status: 'success', state: command });
   });
 }
@@ -65,7 +67,7 @@ export function registerClearAll(server: ServerContext): void {
   server.app.post('/api/clear-all', (request, response) => {
     const sender = senderOf(request, server);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
-    server.hub.clearOutputs(sender?.id);
+    server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });
     if (isDesktopRuntime() && isDesktopOperator(sender, server))
       relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });
     response.json({ status: 'ok' });

@@ -176,18 +176,21 @@ export class SocketHandler {
 
   private handleClearAll(socket: HubSocket): void {
     console.log(`[Socket] clear:all received from user ${socket.data.userId}`);
-    this.clearOutputs(accountOf(socket), socket.data.roomName);
+    this.clearOutputs(accountOf(socket), { room: socket.data.roomName });
   }
 
   /** One emission to every room of a programme: a page that got a second one late would lose what came after the first. */
-  clearOutputs(account: number | undefined, room = GUEST): void {
+  clearOutputs(
+    account: number | undefined,
+    { room = GUEST, by }: { room?: string; by?: string | undefined } = {},
+  ): void {
     const rooms = new Set([GUEST, room]);
     if (account) {
       const team = this.activeTeamOf(account, 'clear:all')?.broadcast_token;
       rooms.add(userRoom(account));
       if (team) rooms.add(teamRoom(team));
     }
-    this.clearRooms([...rooms], account);
+    this.clearRooms([...rooms], account, by);
   }
 
   endOperatorsShow(): void {
@@ -195,12 +198,12 @@ export class SocketHandler {
     if (room) this.clearRooms([room]);
   }
 
-  private clearRooms(rooms: string[], account?: number): void {
+  private clearRooms(rooms: string[], account?: number, by?: string): void {
     const email = account && this.container.resolve('userRepository').findById(account)?.email;
     const all = email ? [...new Set([...rooms, userRoom(email)])] : rooms;
     console.log(`[Socket] clear:all to ${all.map(loggedRoom).join(', ')}`);
     this.io.to(all).emit('clear:all', {});
-    for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme);
+    for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme, by);
   }
 
   private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { type Air, afterCommand } from '../../../shared/air.ts';
 import type { MediaClip } from '../../../shared/media.ts';
+import { aimAt, NO_AIM } from './aim.ts';
 import { nameInCatalog, pathInSource } from './catalog.ts';
 import {
   clipIn,
@@ -32,6 +33,9 @@ const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
   pictures: {},
   music: {},
   contact: true,
+  aim: NO_AIM,
+  played: {},
+  ended: {},
 };
 
 const file = (name: string, more: Partial<MediaClip> = {}) =>
@@ -109,7 +113,7 @@ describe('a clip after a clip', () => {
     let told: string[] = [];
     for (const [key, id] of steps) {
       const scene: Scene = { ...SCENE, rows, air, current, selected: String(id), picked: true };
-      const act: Act = deckOf(scene)[key].act!;
+      const act: Act = deckOf({ ...scene, aim: aimAt(scene, 0) })[key].act!;
       const coming = rows.find((each) => String(each.id) === act.in)!;
       const { command, out } = takeOver(coming, act.out ?? [], air);
       air = afterCommand(air, command, coming.renderTarget, 0);

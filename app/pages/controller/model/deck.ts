@@ -1,8 +1,9 @@
 import { type OnAir, outputsOf } from '../../../shared/air.ts';
+import { selectedGroup, unsentRow } from './aim.ts';
 import { changesOf } from './command.ts';
 import { beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
 import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
-import { linesIn, numberIn, rowIn, rowsInOrder, type Scene, testPicturesIn, titleIn } from './scene.ts';
+import { namedIn, numberIn, rowIn, type Scene, testPicturesIn } from './scene.ts';
 import { faultOf, missingIn, nameOf } from './templates.ts';
 
 /** What one key of the bottom row would do to the air. */
@@ -22,6 +23,8 @@ export interface KeyCap {
   /** In the operator's words, before the key is pressed. */
   says: string;
   act?: Act;
+  /** Its target is gone, and nobody here did it: pressed, it only takes the next one. */
+  isLost?: true;
 }
 
 export interface Deck {
@@ -30,49 +33,50 @@ export interface Deck {
   next: KeyCap;
   send: KeyCap;
   clear: KeyCap;
-  /** The row that "Next" would play. */
-  nextKey: string | null;
 }
 
 const off = (says: string): KeyCap => ({ state: 'off', says });
+const lost = (says: string): KeyCap => ({ state: 'off', says, isLost: true });
 
 export function deckOf(scene: Scene): Deck {
-  const nextKey = nextOf(scene);
   if (!scene.contact) {
     const none = off('No contact');
-    return { in: none, out: none, next: none, send: none, clear: none, nextKey };
+    return { in: none, out: none, next: none, send: none, clear: none };
   }
   const group = selectedGroup(scene);
   const first = group ? groupIn(scene, group) : rowInKey(scene);
-  const next = nextKeyCap(scene, nextKey);
+  const next = nextKey(scene);
   return {
     in: first,
     out: group ? groupOut(scene, group) : outKey(scene),
     next: first.state !== 'go' && next.state === 'on' ? { ...next, state: 'go' } : next,
     send: sendKey(scene),
     clear: clearKey(scene),
-    nextKey,
   };
 }
 
-function selectedGroup({ rows, selected }: Scene): Group | undefined {
-  const line = linesIn(rows).find(({ key }) => key === selected);
-  return line?.kind === 'group' ? line.group : undefined;
-}
-
 function rowInKey(scene: Scene): KeyCap {
-  const { selected, air, templates } = scene;
+  const { selected, current, air } = scene;
   const row = rowIn(scene, selected);
-  if (selected && air.has(selected)) return off(`Already on air: ${titleIn(scene, selected)}`);
+  if (selected && air.has(selected)) {
+    const says = `Already on air: ${namedIn(scene, selected)}`;
+    return selected === current ? off(says) : lost(says);
+  }
   if (!row) return off(scene.rows.length ? 'Select a row' : 'Add a graphic first');
-  const name = titleIn(scene, keyOf(row));
-  if (row.template === NOTE) return off('A note has no graphic');
-  const fault = faultOf(row, scene);
-  if (fault) return off(`${name}: ${fault.toLowerCase()}`);
-  const missing = missingIn(row, templates.get(row.template));
-  if (missing) return off(`No ${missing.label.toLowerCase()} yet: ${nameOf(row, templates.get(row.template))}`);
+  const hindrance = hindranceOf(row, scene);
+  if (hindrance) return off(hindrance);
   const act = playing(row, scene);
   return { state: 'go', says: saying(row, act.out, scene), act };
+}
+
+/** Why a row can't be played. */
+function hindranceOf(row: Row, scene: Scene): string | undefined {
+  const template = scene.templates.get(row.template);
+  if (row.template === NOTE) return 'A note has no graphic';
+  const fault = faultOf(row, scene);
+  if (fault) return `${namedIn(scene, keyOf(row))}: ${fault.toLowerCase()}`;
+  const missing = missingIn(row, template);
+  return missing ? `No ${missing.label.toLowerCase()} yet: ${nameOf(row, template)}` : undefined;
 }
 
 /** What it means to play a row: whatever stands in its place makes room. */
@@ -82,7 +86,7 @@ export const playing = (row: Row, scene: Scene) => ({ in: keyOf(row), out: inPla
 function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
   if (!out.length && !under.length)
-    return `${shortened(titleIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
+    return `${shortened(namedIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
   const covered = under.map(({ key }) => numberIn(scene, key));
   const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}`;
   const goes = out.map(({ key, outputs }) => {
@@ -112,49 +116,32 @@ function groupOut(scene: Scene, group: Group): KeyCap {
   return { state: 'on', says: `Stop ${group.name || 'group'}`, act: { stop: group.id, out } };
 }
 
-/** The selected graphic when it is on air, else the one that was put on air last. */
-function onAirNow({ selected, current, air }: Scene): string | null {
-  if (selected && air.has(selected)) return selected;
-  return current && air.has(current) ? current : null;
-}
-
 function outKey(scene: Scene): KeyCap {
-  const key = onAirNow(scene);
-  if (key) return { state: 'on', says: titleIn(scene, key), act: { out: leaving(scene, key) } };
-  return off(scene.air.size ? 'Select what goes out' : 'Nothing on air');
-}
-
-/** The row below the one that was played last, or else below the selected one; or a row picked since: it is prepared. */
-function nextOf(scene: Scene): string | null {
-  const { rows, air, selected, current, picked, templates, runs } = scene;
-  const isPast = (row: Row) => row.bucketId !== null && runs[row.bucketId]?.played.includes(keyOf(row));
-  const ready = (row: Row) => {
-    if (row.template === NOTE || air.has(keyOf(row))) return false;
-    return !faultOf(row, scene) && !missingIn(row, templates.get(row.template));
-  };
-  const selectedRow = rowIn(scene, selected);
-  if (picked && air.size && selectedRow && ready(selectedRow)) return selected;
-  const order = rowsInOrder(rows);
-  const group = selectedGroup(scene);
-  // A graphic on air that is merely looked at says nothing about what comes next.
-  const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
-  const isAtNote = picked && selectedRow?.template === NOTE;
-  const last = isLast && !isAtNote ? current : selected;
-  const from = group ? order.indexOf(group.rows[0]!) : order.findIndex((row) => keyOf(row) === last) + 1;
-  const next = order.slice(from).find((row) => ready(row) && !isPast(row));
-  return next ? keyOf(next) : null;
+  const { aim, air, ended } = scene;
+  const { out } = aim;
+  if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
+  if (!air.size) return off('Nothing on air');
+  if (!out) return lost('Select what goes out');
+  return lost(`${numberIn(scene, out)} is out already${ended[out] === 'over' ? ': its time was over' : ''}`);
 }
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
-function nextKeyCap(scene: Scene, key: string | null): KeyCap {
-  const row = rowIn(scene, key);
-  if (!row) return off(scene.rows.length ? 'End of the rundown' : 'Nothing to play');
-  const { current, air } = scene;
+function nextKey(scene: Scene): KeyCap {
+  const { aim, rows, selected, current, air, played } = scene;
+  if (!rows.length) return off('Nothing to play');
+  if (aim.next === null) return lost(selected ? 'End of the rundown' : 'Select a row');
+  const row = rowIn(scene, aim.next);
+  if (!row) return lost('The next row was deleted');
+  const number = numberIn(scene, aim.next);
+  if (air.has(aim.next)) return lost(`${number} is on air already`);
+  if ((played[aim.next] ?? 0) > aim.at) return lost(`${number} was played already`);
+  const hindrance = hindranceOf(row, scene);
+  if (hindrance) return lost(hindrance);
   const inPlace = inPlaceOf(row, scene);
   const isPassing = ({ key, item }: { key: string; item: OnAir }) =>
     key === current && item.command.hold && !inPlace.some((other) => other.key === key);
   const out = [...neighboursOf(row, air).filter(isPassing), ...inPlace];
-  return { state: 'on', says: saying(row, out, scene), act: { in: keyOf(row), out } };
+  return { state: 'on', says: saying(row, out, scene), act: { in: aim.next, out } };
 }
 
 /** A graphic that goes out wherever it is. */
@@ -164,14 +151,16 @@ function leaving({ air }: Scene, key: string): Leaving[] {
 }
 
 function sendKey(scene: Scene): KeyCap {
-  const { rows, selected, air, templates, look } = scene;
-  const unsent = (row: Row) => changesOf(row, templates.get(row.template), air.get(keyOf(row)), look);
-  const selectedRow = rowIn(scene, selected);
-  const row = selectedRow && unsent(selectedRow).length ? selectedRow : rows.find((each) => unsent(each).length);
-  if (!row) return off(air.size ? 'The air is up to date' : 'Nothing on air');
-  const changes = unsent(row);
+  const { aim, air, templates, look } = scene;
+  const row = rowIn(scene, aim.send);
+  const changes = row ? changesOf(row, templates.get(row.template), air.get(keyOf(row)), look) : [];
+  if (!row || !changes.length) {
+    const other = unsentRow(scene);
+    if (other) return lost(`${numberIn(scene, other)} has changes`);
+    return off(air.size ? 'The air is up to date' : 'Nothing on air');
+  }
   const what = changes.length > 2 ? `${changes.length} changes` : changes.map(({ label }) => label).join(' and ');
-  return { state: 'due', says: `${what} of ${titleIn(scene, keyOf(row))}`, act: { send: keyOf(row) } };
+  return { state: 'due', says: `${what} of ${namedIn(scene, keyOf(row))}`, act: { send: keyOf(row) } };
 }
 
 function clearKey(scene: Scene): KeyCap {

@@ -4,6 +4,7 @@ import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.t
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
@@ -41,7 +42,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
       0,
     );
   }
-  return {
+  const state: Scene = {
     rows,
     templates,
     lost: new Set(),
@@ -54,8 +55,12 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
     selected: null,
     picked: false,
     current: null,
+    aim: NO_AIM,
+    played: {},
+    ended: {},
     ...more,
   };
+  return { ...state, aim: aimAt(state, 0) };
 }
 
 describe('the rundown', () => {
@@ -231,6 +236,7 @@ describe('the air', () => {
 
 describe('the bottom row', () => {
   const rows = [row(1), row(2), row(3, { template: 'gone.html' }), row(4)];
+  const aimed = (state: Scene) => ({ ...state, aim: aimAt(state, 0) });
   const says = (state: Scene) => {
     const deck = deckOf(state);
     return [deck.in, deck.out, deck.next].map((key) => `${key.state} ${key.says}`);
@@ -238,23 +244,27 @@ describe('the bottom row', () => {
 
   it('says what each key will do, and offers the next step', () => {
     const cases: [string, Scene, string[]][] = [
-      ['nothing on air', scene(rows, { selected: '1' }), ['go Guest 1 on 1', 'off Nothing on air', 'on Guest 2 on 1']],
+      [
+        'nothing on air',
+        scene(rows, { selected: '1' }),
+        ['go 1 Guest 1 on 1', 'off Nothing on air', 'on 2 Guest 2 on 1'],
+      ],
       [
         'a long name leaves room for the outputs',
         scene([row(1, { rowName: 'Maximiliane von Hohenstein-Schwarzenberg', renderTarget: 'both' })], {
           selected: '1',
         }),
-        ['go Maximiliane von Hohenstein-Sch… on 1 and 2', 'off Nothing on air', 'off End of the rundown'],
+        ['go 1 Maximiliane von Hohenstein-S… on 1 and 2', 'off Nothing on air', 'off End of the rundown'],
       ],
       [
         'the selected one is on air',
         scene(rows, { selected: '1', current: '1', onAir: [1] }),
-        ['off Already on air: Guest 1', 'on Guest 1', 'go 2 in, 1 out'],
+        ['off Already on air: 1 Guest 1', 'on 1 Guest 1', 'go 2 in, 1 out'],
       ],
       [
         'another one was picked meanwhile',
         scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
-        ['go 4 in, 1 out', 'on Guest 1', 'on 4 in, 1 out'],
+        ['go 4 in, 1 out', 'on 1 Guest 1', 'on 4 in, 1 out'],
       ],
       [
         'a note was picked meanwhile',
@@ -264,24 +274,24 @@ describe('the bottom row', () => {
           current: '4',
           onAir: [4],
         }),
-        ['off A note has no graphic', 'on Guest 4', 'go 3 in, 4 out'],
+        ['off A note has no graphic', 'on 4 Guest 4', 'go 3 in, 4 out'],
       ],
       [
         'a timeline went on while the selection stood',
         scene(rows, { selected: '1', current: '2', onAir: [2] }),
-        ['go 1 in, 2 out', 'on Guest 2', 'on 4 in, 2 out'],
+        ['go 1 in, 2 out', 'on 2 Guest 2', 'on 4 in, 2 out'],
       ],
       [
         'a broken row',
         scene(rows, { selected: '3' }),
-        ['off Guest 3: no template', 'off Nothing on air', 'go Guest 4 on 1'],
+        ['off 3 Guest 3: no template', 'off Nothing on air', 'go 4 Guest 4 on 1'],
       ],
     ];
     for (const [name, state, expected] of cases) assert.deepEqual(says(state), expected, name);
 
     const group = [row(1, { bucketId: 'g', duration: 4 }), row(2, { bucketId: 'g', startOffset: 6, duration: 4 })];
     const running = scene(group, { selected: 'group:g', runs: { g: { id: 'run', startedAt: 0, played: ['1'] } } });
-    assert.equal(deckOf(running).nextKey, '2', 'a running timeline goes on');
+    assert.equal(running.aim.next, '2', 'a running timeline goes on');
   });
 
   it('asks for what a new graphic has to say, and never plays an example', () => {
@@ -302,14 +312,14 @@ describe('the bottom row', () => {
       const coming = row(9);
       const onAir = shown.map(({ id }) => id);
       const state = scene([...shown, coming], { onAir, current: String(onAir.at(-1)), selected: '1', picked: true });
-      return deckOf({ ...state, templates: new Map(state.templates).set(title.filename, title) }).next.says;
+      return deckOf(aimed({ ...state, templates: new Map(state.templates).set(title.filename, title) })).next.says;
     };
     assert.equal(next({}, bottom), '3 in, 1 out', 'the ticker was played last, and stays');
-    assert.equal(next(bottom, top), 'Guest 9 on 1');
+    assert.equal(next(bottom, top), '3 Guest 9 on 1');
     assert.equal(next(bottom, { ...top, duration: 8 }), '3 in, 2 out');
-    assert.equal(next({ renderTarget: 2, duration: 8 }), 'Guest 9 on 1', 'on the other output');
+    assert.equal(next({ renderTarget: 2, duration: 8 }), '2 Guest 9 on 1', 'on the other output');
     assert.equal(next({ renderTarget: 'both' }), '2 in, 1 on 1 out');
-    assert.equal(next({ template: title.filename }), 'Guest 9 on 1', 'it lies behind');
+    assert.equal(next({ template: title.filename }), '2 Guest 9 on 1', 'it lies behind');
     const over = scene([row(1), row(2, bottom), row(3, { template: title.filename })], {
       onAir: [1, 2],
       selected: '3',
@@ -328,7 +338,7 @@ describe('the bottom row', () => {
       return deckOf({ ...state, templates: new Map(state.templates).set('Tall', tall) }).in.says;
     };
     assert.equal(says('70,240,bottom-left'), '2 in, 1 out');
-    assert.equal(says('70,360,bottom-left'), 'Guest 2 on 1');
+    assert.equal(says('70,360,bottom-left'), '2 Guest 2 on 1');
   });
 
   it('leaves graphics of others on air beside each other, and says that one may cover the other', () => {
@@ -364,6 +374,36 @@ describe('the bottom row', () => {
   it('does nothing without a server', () => {
     const { in: first, out, next, send, clear } = deckOf(scene(rows, { onAir: [1], selected: '1', contact: false }));
     for (const key of [first, out, next, send, clear]) assert.deepEqual(key, { state: 'off', says: 'No contact' });
+  });
+
+  it('keeps its targets when something else happens than a key here, and says what has become of them', () => {
+    const before = scene(rows, { selected: '2', picked: true, current: '1', onAir: [1] });
+    assert.deepEqual(says(before), ['go 2 in, 1 out', 'on 1 Guest 1', 'on 2 in, 1 out']);
+    const airOf = (...onAir: number[]) => scene(rows, { onAir }).air;
+    const cases: [string, Partial<Scene>, string, string][] = [
+      ['the first one ends by itself', { air: airOf() }, 'off Nothing on air', 'on 2 Guest 2 on 1'],
+      ['a colleague plays another one', { air: airOf(1, 4) }, 'on 1 Guest 1', 'on 2 in, 1 and 4 out'],
+      [
+        'and mine is over',
+        { air: airOf(4), ended: { 1: 'over' } },
+        'off 1 is out already: its time was over',
+        'on 2 in, 4 out',
+      ],
+      ['a colleague was faster', { air: airOf(2) }, 'off 1 is out already', 'off 2 is on air already'],
+      [
+        'and took it out again',
+        { air: airOf(4), played: { 2: 5 } },
+        'off 1 is out already',
+        'off 2 was played already',
+      ],
+      ['it was deleted', { rows: [row(1), row(4)] }, 'on 1 Guest 1', 'off The next row was deleted'],
+    ];
+    for (const [name, change, out, next] of cases)
+      assert.deepEqual(says({ ...before, ...change }).slice(1), [out, next], name);
+
+    const lost = { ...before, air: airOf(2, 4) };
+    const anew = { ...lost, aim: aimedAnew({ ...lost, aim: aimedAnew(lost, 'out', 9) }, 'next', 9) };
+    assert.deepEqual([anew.aim.out, anew.aim.next], ['4', null], 'pressed, they take the next target');
   });
 
   it('never takes out a second graphic when "Out" is pressed twice', () => {

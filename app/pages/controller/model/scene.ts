@@ -1,6 +1,7 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import { type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import type { Run } from '../../../shared/show.ts';
+import type { Aim } from './aim.ts';
 import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
@@ -27,6 +28,11 @@ export interface Scene {
   picked: boolean;
   /** The row that a key of this window played last. */
   current: string | null;
+  aim: Aim;
+  /** When rows last went out. */
+  played: Readonly<Record<string, number>>;
+  /** Those that went out because their time was over. */
+  ended: Readonly<Record<string, 'over' | 'taken'>>;
 }
 
 let shown: { rows: Row[]; lines: Line[] } = { rows: [], lines: [] };
@@ -51,6 +57,11 @@ export const testPicturesIn = ({ pictures }: Pick<Scene, 'pictures'>): Output[] 
 export function numberIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
   const at = rowsInOrder(scene.rows).findIndex((row) => keyOf(row) === key);
   return at < 0 ? titleIn(scene, key) : String(at + 1);
+}
+
+/** Rows with the same words are told apart by their numbers. */
+export function namedIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
+  return rowIn(scene, key) ? `${numberIn(scene, key)} ${titleIn(scene, key)}` : titleIn(scene, key);
 }
 
 /** What an operator calls a graphic: the name it was given, else what it says, else its kind. */

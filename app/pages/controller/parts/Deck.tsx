@@ -1,11 +1,10 @@
 import { type CSSProperties, type PointerEvent, useRef, useState } from 'react';
 import { cutKeyOf } from '../model/cut.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
+import { atHand } from '../state/aim.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
 import { cut, switcher } from '../state/switcher.ts';
-
-type KeyName = Exclude<keyof DeckState, 'nextKey'>;
 
 interface Key {
   cap: string;
@@ -14,7 +13,7 @@ interface Key {
   hold: number;
 }
 
-const KEYS: (Key & { name: KeyName })[] = [
+const KEYS: (Key & { name: keyof DeckState })[] = [
   { name: 'in', cap: 'F1', title: 'In', hold: 500 },
   { name: 'out', cap: 'F2', title: 'Out', hold: 500 },
   { name: 'next', cap: 'F3', title: 'Next', hold: 500 },
@@ -24,7 +23,7 @@ const KEYS: (Key & { name: KeyName })[] = [
 
 /** The only place that changes the air. */
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
-  const deck = deckOf(desk.use((all) => all));
+  const deck = deckOf(atHand(desk.use((all) => all)));
   const hasSwitcher = switcher.use(({ current }) => current !== null);
   const cap = (at: number, title = KEYS[at]!.title) => {
     const { name, ...key } = { ...KEYS[at]!, title };
@@ -59,12 +58,12 @@ interface CapProps extends Key {
 
 /** A pointer has to hold: a slip of the mouse must not reach the air. */
 function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
-  const { state, says } = does;
+  const { state, says, isLost = false } = does;
   const [pressed, setPressed] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const start = (event: PointerEvent<HTMLButtonElement>) => {
-    if (event.button !== 0 || state === 'off') return;
+    if (event.button !== 0 || (state === 'off' && !isLost)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     setPressed(true);
     timer.current = setTimeout(() => {

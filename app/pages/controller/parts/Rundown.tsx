@@ -1,6 +1,5 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { changesOf } from '../model/command.ts';
-import { deckOf } from '../model/deck.ts';
 import { keyOf, type Line } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
@@ -23,7 +22,6 @@ const lineUnder = ({ target }: { target: EventTarget }) => (target as HTMLElemen
 export function Rundown() {
   const state = desk.use((all) => all);
   const lines = linesIn(state.rows);
-  const { nextKey } = deckOf(state);
   const [drop, setDrop] = useState<Drop | null>(null);
   const list = useRef<HTMLOListElement>(null);
 
@@ -81,7 +79,7 @@ export function Rundown() {
         last={last}
         selected={state.selected === key}
         marked={state.marked.includes(key)}
-        next={nextKey === key}
+        next={state.aim.next === key}
         run={group && state.runs[group.id]}
         playedAt={state.played[key]}
         unsent={changesOf(row, state.templates.get(row.template), state.air.get(key), state.look).length}

@@ -1,9 +1,10 @@
+import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../shared/protocol.ts';
 import { onClock, type Show } from '../../../shared/show.ts';
 import { get, request } from '../../shared/api.ts';
 import { steady } from '../../shared/steady.ts';
 import { titleIn } from '../model/scene.ts';
-import { desk } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
 import { askForPictures, isFresh, socket } from './events.ts';
 import { selectFirst } from './selection.ts';
 
@@ -55,12 +56,23 @@ export function take(news: Show): void {
   const about = before.notice?.about;
   const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
   const { runs, current: latest } = told;
-  desk.set({ air, played, runs, latest, isAware: true, ...(isOutdated && { notice: null }) });
+  const sent = before.sent.filter(({ id }) => id !== told.by);
+  const ended = { ...before.ended, ...endsOf(before.air, air) };
+  desk.set({ air, played, ended, runs, latest, sent, isAware: true, ...(isOutdated && { notice: null }) });
   if (!before.isAware) selectFirst();
   if (told.brokeOff !== undefined) {
     const text = `${titleIn(before, told.brokeOff)} went off the screen by itself`;
     desk.set({ notice: { text, problem: true } });
   }
+}
+
+/** Its end was this near when it went: nobody has taken it out. */
+const NEARLY_MS = 500;
+
+function endsOf(before: Air, air: Air): Desk['ended'] {
+  const gone = [...before].filter(([key]) => !air.has(key));
+  const isOver = (item: OnAir) => steady() > (endOf(item) ?? Number.POSITIVE_INFINITY) - NEARLY_MS;
+  return Object.fromEntries(gone.map(([key, item]) => [key, isOver(item) ? 'over' : 'taken']));
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {

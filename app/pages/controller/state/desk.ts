@@ -1,5 +1,7 @@
+import type { Air } from '../../../shared/air.ts';
 import type { Titles } from '../../../shared/rundown.ts';
 import { createStore } from '../../shared/store.ts';
+import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
 import type { Step } from './undo.ts';
 
@@ -31,8 +33,8 @@ export interface Desk extends Scene {
   marked: readonly string[];
   /** A row that was just added, until its first field has the focus. */
   fresh: number | null;
-  /** When a row last went out. */
-  played: Readonly<Record<string, number>>;
+  /** What this window has sent, and the server hasn't told of yet. */
+  sent: readonly Sent[];
   /** What can be taken back, the last one at the end. */
   steps: readonly Step[];
   /** The saved rundown that this one is. */
@@ -47,6 +49,13 @@ export interface Desk extends Scene {
   /** The page of "Set up" that is open, or was last. */
   setupPage: string;
   team: Team;
+}
+
+/** A command that is under way. */
+export interface Sent {
+  id: string;
+  /** The air as it will be then. */
+  after(air: Air): Air;
 }
 
 /** Where everything on air is also sent while it is on. */
@@ -78,6 +87,9 @@ export const desk = createStore<Desk>({
   bucketOrder: [],
   fresh: null,
   played: {},
+  ended: {},
+  aim: NO_AIM,
+  sent: [],
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },
   steps: [],
   file: null,

@@ -1,6 +1,7 @@
 import { ApiError } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { rowIn } from '../model/scene.ts';
+import { aimAtEdited } from './aim.ts';
 import { attempt, desk } from './desk.ts';
 import { exchange, laidOver, layOver, send, takeOff, takeOffAll } from './server.ts';
 
@@ -23,6 +24,7 @@ export function edit(id: number, patch: Record<string, unknown>): void {
   if (!rowIn(desk.get(), String(id))) return;
   edits.rows.set(id, { ...edits.rows.get(id), ...patch });
   layOver(id, patch);
+  aimAtEdited(String(id));
   storeIn(STORE_MS, edits);
 }
 

@@ -1,6 +1,5 @@
 import { type AirQuestion, PICTURE } from '../../../shared/protocol.ts';
 import { openSocket } from '../../shared/socket.ts';
-import { steady } from '../../shared/steady.ts';
 
 /** Like a display, it follows the studio's stage timers and prompters; only those may steer them. */
 export const socket = openSocket({ localDisplay: true });
@@ -8,17 +7,13 @@ export const socket = openSocket({ localDisplay: true });
 /** Every render page of the account answers with what its viewers see. */
 export const askForPictures = () => socket.emit('template:size', { itemId: PICTURE, asks: true } satisfies AirQuestion);
 
-const SILENCE_MS = 500;
-let heardAt = 0;
-socket.onAny(() => {
-  heardAt = steady();
-  wasThereAt = Date.now();
-});
-
 /** What this page knows may be told to a server that began anew for so long. */
 const BRIEF_MS = 30_000;
 const LOOK_MS = 1000;
 let wasThereAt = 0;
+socket.onAny(() => {
+  wasThereAt = Date.now();
+});
 // A page that slept has a gap here: until it hears something again, it may have missed anything.
 setInterval(() => {
   if (socket.connected && Date.now() - wasThereAt < 3 * LOOK_MS) wasThereAt = Date.now();
@@ -26,16 +21,3 @@ setInterval(() => {
 
 /** Whether this page has missed nothing but a moment. */
 export const isFresh = () => Math.abs(Date.now() - wasThereAt) < BRIEF_MS;
-
-/**
- * Whether the event channel told what was done at that time. One that stays silent is broken, though nobody has said so
- * yet: it is opened anew.
- */
-export async function wasTold(at: number): Promise<boolean> {
-  const patience = steady() + SILENCE_MS;
-  while (socket.connected && heardAt < at) {
-    if (steady() > patience) socket.disconnect().connect();
-    await new Promise((resolve) => setTimeout(resolve, 20));
-  }
-  return socket.connected;
-}

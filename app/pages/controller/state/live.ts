@@ -1,7 +1,10 @@
 import { AIR, type AirTrouble, type GraphicCommand, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { steady } from '../../shared/steady.ts';
+import { aimAt } from '../model/aim.ts';
 import { deckOf } from '../model/deck.ts';
 import { rowIn } from '../model/scene.ts';
+import { atHand, followRundown } from './aim.ts';
 import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
@@ -15,7 +18,7 @@ import { watchFiles } from './lostFiles.ts';
 import { rememberAim } from './memory.ts';
 import { followMusic } from './music.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
-import { perform, play, press } from './playout.ts';
+import { perform, play } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { followBounds } from './recordBounds.ts';
 import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
@@ -29,6 +32,7 @@ import { loadTemplates } from './templates.ts';
 /** Connects the desk to the server; from here on it follows the server's events. */
 export function goLive(): void {
   rememberAim();
+  followRundown();
   followShow();
   keepTime();
   socket.on('connect', () => {
@@ -57,7 +61,7 @@ export function goLive(): void {
 
   onRemote('control:play', toggle);
   onRemote('control:toggle', toggle);
-  onRemote('control:stop', () => press('out'));
+  onRemote('control:stop', takeOutNow);
   onRemote('control:next', () => selectBy(1, false));
   onRemote('control:previous', () => selectBy(-1, false));
   onRemote('control:move-up', () => moveSelected(-1));
@@ -95,12 +99,19 @@ async function readEverything(): Promise<void> {
   if (isOutdated) await readEverything();
 }
 
-/** One key of a Stream Deck plays the selected row in, and takes it out. */
+/** One key of a Stream Deck plays the selected row in, and takes it out: whatever is there when it calls. */
 function toggle(): void {
-  const scene = desk.get();
-  const onAir = scene.selected && scene.air.has(scene.selected);
-  const { act } =
-    onAir || scene.runs[scene.selected?.replace('group:', '') ?? ''] ? deckOf(scene).out : deckOf(scene).in;
+  const now = atHand();
+  const scene = { ...now, aim: aimAt(now, steady()) };
+  const isOn = scene.selected && (scene.air.has(scene.selected) || scene.runs[scene.selected.replace('group:', '')]);
+  const { act } = deckOf(scene)[isOn ? 'out' : 'in'];
+  if (act) perform(act);
+}
+
+/** What is selected goes out, else what came last. */
+function takeOutNow(): void {
+  const now = atHand();
+  const { act } = deckOf({ ...now, aim: aimAt({ ...now, current: now.latest }, steady()) }).out;
   if (act) perform(act);
 }
 

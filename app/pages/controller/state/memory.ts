@@ -8,9 +8,9 @@ export function rememberAim(): void {
   if (kept) desk.set(JSON.parse(kept));
   let before = desk.get();
   desk.subscribe(() => {
-    const { selected, current } = desk.get();
-    if (selected === before.selected && current === before.current) return;
+    const { selected, current, aim } = desk.get();
+    if (selected === before.selected && current === before.current && aim === before.aim) return;
     before = desk.get();
-    sessionStorage.setItem(KEPT, JSON.stringify({ selected, current }));
+    sessionStorage.setItem(KEPT, JSON.stringify({ selected, current, aim }));
   });
 }

@@ -2,13 +2,15 @@ import { type Output, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
-import { type Act, deckOf, playing } from '../model/deck.ts';
+import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
 import { type Leaving, takeOver } from '../model/places.ts';
 import { CLIP, NOTE, type Row } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
+import { aim, aimAnew, atHand } from './aim.ts';
 import { desk } from './desk.ts';
 import { tell, tellClear, tellOut } from './relay.ts';
 import { startTimeline, stopTimeline } from './runs.ts';
+import { selectBy } from './selection.ts';
 
 /** For what a timeline plays. */
 export interface ByTimeline {
@@ -35,16 +37,26 @@ const NEXT_REST_MS = 300;
 let nextAt = 0;
 
 /** The key of the bottom row as it stands now, pressed once. */
-export function press(name: 'in' | 'out' | 'next' | 'send' | 'clear'): void {
-  const { act } = deckOf(desk.get())[name];
-  if (!act) return;
+export function press(name: keyof Deck): void {
+  const { act, isLost } = deckOf(atHand())[name];
   if (name === 'next') {
     if (steady() < nextAt + NEXT_REST_MS) return;
     nextAt = steady();
   }
+  if (!act) {
+    if (isLost) takeNextTarget(name);
+    return;
+  }
   perform(act);
   if (act.in) desk.set({ current: act.in });
   if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
+  aim();
+}
+
+/** Touches nothing on air, as when a row is chosen. */
+function takeNextTarget(name: keyof Deck): void {
+  if (name === 'in') selectBy(1, false);
+  else if (name !== 'clear') aimAnew(name);
 }
 
 /** Somebody types into a graphic that the key doesn't touch, and goes on typing. */
@@ -56,7 +68,7 @@ function isPreparing(act: Act): boolean {
 
 export function play(key: string, timeline?: ByTimeline): void {
   const row = rowIn(desk.get(), key);
-  if (row && row.template !== NOTE) perform(playing(row, desk.get()), timeline);
+  if (row && row.template !== NOTE) perform(playing(row, atHand()), timeline);
 }
 
 /** Gives back what still has to go out for it. */
@@ -81,18 +93,18 @@ function startClip(
   failure: string,
   { late, run }: Partial<ByTimeline> = {},
 ): readonly Leaving[] {
-  const { command, out: left } = takeOver(row, out, desk.get().air, late && late >= LATE_MS ? late / 1000 : 0);
+  const { command, out: left } = takeOver(row, out, atHand().air, late && late >= LATE_MS ? late / 1000 : 0);
   tell(command, row.renderTarget, failure, run);
   return left;
 }
 
 function takeOut(key: string, outputs: readonly Output[], run?: string): void {
-  const onAir = desk.get().air.get(key);
+  const onAir = atHand().air.get(key);
   if (onAir) tellOut(onAir.command, outputs, run);
 }
 
 function sendChanges(key: string): void {
-  const scene = desk.get();
+  const scene = atHand();
   const row = rowIn(scene, key);
   const onAir = scene.air.get(key);
   if (!row || !onAir) return;

@@ -1,9 +1,11 @@
 import { groupKey, keyOf, type Row } from '../model/rundown.ts';
 import { linesIn, rowIn, rowsInOrder } from '../model/scene.ts';
+import { aim } from './aim.ts';
 import { type Desk, desk } from './desk.ts';
 
 export function select(key: string | null): void {
   desk.set({ selected: key, picked: true, marked: [] });
+  aim();
 }
 
 /** A window that aims at nothing begins where the show stands, as soon as it knows that, or else at the top. */

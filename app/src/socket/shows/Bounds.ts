@@ -1,4 +1,4 @@
-import type { Air } from '../../../shared/air.ts';
+import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { numericReading } from '../../utils/looseValues.ts';
 
@@ -55,7 +55,7 @@ export class Bounds {
   }
 }
 
-/** The largest items lose their content first; then the oldest are forgotten. */
+/** The largest items lose their content first; then those are forgotten that stay longest. */
 function within(air: Air, most: number): Air {
   let size = sizeOfAll(air);
   if (size <= most) return air;
@@ -65,5 +65,8 @@ function within(air: Air, most: number): Air {
     size -= sizeOf(item.command) - LEAST;
     next.set(key, { ...item, command: bared(item.command) });
   }
-  return new Map([...next].slice(-Math.max(ALWAYS, Math.floor(most / LEAST))));
+  const stay = (item: OnAir) => endOf(item) ?? Number.MAX_VALUE;
+  const kept = [...next].reverse().sort(([, a], [, b]) => stay(a) - stay(b));
+  for (const [key] of kept.slice(Math.max(ALWAYS, Math.floor(most / LEAST)))) next.delete(key);
+  return next;
 }

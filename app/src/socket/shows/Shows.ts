@@ -30,6 +30,8 @@ interface Telling {
   isUnseen?: boolean;
   /** What went off the screen before its time, without being told. */
   brokeOff?: string;
+  /** The command that this comes from, as its sender named it. */
+  by?: string | undefined;
 }
 
 /** Nobody calls a row so. */
@@ -71,10 +73,10 @@ export class Shows {
   }
 
   /** What was just relayed to the pages of a room. */
-  hear(room: string, command: GraphicCommand, target: RenderTarget): void {
+  hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string): void {
     const key = itemOf(command);
     if (key.length > LONGEST_NAME) return;
-    this.change(room, (before) => {
+    const hear = (before: Programme) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);
       if (playsIn(command)) {
@@ -86,7 +88,8 @@ export class Shows {
       if (command.animation === 'animate-out') before.left.set(key, now());
       const isOneClip = command.ndiVideo && key && !command.ndiVideo.sourceGroupId;
       return { air: isOneClip ? withStaying(air, before.staying.get(key), outputsOf(target)) : air };
-    });
+    };
+    this.change(room, hear, { by });
   }
 
   /** Settings that graphics wear have changed: late pages are to show them as the others do. */
@@ -100,8 +103,8 @@ export class Shows {
     }));
   }
 
-  clear(room: string): void {
-    this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }));
+  clear(room: string, by?: string): void {
+    this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }), { by });
   }
 
   /** A team that is off the air has no show. */
@@ -203,11 +206,12 @@ export class Shows {
     (isEmpty ? this.empty : this.programmes).set(room, programme);
   }
 
-  private tellControllers(room: string, show: Programme, before: Programme, { isWhole, brokeOff }: Telling): void {
+  private tellControllers(room: string, show: Programme, before: Programme, telling: Telling): void {
     const desks = deskRoom(room);
     if (!this.io.of('/').adapter.rooms.has(desks)) return;
+    const { isWhole, brokeOff, by } = telling;
     const told = isWhole ? this.tellOf(room) : newsOf(show, before, this.life, now());
-    this.io.to(desks).emit('show', { ...told, ...(brokeOff !== undefined && { brokeOff }) });
+    this.io.to(desks).emit('show', { ...told, brokeOff, by });
   }
 
   private takeOutWhatIsOver(room: string): void {

@@ -171,10 +171,11 @@ it('a server that began anew joins what a controller remembers with what happene
 
 it('strangers can’t fill the memory, and what they play still ends', () => {
   const { shows, onAir } = startShows({ bounds: new Bounds() });
+  shows.hear(ROOM, graphic('first', { hold: 60 }), 1);
   for (let item = 0; item < 3000; item++) shows.hear(ROOM, graphic(`${item}`, { f0: 'x'.repeat(500_000) }), 1);
   shows.hear(ROOM, graphic('last', { hold: 5, picture: 'x'.repeat(5_000_000) }), 1);
   const { air } = shows.of(ROOM);
   assert.ok(air.size <= 100 && JSON.stringify([...air]).length < 1_500_000);
-  assert.equal(onAir().at(-1), 'last');
+  assert.deepEqual([onAir()[0], onAir().at(-1)], ['first', 'last']);
   assert.equal(air.get('last')!.command.hold, 5);
 });

@@ -1,0 +1,89 @@
+import { changesOf } from './command.ts';
+import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
+import { linesIn, rowIn, rowsInOrder, type Scene } from './scene.ts';
+import { faultOf, missingIn } from './templates.ts';
+
+/**
+ * What the keys of this window are aimed at, beside "In", which plays the selected row. It changes only when somebody
+ * does something here: whatever else happens, no key comes to mean another graphic while a finger is on its way.
+ */
+export interface Aim {
+  /** The graphic that goes out. */
+  out: string | null;
+  /** The row that is played next. */
+  next: string | null;
+  /** The row whose changes are sent. */
+  send: string | null;
+  /** Since when; what was played later wasn't waited for. */
+  at: number;
+}
+
+export const NO_AIM: Aim = { out: null, next: null, send: null, at: 0 };
+
+export const aimAt = (scene: Scene, now: number): Aim => ({
+  out: onAirNow(scene),
+  next: nextOf(scene),
+  send: unsentRow(scene),
+  at: now,
+});
+
+/** The selected graphic when it is on air, else the one that was put on air here last. */
+function onAirNow({ selected, current, air }: Scene): string | null {
+  if (selected && air.has(selected)) return selected;
+  return current && air.has(current) ? current : null;
+}
+
+export function selectedGroup({ rows, selected }: Scene): Group | undefined {
+  const line = linesIn(rows).find(({ key }) => key === selected);
+  return line?.kind === 'group' ? line.group : undefined;
+}
+
+/** Whether a row could go on air now. */
+export function isReady(row: Row, scene: Scene): boolean {
+  if (row.template === NOTE || scene.air.has(keyOf(row))) return false;
+  return !faultOf(row, scene) && !missingIn(row, scene.templates.get(row.template));
+}
+
+/** The row below the one that was played last, or else below the selected one; or a row picked since: it is prepared. */
+function nextOf(scene: Scene): string | null {
+  const { rows, air, selected, current, picked } = scene;
+  const selectedRow = rowIn(scene, selected);
+  if (picked && air.size && selectedRow && isReady(selectedRow, scene)) return selected;
+  const group = selectedGroup(scene);
+  // A graphic on air that is merely looked at says nothing about what comes next.
+  const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
+  const isAtNote = picked && selectedRow?.template === NOTE;
+  const last = isLast && !isAtNote ? current : selected;
+  const order = rowsInOrder(rows);
+  return firstReady(scene, group ? order.indexOf(group.rows[0]!) : indexOf(order, last) + 1);
+}
+
+const indexOf = (order: readonly Row[], key: string | null) => order.findIndex((row) => keyOf(row) === key);
+
+function firstReady(scene: Scene, from: number): string | null {
+  const isPast = ({ bucketId, id }: Row) => bucketId !== null && scene.runs[bucketId]?.played.includes(String(id));
+  const next = rowsInOrder(scene.rows)
+    .slice(from)
+    .find((row) => isReady(row, scene) && !isPast(row));
+  return next ? keyOf(next) : null;
+}
+
+const hasChanges = (row: Row, { templates, air, look }: Scene) =>
+  changesOf(row, templates.get(row.template), air.get(keyOf(row)), look).length > 0;
+
+/** The selected row when something of it waits to be sent, else the first that has such. */
+export function unsentRow(scene: Scene): string | null {
+  const selectedRow = rowIn(scene, scene.selected);
+  const row = [...(selectedRow ? [selectedRow] : []), ...scene.rows].find((each) => hasChanges(each, scene));
+  return row ? keyOf(row) : null;
+}
+
+/** The same aim after its target was lost: the key is pressed once for this, and touches nothing. */
+export function aimedAnew(scene: Scene, key: 'out' | 'next' | 'send', now: number): Aim {
+  const { aim, air, rows } = scene;
+  if (key === 'out') return { ...aim, out: [...air.keys()].at(-1) ?? null };
+  if (key === 'send') return { ...aim, send: unsentRow(scene) };
+  const lost = rowIn(scene, aim.next);
+  const next = lost ? firstReady(scene, indexOf(rowsInOrder(rows), aim.next) + 1) : nextOf(scene);
+  return { ...aim, next, at: now };
+}
