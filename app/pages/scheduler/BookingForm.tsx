@@ -23,7 +23,7 @@ const STATUS_NAMES: Record<Status, string> = {
   new: 'New',
   todo: 'To do',
   requested: 'Requested',
-  playout: 'Ready to play',
+  playout: 'Ready',
   done: 'Done',
   postponed: 'Postponed',
   cancelled: 'Cancelled',
@@ -107,8 +107,8 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
             />
           ))}
           <label>
-            <input type="checkbox" checked={block.loop} onChange={(event) => set({ loop: event.target.checked })} />{' '}
-            Loops
+            <input type="checkbox" checked={block.loop} onChange={(event) => set({ loop: event.target.checked })} /> For
+            a loop
           </label>
         </span>
       </Line>

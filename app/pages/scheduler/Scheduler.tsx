@@ -81,12 +81,13 @@ export function Scheduler() {
         <button type="button" className="button go" onClick={() => setDraft(newBlock(first, 18 * 60))}>
           New booking
         </button>
+        <small>A plan for people: nothing in it starts by itself.</small>
         <div className="fallback">
-          When nothing is booked: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
+          Spare rundown: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
           <RundownChoice
             rows={fallback?.playlist ?? []}
             choose={(playlist) =>
-              change(() => saveFallback(scope, { name: 'Fallback', playlist }), 'The fallback rundown is stored')
+              change(() => saveFallback(scope, { name: 'Fallback', playlist }), 'The spare rundown is stored')
             }
           />
         </div>

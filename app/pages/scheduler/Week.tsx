@@ -91,7 +91,7 @@ function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; o
       <b dir="auto">{block.name || 'Untitled'}</b>
       <small>
         {timeOf(from)}–{timeOf(to)}
-        {block.loop && ' · loops'}
+        {block.loop && ' · for a loop'}
       </small>
     </button>
   );
