@@ -173,7 +173,7 @@ test('a team gets graphics and no clips, and a missing file is seen in its row',
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);
   await page.goto(`${server.url}/controller`);
-  await page.getByRole('switch').click();
+  await page.getByRole('switch').press('Space');
   await page.getByRole('switch', { checked: true }).waitFor();
   const rows = page.locator('.run .row');
   await rows.nth(1).click();

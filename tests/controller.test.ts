@@ -165,8 +165,12 @@ test('every output of the studio gets the logo, and the hosted service never doe
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);
   await page.goto(`${server.url}/controller`);
-  await page.getByRole('switch').click();
+  const team = page.getByRole('switch');
+  await team.click();
+  await team.getByText('Press and hold').waitFor();
+  await page.mouse.down();
   await page.getByRole('switch', { checked: true }).waitFor();
+  await page.mouse.up();
   await lengthOn(page).waitFor();
   const played = nextCommand();
   await pressKey(page, 'F1');
@@ -185,8 +189,8 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.addInitScript(`{
     const output = { connectedReceivers: 1, sentFps: 25, music: [], microphone: { inputs: [] }, lastError: null };
     const status = { available: true, outputs: { render1: output, render2: output } };
-    window.speak = (microphone, audioMasterMuted = false) => onNdiStatus({ available: true, outputs: {
-      render1: output, render2: { ...output, audioMasterMuted, microphone: { inputs: [microphone] } } } });
+    window.sound = (of) => onNdiStatus({ available: true, outputs: { render1: output, render2: { ...output, ...of } } });
+    window.speak = (microphone) => sound({ microphone: { inputs: [microphone] } });
     const answers = { getNdiStatus: status, listNdiSources: [] };
     window.asked = [];
     window.torvaDesktop = new Proxy({}, { get: (_, name) => name.startsWith('on')
@@ -209,6 +213,12 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.getByText('Closing this window ends the outputs').waitFor();
   await page.evaluate(`speak({ name: 'Desk microphone', muted: true })`);
   await output.getByText('Clear').waitFor();
+  const play = (audioMasterMuted: boolean) =>
+    page.evaluate(`sound({ audioMasterMuted: ${audioMasterMuted}, music: [{ name: 'Low tide' }] })`);
+  await play(false);
+  await output.getByText('ON AIR').waitFor();
+  await play(true);
+  await output.locator('.tally', { hasText: 'Muted' }).waitFor();
   const stream = (state: string, message = '') =>
     page.evaluate(`onRtmpStatus(${JSON.stringify({ state, message, outputId: 'render2' })})`);
   await stream('live', 'Live');

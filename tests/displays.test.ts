@@ -64,7 +64,7 @@ test('a controller drives every stage timer, also one that comes late and those 
   await late.getByText(/^Ends/).waitFor();
   const remote = await open(`/stage-timer/${team}`);
   await remote.getByText('The team broadcast is off').waitFor();
-  await desk.getByRole('switch').click();
+  await desk.getByRole('switch').press('Space');
   await remote.getByText('Look up, please').waitFor();
   await remote.getByText(/^Ends/).waitFor();
   await countTogether([first, late, remote]);
@@ -141,7 +141,7 @@ test('prompters of any size read the same line, whoever steers', async () => {
   const [first, second] = [await open('/prompter'), await open('/prompter', 1024, 768)];
   const team = await open(`/prompter/${await teamToken()}`, 1920, 1080);
   const pages = [first, second, desk, team];
-  await desk.getByRole('switch').click();
+  await desk.getByRole('switch').press('Space');
   for (const page of [second, team]) await page.getByText('Weather. Wind').waitFor();
   await desk.getByRole('tab', { name: 'Prompter' }).click();
 

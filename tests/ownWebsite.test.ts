@@ -81,7 +81,7 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   await (await pageAt(shell, '/controller')).evaluate('void torvaDesktop.signOut()');
   await signIn(await pageAt(shell, '/sign-in.html'), website!);
   const controller = await pageAt(shell, '/controller');
-  await controller.getByRole('switch', { name: 'Team broadcast off' }).click();
+  await controller.getByRole('switch', { name: 'Team broadcast off' }).press('Space');
   await controller.getByRole('switch', { name: 'On air for Harbour too' }).waitFor();
   await openOutput(visitor, address);
   await controller.getByRole('button', { name: 'Lower third', exact: true }).click();

@@ -7,7 +7,7 @@ import { useSteadyNow } from '../../shared/now.ts';
 import { clock } from '../model/time.ts';
 import { Film } from '../parts/Film.tsx';
 import { library, openLibrary } from '../state/library.ts';
-import { openPlayer } from '../state/music.ts';
+import { openPlayer, PLAYER_KEY } from '../state/music.ts';
 
 /** What every music player plays; they themselves have a page of their own. */
 export function MusicPanel() {
@@ -20,9 +20,13 @@ export function MusicPanel() {
           <b>No music player is open</b>
           It plays a list of tracks on the outputs, one after the other.
           <br />
-          <button type="button" className="button" onClick={openPlayer}>
-            Open player
-          </button>
+          {desktop ? (
+            <button type="button" className="button" onClick={openPlayer}>
+              {PLAYER_KEY}
+            </button>
+          ) : (
+            'Open it on the computer with the outputs; then you can steer it from here.'
+          )}
         </p>
       )}
       {list.map((device) => (
@@ -60,7 +64,7 @@ function Player({ device }: { device: MusicDeviceListItem }) {
         {isClosed ? platform : now ? says : next ? `Ready: ${next.name}` : 'Nothing chosen'}
       </span>
       <button type="button" className="link" onClick={openPlayer}>
-        {isClosed ? 'Pair in the player' : 'Open player'}
+        {isClosed && desktop ? 'Pair in the player' : PLAYER_KEY}
       </button>
     </div>
   );

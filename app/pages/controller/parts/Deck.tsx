@@ -1,10 +1,11 @@
-import { type CSSProperties, type PointerEvent, useRef, useState } from 'react';
+import type { CSSProperties } from 'react';
 import { cutKeyOf } from '../model/cut.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
 import { atHand } from '../state/aim.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
 import { cut, switcher } from '../state/switcher.ts';
+import { HOLD_MS, useHold } from './useHold.ts';
 
 interface Key {
   cap: string;
@@ -14,10 +15,10 @@ interface Key {
 }
 
 const KEYS: (Key & { name: keyof DeckState })[] = [
-  { name: 'in', cap: 'F1', title: 'In', hold: 500 },
-  { name: 'out', cap: 'F2', title: 'Out', hold: 500 },
-  { name: 'next', cap: 'F3', title: 'Next', hold: 500 },
-  { name: 'send', cap: 'F4', title: 'Send change', hold: 500 },
+  { name: 'in', cap: 'F1', title: 'In', hold: HOLD_MS },
+  { name: 'out', cap: 'F2', title: 'Out', hold: HOLD_MS },
+  { name: 'next', cap: 'F3', title: 'Next', hold: HOLD_MS },
+  { name: 'send', cap: 'F4', title: 'Send change', hold: HOLD_MS },
   { name: 'clear', cap: 'F12', title: 'Clear all', hold: 1000 },
 ];
 
@@ -47,7 +48,7 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
 function CutCap() {
   const contact = desk.use((state) => state.contact);
   const state = switcher.use((all) => all);
-  return <Cap cap="F8" title="Cut" hold={500} does={cutKeyOf({ ...state, contact })} act={cut} />;
+  return <Cap cap="F8" title="Cut" hold={HOLD_MS} does={cutKeyOf({ ...state, contact })} act={cut} />;
 }
 
 interface CapProps extends Key {
@@ -56,36 +57,18 @@ interface CapProps extends Key {
   held?: boolean;
 }
 
-/** A pointer has to hold: a slip of the mouse must not reach the air. */
 function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
-  const { state, says, isLost = false } = does;
-  const [pressed, setPressed] = useState(false);
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-
-  const start = (event: PointerEvent<HTMLButtonElement>) => {
-    if (event.button !== 0 || (state === 'off' && !isLost)) return;
-    event.currentTarget.setPointerCapture(event.pointerId);
-    setPressed(true);
-    timer.current = setTimeout(() => {
-      setPressed(false);
-      act();
-    }, hold);
-  };
-  const stop = () => {
-    clearTimeout(timer.current);
-    setPressed(false);
-  };
-
+  const { state, says } = does;
+  const { isHeld, pointer } = useHold(hold, act);
   return (
     <button
       type="button"
       tabIndex={-1}
-      className={`${state} ${pressed || held ? 'holding' : ''}`}
+      className={`${state} ${isHeld || held ? 'holding' : ''}`}
       style={{ '--hold': `${hold}ms` } as CSSProperties}
       aria-disabled={state === 'off'}
-      onPointerDown={start}
-      onPointerUp={stop}
-      onPointerCancel={stop}
+      {...pointer}
+      onPointerDown={state === 'off' ? undefined : pointer.onPointerDown}
     >
       <kbd>{cap}</kbd>
       <strong>{title}</strong>

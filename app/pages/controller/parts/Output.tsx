@@ -11,8 +11,8 @@ import { seat, withComing } from '../model/seats.ts';
 import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
 import { type Desk, desk } from '../state/desk.ts';
-import { openPlayer, playerOn } from '../state/music.ts';
-import { isOnAir, openMicrophones, openMixer, outputs } from '../state/outputs.ts';
+import { openPlayer, PLAYER_KEY, playerOn } from '../state/music.ts';
+import { isMusicHeard, isOnAir, openMicrophones, openMixer, outputs } from '../state/outputs.ts';
 import { select } from '../state/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
 import { Preview } from './Preview.tsx';
@@ -32,12 +32,13 @@ export function Output({ output }: { output: Id }) {
   const seats = useRef<readonly (string | null)[]>([]);
   const music = state.music[output];
   const microphones = outputs.use((all) => openMicrophones(all, output));
+  const isMusicOn = outputs.use(() => isMusicHeard(output));
   const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : []), ...(microphones ? [MICROPHONES] : [])];
   seats.current = seat(seats.current, keys, LINES);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
   const isLate = usePassed(Math.min(...awaited.map(([, { since }]) => since)) + LOADING_MS);
-  const tally = tallyOf(state, output, isLate, microphones !== '');
+  const tally = tallyOf(state, output, isLate, isMusicOn || microphones !== '');
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
   const numbers = new Map(
@@ -50,13 +51,13 @@ export function Output({ output }: { output: Id }) {
         {tally.says}
         <span className="left">
           {tally.kind === 'air' && leaving.length > 0 && <TimeTo at={Math.min(...leaving)} />}
-          {music && leaving.length === 0 && <MusicLeft output={output} />}
+          {isMusicOn && leaving.length === 0 && <MusicLeft output={output} />}
         </span>
       </div>
       <Preview output={output} />
       <ul className="slots">
         {withComing(seats.current, [...soon.keys()]).map((key, place) => {
-          if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} />;
+          if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} isHeard={isMusicOn} />;
           if (key === MICROPHONES) return <MicrophoneLine key={place} names={microphones} />;
           const item = key ? state.air.get(key) : undefined;
           const startsAt = key ? soon.get(key) : undefined;
@@ -85,14 +86,12 @@ export function Output({ output }: { output: Id }) {
   );
 }
 
-const MusicLine = ({ name, output }: { name: string; output: Id }) => (
+const MusicLine = ({ name, output, isHeard }: { name: string; output: Id; isHeard: boolean }) => (
   <li>
-    <button type="button" title="Open the music player" onClick={openPlayer}>
+    <button type="button" title={PLAYER_KEY} onClick={openPlayer}>
       <em>{MUSIC}</em>
       <b dir="auto">{name}</b>
-      <span>
-        <MusicLeft output={output} />
-      </span>
+      <span>{isHeard ? <MusicLeft output={output} /> : 'muted'}</span>
     </button>
   </li>
 );
@@ -121,16 +120,16 @@ function tallyOf(
   { contact, isAware, air, pictures, music }: Desk,
   output: Id,
   isLate: boolean,
-  isSpokenOn: boolean,
+  isHeard: boolean,
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
   if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
-  const isHeard = isSpokenOn || music[output] !== undefined;
   if (isOnAir(air, output) || hasGraphics || isHeard) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };
   if (!isAware) return { kind: '', says: '' };
-  return ground ? { kind: 'ground', says: ground } : { kind: '', says: 'Clear' };
+  const quiet = ground || (music[output] && 'Muted');
+  return quiet ? { kind: 'ground', says: quiet } : { kind: '', says: 'Clear' };
 }
 
 /** As far as the output tells: of several graphics one is enough, and of several clips. */

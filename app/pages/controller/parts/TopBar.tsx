@@ -1,4 +1,5 @@
 import { Copy, Group, StickyNote, Trash2 } from 'lucide-react';
+import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
 import { timeOfDay } from '../model/time.ts';
@@ -6,6 +7,7 @@ import { removeSelected } from '../state/deletion.ts';
 import { desk } from '../state/desk.ts';
 import { addNote, duplicate, groupSelected } from '../state/rundown.ts';
 import { setBroadcast } from '../state/team.ts';
+import { HOLD_MS, useHold } from './useHold.ts';
 
 export function TopBar() {
   const { file, titles, savedAt, selected, sheet } = desk.use((all) => all);
@@ -68,12 +70,24 @@ const Tool = ({ icon: Icon, label, hint, run, off = false }: ToolProps) => (
   </button>
 );
 
+/** It puts everything on air for a whole team, or takes it from them: held like the keys of the bottom row. */
 function Team() {
   const { on, name } = desk.use((all) => all.team);
+  const turn = () => setBroadcast(!on);
+  const { isHeld, isBrief, pointer } = useHold(HOLD_MS, turn);
+  const says = on ? `On air for ${name} too` : 'Team broadcast off';
   return (
-    <button type="button" role="switch" aria-checked={on} className="switch" onClick={() => setBroadcast(!on)}>
+    <button
+      type="button"
+      role="switch"
+      aria-checked={on}
+      className={`switch ${isHeld ? 'holding' : ''}`}
+      style={{ '--hold': `${HOLD_MS}ms` } as CSSProperties}
+      {...pointer}
+      onClick={({ detail }) => detail === 0 && turn()} // by a key
+    >
       <i />
-      <span>{on ? `On air for ${name} too` : 'Team broadcast off'}</span>
+      <span>{isBrief ? 'Press and hold' : says}</span>
     </button>
   );
 }

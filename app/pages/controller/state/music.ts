@@ -8,6 +8,9 @@ import { healthOf, outputs } from './outputs.ts';
 /** Without an opener it has a thread of its own: what keeps one of the two busy never stops the other. */
 export const openPlayer = () => window.open('/music-player.html', '_blank', 'noopener');
 
+/** What that window is: music is played where the outputs are, and steered from anywhere. */
+export const PLAYER_KEY = desktop ? 'Open player' : 'Open remote control';
+
 /** What is heard tells the desktop itself, also when the player is closed; elsewhere the players are believed. */
 export function followMusic(): void {
   followPlayers(socket);

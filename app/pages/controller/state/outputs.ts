@@ -16,17 +16,24 @@ export const healthOf = ({ status }: { status: NdiStatus | null }, output: Outpu
 
 export const isOnAir = (air: Air, output: Output) => [...air.values()].some((item) => item.outputs.includes(output));
 
+/** The mixer has turned off all of its sound. */
+const isMuted = (state: { status: NdiStatus | null }, output: Output) =>
+  healthOf(state, output)?.audioMasterMuted ?? false;
+
 /** The names of the microphones that an output's viewers hear. */
 export function openMicrophones(state: { status: NdiStatus | null }, output: Output): string {
-  const health = healthOf(state, output);
-  if (!health || health.audioMasterMuted) return '';
-  return health.microphone.inputs.flatMap(({ name, muted }) => (muted ? [] : name)).join(', ');
+  const inputs = isMuted(state, output) ? [] : (healthOf(state, output)?.microphone.inputs ?? []);
+  return inputs.flatMap(({ name, muted }) => (muted ? [] : name)).join(', ');
 }
+
+/** Nobody hears the music of a muted output. */
+export const isMusicHeard = (output: Output) =>
+  desk.get().music[output] !== undefined && !isMuted(outputs.get(), output);
 
 /** Whether viewers see or hear anything: graphics, clips, music or somebody at a microphone. */
 export function isAnythingOnAir(): boolean {
-  const { air, music } = desk.get();
-  return air.size > 0 || OUTPUTS.some((output) => music[output] || openMicrophones(outputs.get(), output));
+  const isHeard = (output: Output) => isMusicHeard(output) || openMicrophones(outputs.get(), output) !== '';
+  return desk.get().air.size > 0 || OUTPUTS.some(isHeard);
 }
 
 export function useAnythingOnAir(): boolean {
