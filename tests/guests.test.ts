@@ -8,11 +8,14 @@ import type { Row } from '../app/pages/controller/model/rundown.ts';
 import { fieldsOf, initialValues, type Template } from '../app/pages/controller/model/templates.ts';
 import type { AirTrouble } from '../app/shared/protocol.ts';
 import { placeOf } from '../app/shared/templateNames.ts';
-import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { connectPage, postJson, type TestAccount } from './support/accounts.ts';
+import { keepOnAir, pressKey } from './support/atController.ts';
 import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { rawZip } from './support/rawZip.ts';
-import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
+import { freePort } from './support/wholeDesktop.ts';
 
 // Graphics by people who know the OGraf standard and nothing of this house, from their package to the picture.
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
@@ -28,8 +31,7 @@ let account: TestAccount;
 let browser: Browser;
 let page: Page;
 before(async () => {
-  server = await startTestServer();
-  account = await registerAccount(server.url, 'ann@example.com');
+  ({ server, operator: account } = await startDesk({ PORT: await freePort() }));
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1920, height: 1080 } });
   await page.addInitScript(WATCH);
@@ -209,7 +211,42 @@ test('a graphic that refuses to load never shows, one that refuses a change stay
   await play(quiz, { question: 'When?', right: 9 });
   assert.equal(await kept, 'did not take a change: There is no such answer');
   await stands('Where?');
+  await takeOut(quiz);
   controller.close();
+});
+
+test('a graphic that takes only what its manifest allows gets just that, whatever is done in its form', async () => {
+  await install('forecast');
+  const controller = await browser.newPage();
+  await controller.goto(`${server.url}/controller`);
+  await controller.getByRole('button', { name: /^Other/ }).click();
+  await controller.getByRole('button', { name: 'Forecast', exact: true }).click();
+  await keepOnAir(controller);
+  await pressKey(controller, 'F1');
+  await stands('Office 4 Merrow #10203080 none none left');
+
+  const form = controller.getByLabel('Fields');
+  const type = async (label: string, text: string) => {
+    await form.getByLabel(label, { exact: true }).selectText();
+    await controller.keyboard.type(text);
+  };
+  const change = async (words: string) => {
+    await controller.keyboard.press('F4');
+    await stands(words);
+  };
+  await form.getByLabel('Veil', { exact: true }).fill('#a0b0c0');
+  await form.getByRole('button', { name: 'right' }).click();
+  await type('Degrees', '-0.5');
+  await change('Office 4 Merrow #a0b0c080 none -0.5 right');
+  await type('Veil: opacity', '25');
+  await form.getByLabel('Edge').fill('#ffffff');
+  await type('Office', 'Office 5');
+  await form.getByLabel('Degrees').clear();
+  await change('Office 5 Merrow #a0b0c040 #ffffff none right');
+  assert.equal(await controller.getByText('Office 5').count(), 0, 'what is hidden tells no row from another');
+  await pressKey(controller, 'F2');
+  await stands('');
+  await controller.close();
 });
 
 test('what the guide for coding assistants shows can be installed as it stands there, and plays', async () => {

@@ -65,7 +65,7 @@ export function succeeded(result: ActionResult | undefined): void {
 
 /**
  * What a graphic is given, always as a whole: the row's field values (`f0`, `f1`, ...), what its manifest gives for
- * fields that no form shows, and the settings below.
+ * all others, and the settings below. One whose manifest allows no other properties is given no others.
  */
 export interface GraphicData {
   [field: string]: unknown;

@@ -30,14 +30,25 @@ async function createGraphic(): Promise<OgrafGraphic> {
   if (!customElements.getName(Graphic)) customElements.define('ograf-graphic', Graphic);
   const graphic = document.createElement(customElements.getName(Graphic)!) as OgrafGraphic & HTMLElement;
   document.body.append(graphic);
-  return withDefaults(graphic, Object(getSchemaDefaults(manifest.schema)));
+  return toldByManifest(graphic, manifest.schema ?? {});
 }
 
-/** Whatever it is told, the graphic gets its whole data: nobody else knows what the manifest gives. */
-function withDefaults(graphic: OgrafGraphic, defaults: GraphicData): OgrafGraphic {
+interface DataSchema {
+  properties?: object;
+  additionalProperties?: unknown;
+}
+
+/** Whatever it is told, the graphic gets its whole data, and nothing that it would refuse: only its manifest knows. */
+function toldByManifest(graphic: OgrafGraphic, schema: DataSchema): OgrafGraphic {
+  const { properties = {}, additionalProperties: others = true } = schema;
+  const defaults = Object(getSchemaDefaults(schema));
+  const isTaken = ([name, value]: [string, unknown]) =>
+    Object.hasOwn(properties, name) ? value !== null : others === true;
+  const dataFor = (data: GraphicData = {}) =>
+    Object.fromEntries(Object.entries({ ...defaults, ...data }).filter(isTaken));
   const [load, update] = [graphic.load.bind(graphic), graphic.updateAction.bind(graphic)];
-  graphic.load = (options) => load({ ...options, data: { ...defaults, ...options.data } });
-  graphic.updateAction = (options) => update({ ...options, data: { ...defaults, ...options.data } });
+  graphic.load = (options) => load({ ...options, data: dataFor(options.data) });
+  graphic.updateAction = (options) => update({ ...options, data: dataFor(options.data) });
   return graphic;
 }
 

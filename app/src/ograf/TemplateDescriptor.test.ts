@@ -25,6 +25,7 @@ test('the position contract follows the placement property and the editor settin
     ],
     [manifestWith('no schema'), ['graphic-data', 'placement', '70,70,bottom-left']],
     [manifestWith(), ['instance-transform', null, '0,0,top-left']],
+    [manifestWith({ type: 'string', enum: ['left', 'right'] }), ['instance-transform', null, '0,0,top-left']],
     [manifestWith(undefined, { positionProperty: 'pos' }), ['graphic-data', 'pos', '70,70,bottom-left']],
     [manifestWith({}, { positionMode: 'instance-transform' }), ['instance-transform', null, '0,0,top-left']],
     [null, ['instance-transform', null, '0,0,top-left']],

@@ -125,8 +125,7 @@ export function getDefaultDuration(manifest: unknown): number {
 
 export function getPositionContract(manifest: unknown): PositionContract {
   const editor = recordOf(recordOf(recordOf(manifest).v_torva).editor);
-  const declared =
-    textOf(editor.positionProperty) || (Object.hasOwn(dataProperties(manifest), 'placement') ? 'placement' : null);
+  const declared = textOf(editor.positionProperty) || (takesPlacement(manifest) ? 'placement' : null);
   const mode = positionMode(editor.positionMode) ?? (declared ? 'graphic-data' : 'instance-transform');
   const inData = mode === 'graphic-data';
   return {
@@ -134,6 +133,13 @@ export function getPositionContract(manifest: unknown): PositionContract {
     property: inData ? declared : null,
     defaultPlacement: getDefaultPlacement(manifest) ?? (inData ? '70,70,bottom-left' : '0,0,top-left'),
   };
+}
+
+/** Others call a choice of "left" or "right" a placement too. */
+function takesPlacement(manifest: unknown): boolean {
+  const properties = dataProperties(manifest);
+  const { type = 'object' } = recordOf(properties.placement);
+  return Object.hasOwn(properties, 'placement') && type === 'object';
 }
 
 function positionMode(value: unknown): PositionContract['mode'] | null {

@@ -59,7 +59,8 @@ function valuesOf(row: Row, template: Template | undefined): Record<string, unkn
     valueFor(field, valueIn(row, field) ?? field.initial),
   ]);
   const values = joined(parts, recordOf(getSchemaDefaults(template?.templateDescriptor?.schema)));
-  return Object.fromEntries(values.map(([name, value]) => [keyOfField(name), value]));
+  // Pages keep what a command doesn't name: a field without a value says so.
+  return Object.fromEntries(values.map(([name, value]) => [keyOfField(name), value ?? null]));
 }
 
 /** One thing that differs between the row and what is on the screen. */

@@ -124,6 +124,7 @@ describe('a graphic of somebody else', () => {
       font: '',
       players: [{ number: 1, name: 'Ada' }],
       lines: [],
+      goals: null, // its page leaves that out, in place of keeping what was there
       colors: { plate: 'navy' },
       home: { name: 'Reds', kit: {}, code: 'r' },
     };
@@ -147,6 +148,7 @@ describe('a graphic of somebody else', () => {
         ['colors: plate', 'navy'],
         ['Home: Name', 'Reds'],
         ['Home: kit: Shirt', ''],
+        ['Home: code', 'r'],
       ],
     );
     const before = row(1, initialValues(lineUp));
@@ -156,9 +158,25 @@ describe('a graphic of somebody else', () => {
     assert.deepEqual(changesOf(after, lineUp, onAir, LOOK), [
       { name: 'home/kit/number', label: 'Home: kit: Shirt', was: '' },
     ]);
-    assert.deepEqual(wordsOn(before, lineUp, onAir.command), wordsOn(before, lineUp));
+    for (const words of [wordsOn(before, lineUp, onAir.command), wordsOn(before, lineUp)])
+      assert.deepEqual(words, ['navy', '1 | Ada · Reds'], 'without what is hidden');
     const toldWhole = commandFor(row(1, { home: { name: 'Blues' } }), lineUp, LOOK);
     assert.deepEqual(toldWhole.home, { name: 'Blues', kit: { number: undefined }, code: 'r' });
+  });
+
+  it('gets colours as its manifest writes them, also those from before it was asked for their opacity', () => {
+    const sheer = { type: 'string', gddType: 'color-rrggbbaa', pattern: '^#[0-9a-f]{8}$' };
+    const solid = { type: 'string', gddType: 'color-rrggbb', pattern: '^#[0-9a-f]{6}$' };
+    const schema = { properties: { sheer, solid } };
+    const veil = { ...lowerThird, fields: ['sheer', 'solid'], templateDescriptor: { schema } } as unknown as Template;
+    for (const [typed, ...expected] of [
+      ['#10203080', '#10203080', '#102030'],
+      ['#A0B0C0', '#a0b0c0ff', '#a0b0c0'],
+      ['', null, null],
+    ]) {
+      const told = commandFor(row(1, { sheer: typed, solid: typed }), veil, LOOK);
+      assert.deepEqual([told.sheer, told.solid], expected);
+    }
   });
 
   it('keeps fields with unlucky names apart, and what its lists hold', () => {

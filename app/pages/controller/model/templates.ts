@@ -6,7 +6,7 @@ import { plainName } from '../../../shared/templateNames.ts';
 import { clipIn, clipKind, fileKey } from './clip.ts';
 import { CLIP, NOTE, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { partsIn, textOf, valueIn } from './values.ts';
+import { hasRules, partsIn, textOf, valueIn } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
 export interface Template {
@@ -39,15 +39,19 @@ export interface FieldSchema {
   items?: FieldSchema;
   properties?: Record<string, FieldSchema>;
   required?: string[];
+  /** Not worth a word where rows are told apart. */
   hidden?: boolean;
+  /** Where it stands in a form: the lower, the sooner. */
+  order?: number;
   title?: string;
   label?: string;
   description?: string;
   examples?: unknown[];
   default?: unknown;
   enum?: unknown[];
-  minimum?: number;
-  maximum?: number;
+  pattern?: string;
+  minLength?: number;
+  format?: string;
   gddType?: string;
   /** Of a placement: how many pixels high the graphic is, when others that stand above it have to make room. */
   v_height?: number;
@@ -67,7 +71,13 @@ export interface Field {
   needed?: boolean;
   /** What a new row starts with. */
   initial: unknown;
+  /** It doesn't belong among the words on a row. */
+  hidden?: boolean;
   kind: 'text' | 'lines' | 'list' | 'number' | 'switch' | 'choice' | 'colour';
+  /** Of a colour that can be seen through. */
+  sheer?: boolean;
+  /** The graphic is given no empty text, but none. */
+  optional?: boolean;
   items?: FieldSchema;
   choices?: { value: unknown; label: string }[];
 }
@@ -78,43 +88,48 @@ export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
   const { schema = {}, position } = template?.templateDescriptor ?? {};
   const { properties = {} } = schema;
   const placement = position?.property ?? 'placement';
-  const objects = shownIn(schema).filter((name) => isObject(properties[name]) && name !== placement);
-  const all = [...new Set([...names, ...objects])];
   const order = Object.keys(properties);
-  if (objects.length) all.sort((one, other) => order.indexOf(one) - order.indexOf(other));
-  return partsOf(schema, all, template?.defaultValues);
+  // The template list has neither objects nor what is hidden.
+  const others = order.filter((name) => (isObject(properties[name]) ? name !== placement : properties[name]?.hidden));
+  const all = [...new Set([...names, ...others])];
+  if (others.length) all.sort((one, other) => order.indexOf(one) - order.indexOf(other));
+  return partsOf(schema, all, { ...recordOf(schema.default), ...template?.defaultValues });
 }
 
 const isObject = (schema?: FieldSchema) => (schema?.type ?? (schema?.properties && 'object')) === 'object';
-
-const shownIn = ({ properties = {} }: FieldSchema) =>
-  Object.keys(properties).filter((name) => !properties[name]?.hidden);
 
 /** The fields of an object; those of the objects in it are named after both. */
 function partsOf(
   { properties = {}, required = [] }: FieldSchema,
   names: string[],
   defaults: Record<string, unknown> = {},
-  around: Pick<Field, 'path' | 'label'> = { path: [], label: '' },
+  around: Pick<Field, 'path' | 'label' | 'hidden'> = { path: [], label: '' },
 ): Field[] {
-  return names.flatMap((name) => {
+  return inOrder(names, properties).flatMap((name) => {
     const schema = properties[name] ?? {};
-    const described = describe(name, schema);
+    const hidden = around.hidden || schema.hidden;
+    const described = { ...describe(name, schema), ...(hidden && { hidden }) };
     const [path, label] = [[...around.path, name], around.label + described.label];
-    const given = memberOf(defaults, name);
+    const given = memberOf(defaults, name) ?? schema.default;
     if (isObject(schema)) {
       const inside = recordOf(getSchemaDefaults({ properties: schema.properties }));
-      const all = { ...inside, ...recordOf(given ?? schema.default) };
-      return partsOf(schema, shownIn(schema), all, { path, label: `${label}: ` });
+      const all = { ...inside, ...recordOf(given) };
+      return partsOf(schema, Object.keys(schema.properties ?? {}), all, { path, label: `${label}: `, hidden });
     }
     const initial = given ?? '';
-    const field = { ...described, label, path, name: keyOfField(path.join('/')), initial };
+    const field: Field = { ...described, label, path, name: keyOfField(path.join('/')), initial };
     // Graphics of others write a default that only asks to be replaced.
     if (typeof initial === 'string' && / here$/i.test(initial))
       return { ...field, prompt: initial, initial: '', needed: true };
     if (initial === field.prompt) field.initial = '';
-    return [required].flat().includes(name) ? { ...field, needed: true } : field; // old schemas have "true" in parts
+    if ([required].flat().includes(name)) return { ...field, needed: true }; // old schemas have "true" in parts
+    return given === undefined && hasRules(schema) ? { ...field, optional: true } : field;
   });
+}
+
+function inOrder(names: string[], properties: Record<string, FieldSchema>): string[] {
+  const orderOf = (name: string) => properties[name]?.order ?? Number.MAX_VALUE;
+  return [...names].sort((one, other) => orderOf(one) - orderOf(other));
 }
 
 /** What a new row of the template starts with. */
@@ -123,7 +138,7 @@ export const initialValues = (template: Template): Record<string, unknown> =>
 
 /** The field that has to be filled before the graphic shows anything. */
 export function missingIn(row: Row, template: Template | undefined): Field | null {
-  const needed = fieldsOf(template, row).filter((field) => field.needed);
+  const needed = fieldsOf(template, row).filter((field) => field.needed && !field.hidden);
   return needed.length && needed.every((field) => !String(valueIn(row, field) ?? '').trim()) ? needed[0]! : null;
 }
 
@@ -157,7 +172,8 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path
   }
   if (schema.type === 'boolean') return { ...field, kind: 'switch', choices: ON_OFF };
   if (schema.type === 'number' || schema.type === 'integer') return { ...field, kind: 'number' };
-  if (schema.gddType?.startsWith('color')) return { ...field, kind: 'colour' };
+  if (schema.gddType?.startsWith('color'))
+    return { ...field, kind: 'colour', sheer: schema.gddType === 'color-rrggbbaa' };
   return { ...field, kind: schema.gddType === 'multi-line' ? 'lines' : 'text' };
 }
 
@@ -166,12 +182,14 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
   if (row.template === NOTE) return [String(row.f0 ?? '')];
   if (row.template === CLIP) return [clipIn(row).name];
   const texts = fieldsOf(template, row)
-    .filter(({ kind }) => ['text', 'lines', 'list'].includes(kind))
-    .flatMap((field) => textOf(field, valueIn(values, field)).split('\n'))
+    .filter(({ kind, hidden }) => ['text', 'lines', 'list'].includes(kind) && !hidden)
+    .flatMap((field) => textOf(field, valueIn(values, field), isShown).split('\n'))
     .map((text) => text.trim())
     .filter(Boolean);
   return [texts[0] ?? '', texts.slice(1).join(' · ')];
 }
+
+const isShown = ({ hidden }: FieldSchema) => !hidden;
 
 export function nameOf(row: Row, template: Template | undefined): string {
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;

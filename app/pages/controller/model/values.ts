@@ -23,12 +23,22 @@ export function joined(parts: [path: string[], value: unknown][], defaults: Reco
 }
 
 /** What the graphic gets: the kind of value that its manifest asks for, however it was typed or filled in. */
-export function valueFor({ kind, items, choices }: Field, value: unknown): unknown {
+export function valueFor({ kind, items, choices, sheer, optional }: Field, value: unknown): unknown {
   if (kind === 'choice') return choiceFrom(choices, value);
   if (kind === 'switch') return value === true || value === 'true';
   if (kind === 'number') return numberFrom(value);
   if (kind === 'list') return Array.isArray(value) ? value : itemsFrom(String(value ?? ''), items);
-  return value ?? '';
+  if (optional && !value) return undefined;
+  return kind === 'colour' ? colourFrom(String(value ?? ''), sheer) : (value ?? '');
+}
+
+/** Texts that have to look in some way, which no empty one does. */
+export const hasRules = ({ pattern, minLength, format }: FieldSchema) => Boolean(pattern || minLength || format);
+
+/** Pickers and data sources write a colour with or without its opacity, and in capitals too. */
+function colourFrom(text: string, sheer = false): string {
+  const [, solid, opacity = 'ff'] = /^#([0-9a-f]{6})([0-9a-f]{2})?$/.exec(text.trim().toLowerCase()) ?? [];
+  return solid ? `#${solid}${sheer ? opacity : ''}` : text;
 }
 
 /** What was stored before the choices changed still counts. */
@@ -45,9 +55,9 @@ export function partsIn(schema?: FieldSchema, path: string[] = []): { path: stri
 }
 
 /** A value as it is typed. Lists have one item a line, and bars between the parts of an item: "7 | Ada Example". */
-export function textOf({ items }: Pick<Field, 'items'>, value: unknown): string {
+export function textOf({ items }: Pick<Field, 'items'>, value: unknown, isWanted = (_part: FieldSchema) => true) {
   if (!Array.isArray(value)) return String(value ?? '');
-  const parts = partsIn(items);
+  const parts = partsIn(items).filter(({ schema }) => isWanted(schema));
   return value.map((item) => parts.map(({ path }) => partAsText(within(item, path))).join(' | ')).join('\n');
 }
 
@@ -64,10 +74,12 @@ function itemsFrom(text: string, items: FieldSchema = {}): unknown[] {
   });
 }
 
-function partFrom(text: string, { type }: FieldSchema): unknown {
+function partFrom(text: string, schema: FieldSchema): unknown {
+  const { type } = schema;
   if (type === 'boolean') return text.trim() === 'true';
   if (type === 'array' || type === 'object') return structureFrom(text);
-  return type === 'number' || type === 'integer' ? numberFrom(text) : text.trim();
+  if (type === 'number' || type === 'integer') return numberFrom(text);
+  return text.trim() || (hasRules(schema) ? undefined : '');
 }
 
 /** Lists inside lists are rare, and typed as they are written in JSON. */

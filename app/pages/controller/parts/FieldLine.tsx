@@ -3,6 +3,8 @@ import type { Change } from '../model/command.ts';
 import type { Field } from '../model/templates.ts';
 import { textOf, valueFor } from '../model/values.ts';
 import type { Suggestions } from '../state/suggestions.ts';
+import { ColourField } from './ColourField.tsx';
+import { NumberField } from './NumberField.tsx';
 
 interface Props {
   field: Field;
@@ -87,9 +89,9 @@ function Input({ id, field, value, set }: InputProps) {
   if (choices.length > 0 && choices.length <= SIDE_BY_SIDE)
     return <Segments value={chosen} choices={choices} set={set} />;
   if (kind === 'choice') {
-    // What was stored before the list changed is still what goes on air.
-    const known = chosen === undefined || choices.some((choice) => choice.value === chosen);
-    const offered = known ? choices : [...choices, { value: chosen, label: String(chosen) }];
+    // What was stored before the list changed is still what goes on air, and nothing chosen is nothing.
+    const known = choices.some((choice) => choice.value === chosen);
+    const offered = known ? choices : [...choices, { value: chosen, label: String(chosen ?? '') }];
     return (
       <select
         id={id}
@@ -117,22 +119,13 @@ function Input({ id, field, value, set }: InputProps) {
         onChange={typed}
       />
     );
-  if (kind === 'number') {
-    return (
-      <input
-        id={id}
-        className="input"
-        type="number"
-        value={String(value)}
-        onChange={(event) => set(event.target.valueAsNumber || 0)}
-      />
-    );
-  }
+  if (kind === 'number') return <NumberField id={id} value={value} set={set} />;
+  if (kind === 'colour') return <ColourField id={id} field={field} colour={String(chosen ?? '')} set={set} />;
   return (
     <input
       id={id}
       className="input"
-      type={kind === 'colour' ? 'color' : 'text'}
+      type="text"
       dir="auto"
       autoComplete="off"
       placeholder={field.prompt}

@@ -1,6 +1,7 @@
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
 import { isPlaced, readPlacement, type Template } from '../model/templates.ts';
+import { NumberField } from './NumberField.tsx';
 
 const ORIGINS: Record<string, string> = {
   'top-left': 'Top left',
@@ -26,13 +27,7 @@ export function PlaceField({ row, template, change, set }: Props) {
     set({ placement: `${place.x},${place.y},${place.origin}` });
   };
   const number = (label: string, value: number, key: 'x' | 'y') => (
-    <input
-      className="input"
-      type="number"
-      aria-label={label}
-      value={value}
-      onChange={(event) => put({ [key]: event.target.valueAsNumber || 0 })}
-    />
+    <NumberField aria-label={label} value={value} set={(typed) => put({ [key]: typed || 0 })} />
   );
   const known = origin in ORIGINS ? ORIGINS : { ...ORIGINS, [origin]: origin };
   return (
