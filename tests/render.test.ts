@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Browser, Page, Route } from 'playwright-core';
@@ -178,7 +180,9 @@ const QUICK = ['-deadline', 'realtime', '-cpu-used', '8'];
 
 function makeClip(seconds: number): Buffer {
   const picture = ['-f', 'lavfi', '-i', `testsrc=size=64x36:rate=25:duration=${seconds}`];
-  return execFileSync('ffmpeg', ['-v', 'error', ...picture, '-c:v', 'libvpx', ...QUICK, '-f', 'webm', 'pipe:1']);
+  const file = join(server.folder, `${seconds}.webm`);
+  execFileSync('ffmpeg', ['-v', 'error', ...picture, '-c:v', 'libvpx', ...QUICK, file]);
+  return readFileSync(file);
 }
 
 test('a clip waits for its start, tells its frame rate and its end', async () => {
@@ -201,6 +205,10 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
     records.filter(({ kind }) => kind !== 'video-sync-sample').map(({ kind, sourceFps }) => sourceFps ?? kind),
     [25, 'playback-ended'],
   );
+
+  // It was over before its page came back.
+  await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo: { ...ndiVideo, trimStart: 9 } });
+  await page.locator('#media video').waitFor({ state: 'detached' });
   await page.close();
 });
 

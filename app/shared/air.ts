@@ -1,5 +1,5 @@
 import { withFormerValues } from './formerValues.ts';
-import { asText, numericReading } from './looseValues.ts';
+import { asText, limited, numericReading } from './looseValues.ts';
 import type { NdiVideoCommand } from './media.ts';
 import type { GraphicCommand, RenderTarget } from './protocol.ts';
 import { CLIP_TEMPLATE } from './rundown.ts';
@@ -49,7 +49,8 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   else if (command.template && (animation === 'animate-in' || before)) {
     const outputs = animation ? alsoOn(named, before) : before!.outputs;
     const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
-    next.set(itemId, { command: noted, outputs, since: before?.since ?? now - (numericReading(airedFor) || 0) });
+    const since = before?.since ?? now - limited(airedFor, 0, Number.MAX_SAFE_INTEGER, 0);
+    next.set(itemId, { command: noted, outputs, since });
   }
   return next;
 }

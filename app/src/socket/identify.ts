@@ -33,7 +33,7 @@ export function identify(handshake: Handshake, container: AppContainer): Identif
   return {
     ...belonging,
     ...{ isLocalDisplay, rooms, connectedAt: performance.now() },
-    ...((output === 1 || output === 2) && { output, isPainted: isPainted === true }),
+    ...((output === 1 || output === 2) && { output, isPainted: isPainted === true && !belonging.isTeamBroadcast }),
   };
 }
 

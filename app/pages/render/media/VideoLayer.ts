@@ -51,6 +51,7 @@ export class VideoLayer implements Layer {
     this.element.preload = 'auto';
     this.element.muted = true;
     this.element.addEventListener('ended', options.onEnded);
+    this.element.addEventListener('loadedmetadata', () => this.endIfOver());
     this.isLoading = this.load(address, options.isLive);
   }
 
@@ -62,6 +63,13 @@ export class VideoLayer implements Layer {
     }
     if (isLive) this.before = trimStart;
     this.element.src = isLive ? `${address}&start=${trimStart}` : `${address}#t=${trimStart}`;
+  }
+
+  /** It came to its end while its page was away: played now, it would begin anew. */
+  private endIfOver(): void {
+    const { trimStart = 0, playbackDuration } = this.command;
+    const isPast = this.before < trimStart && this.element.duration <= trimStart;
+    if (isPast && !playbackDuration) this.options.onEnded();
   }
 
   /** True once the first decoded frame is on the picture. */

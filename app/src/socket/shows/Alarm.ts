@@ -15,8 +15,8 @@ export class Alarm {
 
   /** In place of the earlier moment of that name; an infinite one never rings. */
   set(name: string, moment: number): void {
-    if (Number.isFinite(moment)) this.moments.set(name, moment);
-    else this.moments.delete(name);
+    if (!Number.isFinite(moment)) return void this.moments.delete(name);
+    this.moments.set(name, moment);
     if (moment < this.next) this.waitUntil(moment);
   }
 

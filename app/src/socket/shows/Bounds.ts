@@ -1,9 +1,10 @@
 import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { numericReading } from '../../utils/looseValues.ts';
+import type { Programme } from './Programme.ts';
 
 /** In letters. */
-const MOST = { inOne: 1_000_000, inAll: 200_000_000 };
+const MOST = { inOne: 1_000_000, inAll: 200_000_000, inRuns: 100_000 };
 /** However little an item says, it counts for so much: a hundred fill a show. */
 const LEAST = 10_000;
 /** Every show may have these, also when the others have filled the memory. */
@@ -52,6 +53,12 @@ export class Bounds {
     const kept = within(air, Math.min(MOST.inOne, MOST.inAll - others));
     this.inAll = others + sizeOfAll(kept);
     return kept;
+  }
+
+  /** Timelines are names only, and few: whoever has more of them means something else, and loses them. */
+  keepRuns(runs: Programme['runs']): Programme['runs'] {
+    const names = Object.entries(runs).map(([group, { played, given }]) => [group, played, [...given.keys()]]);
+    return lettersIn(names) > MOST.inRuns ? {} : runs;
   }
 }
 

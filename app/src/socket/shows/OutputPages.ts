@@ -7,6 +7,8 @@ import {
   type OnAir,
   OUTPUTS,
   type Output,
+  stopCommand,
+  targetOf,
   without,
 } from '../../../shared/air.ts';
 import { countedInFile } from '../../../shared/media.ts';
@@ -17,7 +19,6 @@ import { userRoom, VISITORS } from '../rooms.ts';
 import { isBare } from './Bounds.ts';
 import { endedSince } from './Programme.ts';
 import type { Shows } from './Shows.ts';
-import { withStaying } from './stayingClips.ts';
 
 /** What a page tells of so soon after this server began may have been there before it. */
 const JUST_BEGUN_MS = 5000;
@@ -94,8 +95,12 @@ export class OutputPages {
       const { muted = false } = ndiVideo!;
       if ((shown.command.ndiVideo?.muted ?? false) !== muted)
         this.send(page, { ...command, ndiVideo: { action: 'mute', itemId, muted } });
-    } else if (since > page.data.connectedAt) return;
-    else if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.play(room, again(item, now()), output);
+      return;
+    }
+    if (since > page.data.connectedAt) return;
+    // What it was to replace has gone with the page before.
+    this.shows.of(room).staying.forget(itemId, [output]);
+    if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.play(room, again(item, now()), output);
     else this.shows.change(room, ({ air }) => ({ air: without(air, itemId, [output]) }));
   }
 
@@ -105,7 +110,7 @@ export class OutputPages {
     const programme = room && this.speaks(page, room) ? this.shows.of(room) : undefined;
     const item = programme?.air.get(itemId);
     if (!item?.command.ndiVideo) return;
-    programme!.staying.delete(itemId);
+    programme!.staying.forget(itemId, outputsOf(page));
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
@@ -115,14 +120,17 @@ export class OutputPages {
   /** A clip came to its end, or something could not be shown. */
   ended(page: HubSocket, itemId: string): void {
     const room = roomOf(page);
-    const item = room && this.speaks(page, room) ? this.shows.of(room).air.get(itemId) : undefined;
+    if (!room || !this.speaks(page, room)) return;
+    const { air, staying } = this.shows.of(room);
+    staying.hear(stopCommand(itemId), targetOf(outputsOf(page)));
+    const item = air.get(itemId);
     if (!item) return;
     const { hold, ndiVideo } = item.command;
     // Of several pages that show a clip, the last may tell its end when it is played again already.
     if (ndiVideo && hold && now() < item.since + Math.min(NEARLY_MS, 500 * hold)) return;
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
     const telling = isOver ? {} : { brokeOff: itemId };
-    this.shows.change(room!, ({ air }) => ({ air: without(air, itemId, outputsOf(page)) }), telling);
+    this.shows.change(room, ({ air }) => ({ air: without(air, itemId, outputsOf(page)) }), telling);
   }
 
   /** A clip was never in the picture, and isn't on its way there any more. */
@@ -134,7 +142,7 @@ export class OutputPages {
       room,
       ({ air, staying, played }) => {
         played.delete(itemId);
-        return { air: withStaying(without(air, itemId, outputs), staying.get(itemId), outputs) };
+        return { air: staying.under(itemId, without(air, itemId, outputs)) };
       },
       { isUnseen: true, isWhole: true },
     );

@@ -1,6 +1,7 @@
 import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { Run, Show } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
+import { StayingClips } from './StayingClips.ts';
 
 /** More than a rundown has rows. */
 export const REMEMBERED_ROWS = 3000;
@@ -16,8 +17,7 @@ export interface Programme {
   /** When anything last went off an output, or a timeline was stopped: pages that slept may still show it. */
   readonly left: LatestMap<string, number>;
   clearedAt: number;
-  /** Clips that stand in the picture until a new one is seen there, by that one. */
-  readonly staying: Map<string, Air>;
+  readonly staying: StayingClips;
   /** Known from a page only, which tells no pictures. */
   readonly believed: Set<string>;
   changes: number;
@@ -39,7 +39,7 @@ export const newProgramme = (remembered: number): Programme => ({
   played: new LatestMap(remembered),
   left: new LatestMap(remembered),
   clearedAt: LONG_AGO,
-  staying: new Map(),
+  staying: new StayingClips(),
   believed: new Set(),
   changes: 0,
 });

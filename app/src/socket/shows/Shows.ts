@@ -17,7 +17,7 @@ import {
   runKey,
   wholeOf,
 } from './Programme.ts';
-import { stayingUnder, withStaying } from './stayingClips.ts';
+import { isName } from './readings.ts';
 import { mayPlay, newRun, stepped, withPlayed } from './timelines.ts';
 
 /** Relays a command to all pages of a room. */
@@ -34,8 +34,6 @@ interface Telling {
   by?: string | undefined;
 }
 
-/** Nobody calls a row so. */
-const LONGEST_NAME = 200;
 /** Of shows with nothing on air the latest: accounts cost nothing. */
 const REMEMBERED_EMPTY = 5000;
 
@@ -75,19 +73,20 @@ export class Shows {
   /** What was just relayed to the pages of a room. */
   hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string): void {
     const key = itemOf(command);
-    if (key.length > LONGEST_NAME) return;
+    if (!isName(key)) return;
     const hear = (before: Programme) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);
       if (playsIn(command)) {
-        if (command.ndiVideo) before.staying.set(key, stayingUnder(key, before, air));
+        if (command.ndiVideo) for (const output of outputsOf(target)) before.staying.note(key, output, before.air, air);
         const runs = withPlayed(before.runs, key);
         return { air, runs, ...(!before.air.has(key) && { current: key }) };
       }
       // Pages may still tell of what this server never knew.
       if (command.animation === 'animate-out') before.left.set(key, now());
-      const isOneClip = command.ndiVideo && key && !command.ndiVideo.sourceGroupId;
-      return { air: isOneClip ? withStaying(air, before.staying.get(key), outputsOf(target)) : air };
+      if (!command.ndiVideo) return { air };
+      before.staying.hear(command, target);
+      return { air: before.staying.under(key, air) };
     };
     this.change(room, hear, { by });
   }
@@ -126,10 +125,11 @@ export class Shows {
   }
 
   startTimeline(room: string, group: string): void {
-    this.change(room, ({ runs }) => ({ runs: { ...runs, [group]: newRun(now()) } }));
+    if (isName(group)) this.change(room, ({ runs }) => ({ runs: { ...runs, [group]: newRun(now()) } }));
   }
 
   stopTimeline(room: string, group: string): void {
+    if (!isName(group)) return;
     this.change(room, ({ left, runs: { [group]: _, ...runs } }) => {
       left.set(runKey(group), now());
       return { runs };
@@ -193,7 +193,10 @@ export class Shows {
   change(room: string, make: (before: Programme) => Partial<Programme>, telling: Telling = {}): void {
     const before = this.of(room);
     const next = { ...before, ...make(before), changes: before.changes + 1 };
-    if (this.bounds) next.air = this.bounds.keep(before.air, next.air);
+    if (this.bounds) {
+      next.air = this.bounds.keep(before.air, next.air);
+      next.runs = this.bounds.keepRuns(next.runs);
+    }
     noteLeaving(next, before, telling.isUnseen);
     this.keep(room, next);
     this.alarm.set(room, Math.min(...[...next.air.values()].map(outMoment)));
@@ -221,13 +224,13 @@ export class Shows {
 }
 
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
-  const { air, left, played, staying } = show;
-  const gone = [...before].filter(([key, { outputs }]) =>
-    outputs.some((output) => !air.get(key)?.outputs.includes(output)),
-  );
-  const out = gone.flatMap(([key]) => (air.has(key) ? [] : key));
-  for (const key of out) staying.delete(key);
-  if (isUnseen) return;
-  for (const [key] of gone) left.set(key, now());
-  for (const key of out) played.set(key, now());
+  const { air, left, played, staying, believed } = show;
+  for (const key of believed) if (!air.has(key)) believed.delete(key);
+  for (const [key, item] of before) {
+    const outputs = item.outputs.filter((output) => !air.get(key)?.outputs.includes(output));
+    staying.forget(key, outputs);
+    if (isUnseen || !outputs.length) continue;
+    left.set(key, now());
+    if (!air.has(key)) played.set(key, now());
+  }
 }

@@ -1,21 +1,32 @@
-import { type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
+import { itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import type { Run, Show, TimelineStep } from '../../../shared/show.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
+import { REMEMBERED_ROWS } from './Programme.ts';
 
 // What pages tell about the show, as far as it can be read: a time that is none would stop the clock of its account.
 
-const isTime = (value: unknown): value is number => Number.isFinite(value);
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textsOf = (value: unknown) => listOf(value).map(asText);
+const LATEST = 1e15;
+const isTime = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < LATEST;
+
+const LONGEST_NAME = 200;
+/** Nobody calls a row or a timeline by a longer one. */
+export const isName = (text: string) => text.length <= LONGEST_NAME;
+
+/** No page shows more graphics. */
+const MOST_SHOWN = 300;
+const listOf = (value: unknown, most = REMEMBERED_ROWS): unknown[] =>
+  Array.isArray(value) ? value.slice(0, most) : [];
+const namesOf = (value: unknown) => listOf(value).map(asText).filter(isName);
 
 /** What a page shows, with its times on the server's clock: no two computers agree on the time. */
 export function shownGraphics(told: unknown, now: number): AirReport['graphics'] {
   const { now: theirs, graphics } = recordOf(told);
-  return listOf(graphics).flatMap((graphic) => {
+  return listOf(graphics, MOST_SHOWN).flatMap((graphic) => {
     const { command, since } = recordOf(graphic);
-    if (!isRecord(command) || !isTime(since) || !isTime(theirs)) return [];
-    return { command: { ...command, itemId: asText(command.itemId) } as GraphicCommand, since: since + now - theirs };
+    const itemId = asText(recordOf(command).itemId);
+    if (!isRecord(command) || !isName(itemId) || !isTime(since) || !isTime(theirs)) return [];
+    return { command: { ...command, itemId } as GraphicCommand, since: since + now - theirs };
   });
 }
 
@@ -30,8 +41,8 @@ export function timelineStep(told: unknown): TimelineStep {
   return {
     group: asText(group),
     run: asText(run),
-    due: textsOf(due),
-    missed: textsOf(missed),
+    due: namesOf(due),
+    missed: namesOf(missed),
     isOver: isOver === true,
   };
 }
@@ -41,23 +52,30 @@ export function rememberedShow(told: unknown): Show | undefined {
   if (!isTime(now)) return undefined;
   return {
     ...{ life: '', changes: 0, isWhole: true, now, order: [] },
-    items: pairsOf(items).flatMap(([key, item]): [string, OnAir][] => {
-      const { command, outputs, since } = recordOf(item);
-      const on = OUTPUTS.filter((output) => listOf(outputs).includes(output)) as Output[];
-      return isRecord(command) && isTime(since) && on.length
-        ? [[key, { command: { ...command, itemId: key } as GraphicCommand, outputs: on, since }]]
-        : [];
-    }),
-    played: pairsOf(played).filter((pair): pair is [string, number] => isTime(pair[1])),
-    current: typeof current === 'string' ? current : null,
+    items: namedIn(items).flatMap(([key, item]) => rememberedItem(key, item)),
+    played: namedIn(played).filter((pair): pair is [string, number] => isTime(pair[1])),
+    current: typeof current === 'string' && isName(current) ? current : null,
     runs: Object.fromEntries(
-      Object.entries(recordOf(runs)).flatMap(([group, run]): [string, Run][] => {
+      namedIn(Object.entries(recordOf(runs))).flatMap(([group, run]): [string, Run][] => {
         const { id, startedAt, played: done } = recordOf(run);
-        return isTime(startedAt) ? [[group, { id: asText(id), startedAt, played: textsOf(done) }]] : [];
+        const isRun = isName(asText(id)) && isTime(startedAt);
+        return isRun ? [[group, { id: asText(id), startedAt, played: namesOf(done) }]] : [];
       }),
     ),
   };
 }
 
-const pairsOf = (value: unknown): [string, unknown][] =>
-  listOf(value).flatMap((pair) => (Array.isArray(pair) ? [[asText(pair[0]), pair[1]]] : []));
+/** Only what a command could have put on air: nothing else could be taken out again. */
+function rememberedItem(key: string, item: unknown): [string, OnAir][] {
+  const { command, outputs, since } = recordOf(item);
+  const told = { ...recordOf(command), itemId: key, template: asText(recordOf(command).template) };
+  const on = OUTPUTS.filter((output) => listOf(outputs).includes(output)) as Output[];
+  const isItem = told.template && itemOf(told) === key && isTime(since) && on.length;
+  return isItem ? [[key, { command: told, outputs: on, since }]] : [];
+}
+
+const namedIn = (pairs: unknown): [string, unknown][] =>
+  listOf(pairs)
+    .filter(Array.isArray)
+    .map(([key, value]): [string, unknown] => [asText(key), value])
+    .filter(([key]) => isName(key));

@@ -2,10 +2,12 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Server } from 'socket.io';
+import { stopCommand } from '../../../shared/air.ts';
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { HubSocket, HubSocketState } from '../hubState.ts';
 import { Bounds } from './Bounds.ts';
 import { OutputPages } from './OutputPages.ts';
+import { rememberedShow, timelineStep } from './readings.ts';
 import { Shows } from './Shows.ts';
 
 const ROOM = 'user_7';
@@ -103,6 +105,39 @@ describe('a clip', () => {
     }
   });
 
+  it('stays on each output until the next one is seen there', () => {
+    const { shows, pages, connect } = startShows();
+    const { page } = connect({ output: 1 });
+    const other = connect({ output: 2 }).page;
+    const see = (on: HubSocket, itemId: string) => pages.began(on, { itemId, now: 0, since: 0, trimStart: 0 });
+    const next = clip('new', { sourceGroupId: 'x' });
+    shows.hear(ROOM, clip('old', { sourceGroupId: 'x' }), 'both');
+    for (const on of [page, other]) see(on, 'old');
+    for (const _ of ['told', 'told again']) shows.hear(ROOM, next, 'both');
+    see(other, 'new');
+    shows.hear(ROOM, { ...next, ndiVideo: { action: 'mute', itemId: 'new', muted: true } }, 'both');
+    pages.unseen(page, 'new');
+    const { air } = shows.of(ROOM);
+    assert.deepEqual([air.get('old')?.outputs, air.get('new')?.outputs], [[1], [2]]);
+  });
+
+  it('that is never seen brings nothing back that has gone meanwhile', () => {
+    for (const how of ['ended', 'stopped', 'played again']) {
+      const { shows, pages, connect, onAir } = startShows();
+      const { page } = connect();
+      const old = clip('old', { sourceGroupId: 'x', playbackDuration: 0 });
+      const next = clip('new', { sourceGroupId: 'x' });
+      shows.hear(ROOM, { ...old, hold: 0 }, 1);
+      pages.began(page, { itemId: 'old', now: 0, since: 0, trimStart: 0 });
+      shows.hear(ROOM, next, 1);
+      if (how === 'ended') pages.ended(page, 'old');
+      if (how === 'stopped') shows.hear(ROOM, stopCommand('old'), 1);
+      if (how === 'played again') shows.hear(ROOM, old, 1);
+      pages.unseen(page, how === 'played again' ? 'old' : 'new');
+      assert.deepEqual(onAir(), [], how);
+    }
+  });
+
   it('counts from its first picture, and ends where viewers see it', () => {
     const { shows, pages, connect, onAir } = startShows();
     const [painted, other] = [connect(), connect({ isPainted: false })];
@@ -125,6 +160,7 @@ it('what has a length is taken out, in thousands of shows at once', async () => 
   const ended = new Set<string>();
   const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as Server;
   const shows = new Shows(io, (room) => ended.add(room), new Bounds());
+  shows.hear('user_1', graphic('since ever', { hold: 1, airedFor: Number.POSITIVE_INFINITY }), 1);
   for (let team = 0; team < 2000; team++) {
     shows.hear(`team_${team}`, graphic('stays'), 1);
     shows.hear(`team_${team}`, graphic('goes', { hold: (1 + (team % 7)) / 100 }), 1);
@@ -167,6 +203,14 @@ it('a server that began anew joins what a controller remembers with what happene
   shows.clear(ROOM);
   shows.join(ROOM, memory());
   assert.deepEqual([onAir(), shows.of(ROOM).runs], [[], {}]);
+
+  const item = { command: clip(''), outputs: [1], since: 0 };
+  const odd = rememberedShow({ now: 0, items: [' a ', '', 'c'].map((key) => [key, item]) });
+  assert.deepEqual(
+    odd!.items.map(([key]) => key),
+    ['c'],
+    'no command could take the others out',
+  );
 });
 
 it('strangers can’t fill the memory, and what they play still ends', () => {
@@ -178,4 +222,14 @@ it('strangers can’t fill the memory, and what they play still ends', () => {
   assert.ok(air.size <= 100 && JSON.stringify([...air]).length < 1_500_000);
   assert.deepEqual([onAir()[0], onAir().at(-1)], ['first', 'last']);
   assert.equal(air.get('last')!.command.hold, 5);
+
+  shows.startTimeline(ROOM, 'x'.repeat(1000));
+  assert.deepEqual(shows.of(ROOM).runs, {});
+  shows.startTimeline(ROOM, 'talk');
+  const run = shows.of(ROOM).runs.talk!.id;
+  const missed = Array.from({ length: 1_000_000 }, (_, row) => `row ${row}`);
+  for (const from of [0, 400_000, 800_000]) {
+    shows.stepTimeline(ROOM, timelineStep({ group: 'talk', run, missed: missed.slice(from), due: missed }));
+  }
+  assert.ok(JSON.stringify(shows.tellOf(ROOM).runs).length < 200_000);
 });

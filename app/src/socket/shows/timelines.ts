@@ -22,13 +22,14 @@ export function withPlayed(runs: Runs, key: string): Runs {
 
 /** The rows that a controller gets to play, and the run from then on; null: it has come to its end. */
 export function stepped(run: ServerRun, step: TimelineStep, now: number): { given: string[]; run: ServerRun | null } {
-  const played = [...run.played, ...step.missed.filter((key) => !run.played.includes(key))];
+  const played = new Set([...run.played, ...step.missed]);
   const isGiven = (key: string) => (run.given.get(key) ?? Number.NEGATIVE_INFINITY) > now - PATIENCE_MS;
-  const given = step.due.filter((key) => !played.includes(key) && !isGiven(key));
+  const given = step.due.filter((key) => !played.has(key) && !isGiven(key));
   // Its last rows, and what makes room for them, are still under way.
   const isBusy = given.length > 0 || [...run.given.keys()].some(isGiven);
   if (step.isOver && !isBusy) return { given, run: null };
-  return { given, run: { ...run, played, given: new Map([...run.given, ...given.map((key) => [key, now] as const)]) } };
+  const allGiven = new Map([...run.given, ...given.map((key) => [key, now] as const)]);
+  return { given, run: { ...run, played: [...played], given: allGiven } };
 }
 
 /** Whether a timeline's command may still go on air: it wasn't stopped, and nobody else has played that row. */
