@@ -4,7 +4,7 @@ import type { TeamService } from '../services/TeamService.ts';
 import type { UserService } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
-import { answerInSlices, answerSlices } from './answerInSlices.ts';
+import { answerSlices } from './answerInSlices.ts';
 
 /** What administrators see of accounts, teams and contact messages, and do about them. */
 export class AdminController {
@@ -14,8 +14,7 @@ export class AdminController {
     private readonly contacts: ContactService,
   ) {}
 
-  readonly getUsers: RequestHandler = (_request, response) =>
-    answerInSlices(response, 'users', this.users.getAllUsers());
+  readonly getUsers: RequestHandler = (_request, response) => answerSlices(response, 'users', this.users.getAllUsers());
 
   readonly deleteUser: RequestHandler = (request, response) => {
     const userId = leadingInteger(request.params.id);
@@ -32,8 +31,7 @@ export class AdminController {
     response.json({ success: true });
   };
 
-  readonly getTeams: RequestHandler = (_request, response) =>
-    answerInSlices(response, 'teams', this.teams.getAllTeams());
+  readonly getTeams: RequestHandler = (_request, response) => answerSlices(response, 'teams', this.teams.getAllTeams());
 
   readonly getTeamMembers: RequestHandler = (request, response) => {
     response.json({ members: this.teams.getMembersOf(leadingInteger(request.params.teamId)) });

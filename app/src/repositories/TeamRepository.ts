@@ -1,6 +1,7 @@
 import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
 import { newToken } from '../database/personalTeam.ts';
+import { type Place, pagesOf } from './pagesOf.ts';
 import type { UserRecord } from './UserRepository.ts';
 
 export type TeamRole = 'owner' | 'admin' | 'member';
@@ -73,6 +74,7 @@ export interface ReceivedInvitation extends InvitationWithInviter {
 
 export type NewInvitation = Pick<TeamInvitation, 'team_id' | 'email' | 'role' | 'token' | 'invited_by' | 'expires_at'>;
 
+const PAGE = 200;
 const MEMBERSHIP = 'team_members.id, team_id, user_id, role, joined_at';
 const MEMBER_COUNT = '(SELECT count(*) FROM team_members AS members WHERE members.team_id = teams.id) AS member_count';
 const MEMBER_ENTRIES = `
@@ -165,17 +167,17 @@ export class TeamRepository {
       .all(teamId);
   }
 
-  /** Every team, the newest first. */
-  findAll(): TeamOverview[] {
-    return this.db
-      .prepare<[], TeamOverview>(
-        `SELECT teams.*, owners.email AS owner_email, owners.name AS owner_name, ${MEMBER_COUNT}
-        FROM teams
-        LEFT JOIN team_members AS ownerships ON ownerships.team_id = teams.id AND ownerships.role = 'owner'
-        LEFT JOIN users AS owners ON owners.id = ownerships.user_id
-        ORDER BY teams.created_at DESC, teams.id DESC`,
-      )
-      .all();
+  /** Every team, the newest first, a page at a time. */
+  findAll(): Iterable<TeamOverview[]> {
+    const before = this.db.prepare<Place, TeamOverview>(`
+      SELECT teams.*, owners.email AS owner_email, owners.name AS owner_name, ${MEMBER_COUNT}
+      FROM (
+        SELECT * FROM teams WHERE coalesce(created_at, '') <= @date AND (coalesce(created_at, ''), id) < (@date, @id)
+        ORDER BY coalesce(created_at, '') DESC, id DESC LIMIT ${PAGE}) AS teams
+      LEFT JOIN team_members AS ownerships ON ownerships.team_id = teams.id AND ownerships.role = 'owner'
+      LEFT JOIN users AS owners ON owners.id = ownerships.user_id
+      ORDER BY coalesce(teams.created_at, '') DESC, teams.id DESC`);
+    return pagesOf(({ created_at, id }) => before.all({ date: created_at ?? '', id }), { created_at: '~', id: 0 });
   }
 
   /** The account's teams, the one joined last first. */

@@ -2,6 +2,7 @@ import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
 import { createPersonalTeam, newToken } from '../database/personalTeam.ts';
 import { messageOf } from '../utils/errors.ts';
+import { type Place, pagesOf } from './pagesOf.ts';
 
 export interface UserRecord {
   id: number;
@@ -32,6 +33,8 @@ export interface RecoveryCodeRecord {
   created_at: string;
   used_at: string | null;
 }
+
+const PAGE = 200;
 
 export class UserRepository {
   private readonly db: Connection;
@@ -89,22 +92,12 @@ export class UserRepository {
     }
   }
 
-  /** Every account, newest first; copes with a table that has not been migrated yet. */
-  findAll(): UserListEntry[] {
-    const columns = new Set(
-      this.db
-        .prepare<[], { name: string }>('PRAGMA table_info(users)')
-        .all()
-        .map(({ name }) => name),
-    );
-    const createdAt = columns.has('created_at') ? 'created_at' : 'CURRENT_TIMESTAMP AS created_at';
-    const lastLogin = columns.has('last_login') ? 'last_login' : 'NULL AS last_login';
-    const order = columns.has('created_at') ? 'created_at DESC, id DESC' : 'id DESC';
-    return this.db
-      .prepare<[], UserListEntry>(
-        `SELECT id, email, name, is_admin, ${createdAt}, ${lastLogin} FROM users ORDER BY ${order}`,
-      )
-      .all();
+  /** Every account, newest first, a page at a time: there can be a hundred thousand. */
+  findAll(): Iterable<UserListEntry[]> {
+    const before = this.db.prepare<Place, UserListEntry>(`
+      SELECT id, email, name, is_admin, created_at, last_login FROM users WHERE coalesce(created_at, '') <= @date AND (coalesce(created_at, ''), id) < (@date, @id)
+      ORDER BY coalesce(created_at, '') DESC, id DESC LIMIT ${PAGE}`);
+    return pagesOf(({ created_at, id }) => before.all({ date: created_at ?? '', id }), { created_at: '~', id: 0 });
   }
 
   updateActiveTeam(userId: number, teamId: number | null): void {
@@ -155,7 +148,7 @@ export class UserRepository {
   getActiveRecoveryCodes(address: string): RecoveryCodeRecord[] {
     const sql = `
       SELECT c.* FROM user_recovery_codes c JOIN users u ON u.id = user_id
-      WHERE lower(email) = @address AND used_at IS NULL ORDER BY email = @address DESC, u.id LIMIT 5`;
+      WHERE email = @address COLLATE NOCASE AND used_at IS NULL ORDER BY email = @address DESC, u.id LIMIT 5`;
     return this.db.prepare<{ address: string }, RecoveryCodeRecord>(sql).all({ address });
   }
 

@@ -2,3 +2,9 @@
 export function* pagesOf<Place, Row extends Place>(pageAfter: (last: Place) => Row[], start: Place): Iterable<Row[]> {
   for (let page = pageAfter(start); page.length > 0; page = pageAfter(page.at(-1)!)) yield page;
 }
+
+/** After which row of a list by date the next page begins. */
+export interface Place {
+  date: string;
+  id: number;
+}

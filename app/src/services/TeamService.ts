@@ -78,7 +78,7 @@ export class TeamService {
   }
 
   /** For administrators, as `getMembersOf`: neither asks whether somebody is a member. */
-  getAllTeams(): TeamOverview[] {
+  getAllTeams(): Iterable<TeamOverview[]> {
     return this.teams.findAll();
   }
 

@@ -14,7 +14,7 @@ export class UserService {
     return withoutHash(this.users.findByEmail(email));
   }
 
-  getAllUsers(): UserListEntry[] {
+  getAllUsers(): Iterable<UserListEntry[]> {
     return this.users.findAll();
   }
 

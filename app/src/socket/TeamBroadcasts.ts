@@ -1,13 +1,13 @@
 import type { Server } from 'socket.io';
 import { isDesktopRuntime } from '../config/index.ts';
 import { LatestMap } from '../utils/LatestMap.ts';
-import { isRecord } from '../utils/looseValues.ts';
+import { isRecord, lettersIn } from '../utils/looseValues.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
 import type { HubSocket } from './hubState.ts';
 import { teamRoom } from './rooms.ts';
 
-/** Anybody may have teams without number. Displays of one that was forgotten wait for its next update. */
-const REMEMBERED = 200;
+/** In letters: anybody may have teams without number. Displays of one that was forgotten wait for its next update. */
+const REMEMBERED = 100_000_000;
 
 interface Shown {
   stageTimer?: StageTimerState;
@@ -17,7 +17,7 @@ interface Shown {
 /** Which teams are live, and what their displays last showed. */
 export class TeamBroadcasts {
   private readonly live = new Set<string>();
-  private readonly shown = new LatestMap<string, Shown>(REMEMBERED);
+  private readonly shown = new LatestMap<string, Shown>(REMEMBERED, lettersIn);
 
   constructor(private readonly io: Server) {}
 

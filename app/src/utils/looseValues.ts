@@ -17,6 +17,13 @@ export function leadingInteger(value: unknown): number {
   return Number.parseInt(asText(value), 10);
 }
 
+/** About how much memory a value takes: the letters of all its texts and keys. */
+export function lettersIn(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 1;
+  return Object.entries(value).reduce((sum, [key, part]) => sum + key.length + lettersIn(part), 0);
+}
+
 const DEEPEST = 100;
 
 /** Whether a value is nested deeper than anything people make; what is can be read, but not written out again. */

@@ -145,6 +145,12 @@ CREATE INDEX IF NOT EXISTS idx_mail_messages_arrival ON mail_messages(coalesce(r
 -- An account that is deleted is looked for in everything that it may have written.
 CREATE INDEX IF NOT EXISTS idx_mail_messages_author ON mail_messages(created_by) WHERE created_by IS NOT NULL;
 CREATE INDEX IF NOT EXISTS idx_mail_campaigns_author ON mail_campaigns(created_by) WHERE created_by IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_mail_accounts_author ON mail_accounts(created_by);
+CREATE INDEX IF NOT EXISTS idx_mail_templates_author ON mail_templates(created_by);
+-- The same for a broadcast and its readers.
+CREATE INDEX IF NOT EXISTS idx_mail_messages_campaign ON mail_messages(campaign_id) WHERE campaign_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_mail_messages_reader ON mail_messages(campaign_recipient_id)
+  WHERE campaign_recipient_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS idx_contacts_arrival ON contacts(created_at);
 CREATE INDEX IF NOT EXISTS idx_contacts_address ON contacts(lower(email));
 `;

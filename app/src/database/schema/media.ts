@@ -125,6 +125,7 @@ CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_scope ON media_catalog_share
 CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_folders_scope ON media_catalog_shared_folders(scope_key, source_key);
 -- A team that is deleted takes its clips along; without these every clip would be looked at.
 CREATE INDEX IF NOT EXISTS idx_tricaster_media_library_team ON tricaster_media_library_items(team_id) WHERE team_id IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_tricaster_media_library_folders_team ON tricaster_media_library_folders(team_id);
 CREATE INDEX IF NOT EXISTS idx_media_catalog_team ON media_catalog_items(team_id) WHERE team_id IS NOT NULL;
 CREATE INDEX IF NOT EXISTS idx_media_catalog_shared_team ON media_catalog_shared_items(team_id) WHERE team_id IS NOT NULL;
 `;

@@ -95,6 +95,9 @@ CREATE INDEX IF NOT EXISTS idx_api_sources_team ON api_sources(team_id);
 CREATE INDEX IF NOT EXISTS idx_api_sources_user ON api_sources(user_id);
 CREATE INDEX IF NOT EXISTS idx_playlist_hour_schedules_team_date ON playlist_hour_schedules(team_id, date_key, slot);
 CREATE INDEX IF NOT EXISTS idx_playlist_hour_schedules_user_date ON playlist_hour_schedules(user_id, date_key, slot);
+CREATE INDEX IF NOT EXISTS idx_playlist_hour_schedules_editor ON playlist_hour_schedules(updated_by)
+  WHERE updated_by IS NOT NULL;
+CREATE INDEX IF NOT EXISTS idx_playlist_scheduler_settings_editor ON playlist_scheduler_settings(updated_by);
 CREATE INDEX IF NOT EXISTS idx_playlist_scheduler_settings_team ON playlist_scheduler_settings(team_id);
 CREATE INDEX IF NOT EXISTS idx_playlist_scheduler_settings_user ON playlist_scheduler_settings(user_id);
 `;

@@ -67,5 +67,6 @@ CREATE INDEX IF NOT EXISTS idx_field_suggestions_user ON user_field_suggestions(
 CREATE INDEX IF NOT EXISTS idx_field_suggestions_template ON user_field_suggestions(user_id, template);
 CREATE INDEX IF NOT EXISTS idx_template_buckets_user ON template_buckets(user_id);
 CREATE INDEX IF NOT EXISTS idx_template_bucket_assignments_bucket ON template_bucket_assignments(bucket_id);
+CREATE INDEX IF NOT EXISTS idx_template_bucket_assignments_user ON template_bucket_assignments(user_id);
 CREATE INDEX IF NOT EXISTS idx_template_bucket_assignments_template ON template_bucket_assignments(template_filename);
 `;

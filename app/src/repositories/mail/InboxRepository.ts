@@ -55,10 +55,11 @@ export class InboxRepository {
         SELECT coalesce(octet_length(text_body), 0) + coalesce(octet_length(html_body), 0)
         FROM mail_messages m WHERE m.id = arrived.id) AS bytes
       FROM (
-        SELECT id, ${DATE} AS date FROM mail_messages WHERE direction = 'inbound' AND (${DATE}, id) < (?, ?)
+        SELECT id, ${DATE} AS date FROM mail_messages INDEXED BY idx_mail_messages_arrival
+        WHERE direction = 'inbound' AND ${DATE} <= @date AND (${DATE}, id) < (@date, @id)
         ORDER BY ${DATE} DESC, id DESC LIMIT ${PAGE}) arrived
       ORDER BY date DESC, id DESC`;
-    return this.db.prepare<[string, number], Arrival>(sql).all(date, id);
+    return this.db.prepare<Pick<Arrival, 'date' | 'id'>, Arrival>(sql).all({ date, id });
   }
 
   contacts(ids: number[]): Contact[] {
@@ -84,7 +85,7 @@ export class InboxRepository {
   /** How many mails went out in each of these threads. */
   sentIn(threadKeys: string[]): Map<string, number> {
     const sql = `
-      SELECT thread_key, count(*) FROM mail_messages
+      SELECT thread_key, count(*) FROM mail_messages INDEXED BY idx_mail_messages_sent
       WHERE thread_key IN (SELECT value FROM json_each(?)) AND direction = 'outbound' AND status = 'sent'
       GROUP BY thread_key`;
     return new Map(this.db.prepare<[string], [string, number]>(sql).raw().all(JSON.stringify(threadKeys)));

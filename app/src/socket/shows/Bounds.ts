@@ -1,6 +1,6 @@
 import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
-import { numericReading } from '../../utils/looseValues.ts';
+import { lettersIn, numericReading } from '../../utils/looseValues.ts';
 import type { Programme } from './Programme.ts';
 
 /** In letters. */
@@ -16,12 +16,6 @@ function sizeOf(command: GraphicCommand): number {
   const size = sizes.get(command) ?? Math.max(LEAST, lettersIn(command));
   sizes.set(command, size);
   return size;
-}
-
-function lettersIn(value: unknown): number {
-  if (typeof value === 'string') return value.length;
-  if (typeof value !== 'object' || value === null) return 1;
-  return Object.entries(value).reduce((sum, [key, part]) => sum + key.length + lettersIn(part), 0);
 }
 
 function sizeOfAll(air: Air): number {
