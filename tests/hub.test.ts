@@ -154,7 +154,17 @@ test('controllers of an account are told its show, and nobody else is', async ()
   const cleared = next(controller, 'show');
   await postJson(`${server.url}/api/clear-all`, {}, ann.headers);
   assert.deepEqual((await cleared).order, []);
-  for (const page of [controller, other, renderPage, stranger]) page.disconnect();
+
+  const output = await connectPage(server.url, { token: ann.token, output: 1 });
+  for (const [act, order] of [
+    [() => update({ itemId: 7, template: 'RU3/x.html', animation: 'animate-in', renderTarget: 1 }, ann), ['7']],
+    [() => output.emit('item:auto-stop', { itemId: '7' }), []],
+  ] as const) {
+    const told = next(controller, 'show');
+    act();
+    assert.deepEqual((await told).order, order, 'also an output without a token tells what ended there');
+  }
+  for (const page of [controller, other, renderPage, stranger, output]) page.disconnect();
 });
 
 test('whatever a stranger sends, the show goes on', async () => {

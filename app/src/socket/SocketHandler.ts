@@ -126,7 +126,8 @@ export class SocketHandler {
 
   private handleRenderAutoStop(socket: HubSocket, payload: unknown): void {
     this.relays.handleRenderAutoStop(socket, payload);
-    if (socket.data.isRenderClient) this.outputPages.ended(socket, asText(recordOf(payload).itemId));
+    const { isRenderClient, output } = socket.data;
+    if (isRenderClient || output) this.outputPages.ended(socket, asText(recordOf(payload).itemId));
   }
 
   private listenForMusic(socket: HubSocket, on: Listening): void {
