@@ -13,6 +13,8 @@ export interface HubSocketState {
   isPainted?: boolean;
   /** On the server's steady clock: from then on it hears all that is relayed. */
   connectedAt: number;
+  /** Clips that it was given back since then. */
+  broughtBack?: Set<string>;
   /** The account's id, `guest` (a controller nobody signed in), or unset. */
   userIdNum?: number | typeof GUEST;
   roomName: string;

@@ -7,6 +7,8 @@ import type { Programme } from './Programme.ts';
 const MOST = { inOne: 1_000_000, inAll: 200_000_000, inRuns: 100_000 };
 /** However little an item says, it counts for so much: a hundred fill a show. */
 const LEAST = 10_000;
+/** No template has a longer name. */
+const LONGEST_TEMPLATE = 1000;
 /** Every show may have these, also when the others have filled the memory. */
 const ALWAYS = 20;
 
@@ -60,7 +62,7 @@ export class Bounds {
 function within(air: Air, most: number): Air {
   let size = sizeOfAll(air);
   if (size <= most) return air;
-  const next = new Map([...air].filter(([, { command }]) => command.template.length <= LEAST));
+  const next = new Map([...air].filter(([, { command }]) => command.template.length <= LONGEST_TEMPLATE));
   for (const [key, item] of [...next].sort(([, a], [, b]) => sizeOf(b.command) - sizeOf(a.command))) {
     if (size <= most) return next;
     size -= sizeOf(item.command) - LEAST;

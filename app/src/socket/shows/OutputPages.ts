@@ -97,10 +97,12 @@ export class OutputPages {
         this.send(page, { ...command, ndiVideo: { action: 'mute', itemId, muted } });
       return;
     }
-    if (since > page.data.connectedAt) return;
+    page.data.broughtBack ??= new Set();
+    if (since > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
+    page.data.broughtBack.add(itemId);
     // What it was to replace has gone with the page before.
     this.shows.of(room).staying.forget(itemId, [output]);
-    if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.play(room, again(item, now()), output);
+    if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.relay(room, again(item, now()), output);
     else this.shows.change(room, ({ air }) => ({ air: without(air, itemId, [output]) }));
   }
 

@@ -51,7 +51,7 @@ export class Shows {
 
   constructor(
     private readonly io: Server,
-    private readonly relay: Relay,
+    readonly relay: Relay,
     /** On a desktop nobody else can fill the memory. */
     private readonly bounds: Bounds | null,
   ) {}

@@ -87,6 +87,17 @@ describe('a render page that connects', () => {
     pages.shown(connect().page, []);
     assert.deepEqual(relayed, [['c play', 1]]);
   });
+
+  it('gets a clip back once, also when all outputs come back at the same moment', () => {
+    const { shows, pages, connect, relayed } = startShows();
+    shows.hear(ROOM, clip('c'), 'both');
+    const both = [connect({ output: 1 }), connect({ output: 2 })];
+    for (const _ of ['connected', 'asked']) for (const { page } of both) pages.shown(page, []);
+    assert.deepEqual(relayed, [
+      ['c play', 1],
+      ['c play', 2],
+    ]);
+  });
 });
 
 describe('a clip', () => {
