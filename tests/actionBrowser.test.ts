@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, type TestContext, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import express from 'express';
 import sharp from 'sharp';
 import type { DesktopWindow } from '../app/src/platform/DesktopPlatform.ts';
@@ -34,14 +35,17 @@ let local: Server;
 let site: Server;
 let controller: DesktopWindow;
 let reachedLocal = 0;
+/** Pages of the site that come only when a test lets them. */
+let isHeldUp = false;
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 const originOf = (server: Server) => `http://127.0.0.1:${portOf(server)}`;
 
 before(async () => {
   const port = Number(await freePort());
   local = localApp.listen(0, '127.0.0.1');
-  site = createServer((request, response) => {
+  site = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url!, 'http://site');
+    while (isHeldUp) await pause(10);
     if (pathname === '/film.zip') response.setHeader('Content-Disposition', 'attachment');
     response.setHeader('Content-Type', 'text/html');
     const links = JSON.stringify(searchParams.get('goes'));
@@ -119,6 +123,61 @@ test('a live page goes to its output, to another one, and off', async () => {
   assert.deepEqual([await liveRow(), await controller.run('rows.at(-1)')], [null, null]);
 });
 
+const [nothing, red, blue] = ['', '100', '001'];
+
+/** Watches an output; gives what it shows until it comes to a colour, without repetitions. */
+async function watch(output: number): Promise<(last: string) => Promise<string[]>> {
+  const seen: string[] = [];
+  let isOver = false;
+  void picture(output, (rgb) => {
+    const colour = rgb?.join('') ?? nothing;
+    if (seen.at(-1) !== colour) seen.push(colour);
+    return isOver;
+  });
+  while (!seen.length) await pause(10);
+  return async (last) => {
+    while (seen.at(-1) !== last) await pause(10);
+    isOver = true;
+    return seen;
+  };
+}
+
+test('an output shows neither white nor nothing while a page comes in place of another', async () => {
+  const row = { rowKey: 'row F', target: '1', live: true, url: `${originOf(site)}/red` };
+  /** Opens a page that the site holds back until everybody could have looked at the outputs. */
+  const openSlowly = async (wanted: object) => {
+    isHeldUp = true;
+    const asked = once(site, 'request');
+    await ask('openActionBrowser', { ...row, ...wanted });
+    await asked;
+    await pause(100);
+    isHeldUp = false;
+  };
+  let first = await watch(1);
+  await openSlowly({});
+  assert.deepEqual(await first(red), [nothing, red]);
+  assert.equal(await liveRow(), 'row F');
+
+  first = await watch(1);
+  await openSlowly({ url: `${originOf(site)}/blue` });
+  assert.deepEqual(await first(blue), [red, blue]);
+
+  first = await watch(1);
+  let second = await watch(2);
+  await ask('setActionBrowserTarget', 'row F', 'both');
+  assert.deepEqual(await second(blue), [nothing, blue]);
+
+  second = await watch(2);
+  await openSlowly({ rowKey: 'row G', target: '2' });
+  assert.deepEqual(await first(nothing), [blue, nothing]);
+  assert.deepEqual(await second(red), [blue, red]);
+
+  second = await watch(2);
+  await ask('openActionBrowser', { ...row, target: '2', url: 'http://127.0.0.1:1/' });
+  assert.deepEqual(await second(nothing), [red, nothing]);
+  assert.equal(await liveRow(), null);
+});
+
 /** The window with a row's preview. It may have loaded before the controller hears that it is open. */
 async function openPreview({ mock }: TestContext, rowKey: string, address: string): Promise<DesktopWindow> {
   const { openWindow } = platform;
@@ -193,14 +252,21 @@ test('of two pictures the preview keeps the later one, also when that is ready f
   window.destroy();
 });
 
+/** Opens a page that can't load. The controller is told when it is to come on the air, and when it is off again. */
+async function openInVain(row: object): Promise<void> {
+  await controller.run('rows = []; 1');
+  await ask('openActionBrowser', row);
+  while (Number(await controller.run('rows.length')) < 2) await pause(50);
+  assert.equal(await liveRow(), null);
+}
+
 test('a page that failed comes on the air once it has loaded', async () => {
   const url = `${originOf(site)}/blue`;
   const row = { rowKey: 'row D', target: '1', live: true, url };
   const { port } = site.address() as AddressInfo;
   site.closeAllConnections();
   await new Promise((closed) => site.close(closed));
-  await ask('openActionBrowser', row);
-  while ((await liveRow()) !== null) await new Promise((resolve) => setTimeout(resolve, 50));
+  await openInVain(row);
   const white = picture(1, shows('111')).then(() => 'the browser’s own page');
   await once(site.listen(port, '127.0.0.1'), 'listening');
   await ask('openActionBrowser', row);
@@ -221,8 +287,7 @@ test('a guest never reaches the local server, and nobody but the controller open
   reachedLocal = 0;
   const port = portOf(local);
   for (const host of ['127.0.0.2', 'localhost', '[::ffff:127.0.0.1]', '0.0.0.0']) {
-    await ask('openActionBrowser', { rowKey: host, target: '1', live: true, url: `http://${host}:${port}/controller` });
-    while ((await liveRow()) !== null) await new Promise((resolve) => setTimeout(resolve, 50));
+    await openInVain({ rowKey: host, target: '1', live: true, url: `http://${host}:${port}/controller` });
   }
   assert.equal(reachedLocal, 0);
 

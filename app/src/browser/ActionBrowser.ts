@@ -34,20 +34,24 @@ interface Row {
 
 /** One page of the wide web: out of sight for itself, in a window for the operator, and on the outputs when live. */
 export class ActionBrowser {
+  /** Where the page goes as soon as there is a picture of it. */
   output: frames.RenderTarget | 'none' = 'none';
+  /** Its pictures have come there. */
+  isSeen = false;
   window: DesktopWindow | null = null;
   private page: GuestPage;
   private newest: Buffer | null = null;
   private error = '';
   private loading = false;
-  /** The page shows nothing but the browser's own words about a failure. */
-  private broken = false;
-  /** Where the page goes as soon as it has loaded again. */
-  private awaited: frames.RenderTarget | null = null;
+  /** The page's process ended. */
   private lost = false;
   private closed = false;
   private readonly sendToOutputs = paced(CAPTURE_INTERVAL_MS, () => {
-    if (this.output !== 'none' && this.newest) frames.set(this.newest, this.output, this.row.priority);
+    if (this.output === 'none' || !this.newest) return;
+    frames.set(this.newest, this.output, this.row.priority);
+    if (this.isSeen) return;
+    this.isSeen = true;
+    this.onRouted();
   });
   private readonly sendToWindow = paced(PREVIEW_INTERVAL_MS, () => {
     if (this.newest) this.window?.send('action-browser:picture', this.newest);
@@ -72,19 +76,16 @@ export class ActionBrowser {
 
   /** Puts the page on the air, a broken one once it has loaded again. */
   take(output: frames.RenderTarget): void {
-    if (!this.broken) {
-      this.route(output);
-      return;
-    }
-    this.awaited = output;
-    this.step(() => this.reload());
+    this.route(output);
+    if (this.lost || this.page.hasFailed) this.step(() => this.reload());
   }
 
+  /** An output that it stays on, or that showed another page, keeps its last picture until there is a new one. */
   route(output: frames.RenderTarget | 'none'): void {
-    this.awaited = null;
     this.output = output;
-    this.newest = null;
-    frames.clear();
+    frames.keepOn(output);
+    if (output === 'none') this.isSeen = false;
+    this.sendToOutputs();
     this.onRouted();
     this.wantPictures();
   }
@@ -123,10 +124,10 @@ export class ActionBrowser {
   close(): void {
     if (this.closed) return;
     this.closed = true;
+    this.output = 'none';
     this.page.destroy();
     this.window?.destroy();
     this.onClosed();
-    this.route('none');
   }
 
   /** A key of the toolbar. */
@@ -147,8 +148,8 @@ export class ActionBrowser {
   }
 
   private reload(): void {
-    const { url } = this.page;
-    if (!this.broken) {
+    const { url, hasFailed } = this.page;
+    if (!this.lost && !hasFailed) {
       this.page.reload();
       return;
     }
@@ -174,7 +175,6 @@ export class ActionBrowser {
     page.on('navigated', () => this.publish());
     page.on('load-started', () => this.setLoading(true));
     page.on('load-stopped', () => this.setLoading(false));
-    page.on('loaded', () => this.loaded());
     page.on('load-failed', ({ code, description }) => this.loadFailed(code, description));
     page.on('window-refused', (url) => {
       if (this.mayNavigate(url)) this.navigate(url);
@@ -187,7 +187,9 @@ export class ActionBrowser {
   }
 
   private wantPictures(): void {
-    if (!this.closed) this.page.sendPictures(this.output !== 'none' || this.window !== null, JPEG_QUALITY);
+    const areWanted = this.output !== 'none' || this.window !== null;
+    if (!areWanted) this.newest = null; // it grows old
+    this.page.sendPictures(areWanted, JPEG_QUALITY);
   }
 
   private allowed(address: string): string {
@@ -212,12 +214,6 @@ export class ActionBrowser {
     this.publish();
   }
 
-  private loaded(): void {
-    this.broken = false;
-    if (this.awaited) this.route(this.awaited);
-    this.setLoading(false);
-  }
-
   private loadFailed(code: string | undefined, description: string): void {
     this.loading = false;
     if (code === 'ERR_ABORTED' || this.closed) this.publish();
@@ -227,8 +223,7 @@ export class ActionBrowser {
   /** Nothing broken stays on the air. */
   private fail(error: string): void {
     this.error = error;
-    this.broken = true;
-    this.awaited = null;
+    this.newest = null;
     if (this.output !== 'none') this.route('none');
     this.publish();
   }

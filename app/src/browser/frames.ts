@@ -30,8 +30,12 @@ export function set(jpeg: Buffer, target: RenderTarget, priority: number): void 
 }
 
 /** From now on the outputs show no picture. */
-export function clear(): void {
-  current = null;
+export const clear = () => keepOn('none');
+
+/** Only these outputs go on showing the picture that they have. */
+export function keepOn(kept: RenderTarget | 'none'): void {
+  if (current && kept !== 'both' && kept !== current.target)
+    current = kept !== 'none' && current.target === 'both' ? { ...current, target: kept } : null;
   offerToAll();
 }
 

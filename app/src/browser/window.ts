@@ -1,6 +1,7 @@
 import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
+import * as frames from './frames.ts';
 import { browserPriority, browserRow, renderTarget, webUrl } from './requests.ts';
 
 const CONTROLLER_PATHS = ['/controller', '/controller/', '/controller.html'];
@@ -15,7 +16,7 @@ export function register(shell: BrowserShell): void {
   const { platform, isLocalAppUrl } = shell;
   let current: ActionBrowser | null = null;
 
-  const liveRow = () => (current && current.output !== 'none' ? current.row.rowKey : null);
+  const liveRow = () => (current?.isSeen ? current.row.rowKey : null);
   const tellLiveRow = () => shell.controllerWindow()?.send('action-browser:live-row', liveRow());
   /** The open browser, when it belongs to this row. */
   const browserOf = (rowKey: unknown) => (current?.row.rowKey === rowKey ? current : null);
@@ -44,12 +45,17 @@ export function register(shell: BrowserShell): void {
       } else open.show();
       return true;
     }
-    if (!live && liveRow()) throw new Error('Stop the live Web Browser row before opening a different preview.');
-    current?.close();
+    if (!live && current && current.output !== 'none')
+      throw new Error('Stop the live Web Browser row before opening a different preview.');
+    const before = current;
     const browser = new ActionBrowser(shell, { rowKey, url, target, priority }, tellLiveRow, () => {
-      if (current === browser) current = null;
+      if (current !== browser) return;
+      current = null;
+      frames.clear();
+      tellLiveRow();
     });
     current = browser;
+    before?.close();
     if (live) browser.take(target);
     else browser.show();
     return true;

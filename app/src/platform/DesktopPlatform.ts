@@ -140,13 +140,15 @@ export interface GuestPageEvents extends PageEvents {
   navigated: [];
   /** The page asked for a window and got none. */
   'window-refused': [url: string];
-  /** A JPEG of the page as it changes, while pictures are wanted. */
+  /** A JPEG of the page as it changes, while pictures are wanted; none before it has painted something. */
   picture: [jpeg: Buffer];
 }
 
 export interface GuestPage extends Page, EventEmitter<GuestPageEvents> {
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
+  /** It shows nothing but the browser's own words about a failure; there are no pictures of that. */
+  readonly hasFailed: boolean;
   back(): void;
   forward(): void;
   reload(): void;

@@ -29,7 +29,8 @@ export class PageContent {
   private loader = '';
   private loading: { loader?: string; resolve(): void; reject(error: Error): void } | null = null;
   private failedUrl = '';
-  private showsError = false;
+  /** The browser's own words about a failure stand in place of the page. */
+  showsError = false;
   private readonly pulse: NodeJS.Timeout;
   private answering = true;
 

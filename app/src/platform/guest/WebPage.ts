@@ -5,10 +5,16 @@ import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
 import { behindProxy, openGuestProxy } from './GuestProxy.ts';
-import { sizeOfJpeg } from './sizeOfJpeg.ts';
+import { PagePictures } from './PagePictures.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
+
+interface Opened {
+  page: Attached;
+  content: PageContent;
+  pictures: PagePictures;
+}
 
 /** One page with a browser for itself alone, which ends with it. */
 export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage {
@@ -17,7 +23,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   canGoBack = false;
   canGoForward = false;
   private readonly options: GuestPageOptions;
-  private readonly opened: Promise<{ page: Attached; content: PageContent }>;
+  private readonly opened: Promise<Opened>;
   private content: PageContent | undefined;
   private closeProxy = () => {};
 
@@ -30,6 +36,10 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
 
   get url(): string {
     return this.content?.url ?? '';
+  }
+
+  get hasFailed(): boolean {
+    return this.content?.showsError ?? false;
   }
 
   async load(url: string): Promise<void> {
@@ -53,11 +63,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   }
 
   sendPictures(wanted: boolean, quality: number): void {
-    this.tell(async (session) => {
-      // Only a new start shows a page that stands still.
-      await session.send('Page.stopScreencast');
-      if (wanted) await session.send('Page.startScreencast', { format: 'jpeg', quality });
-    });
+    this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
   }
 
   input(input: GuestInput): void {
@@ -88,7 +94,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.emit('closed');
   }
 
-  private async open(name: string): Promise<{ page: Attached; content: PageContent }> {
+  private async open(name: string): Promise<Opened> {
     const { width, height, mayConnect } = this.options;
     const proxy = await openGuestProxy(mayConnect);
     this.closeProxy = proxy.close;
@@ -98,8 +104,9 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     const page = await browser.openPage({ url: 'about:blank', newWindow: true, width, height });
     const content = new PageContent(page, page.targetId, (event, ...values) => this.emit(event, ...(values as never)));
     this.content = content;
+    const pictures = new PagePictures(page, this.options, (jpeg) => this.emit('picture', jpeg));
     await this.furnish(page);
-    return { page, content };
+    return { page, content, pictures };
   }
 
   private async furnish({ browser, session, targetId }: Attached): Promise<void> {
@@ -108,13 +115,6 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
       if (!this.destroyed) this.emit('gone', { reason: 'the browser ended' });
     });
     session.on('Fetch.requestPaused', (request) => this.decide(session, targetId, request));
-    session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      session.tell('Page.screencastFrameAck', { sessionId });
-      const picture = Buffer.from(data, 'base64');
-      const size = sizeOfJpeg(picture);
-      // a busy browser begins with the size that its window had first
-      if (size?.width === width && size.height === height) this.emit('picture', picture);
-    });
     session.on('Page.javascriptDialogOpening', () => session.tell('Page.handleJavaScriptDialog', { accept: false }));
     session.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id === targetId) this.lookUpHistory();
@@ -170,8 +170,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     });
   }
 
-  private tell(command: (session: DevToolsSession) => Promise<unknown>): void {
-    this.opened.then(({ page }) => command(page.session)).catch(() => {}); // it was closed meanwhile
+  private tell(command: (session: DevToolsSession, opened: Opened) => Promise<unknown>): void {
+    this.opened.then((opened) => command(opened.page.session, opened)).catch(() => {}); // it was closed meanwhile
   }
 }
 
