@@ -124,10 +124,12 @@ test('recovers an account with its code, typed as people type', async () => {
   const body = { email: 'lost@example.com', password: 'found again' };
   assert.equal((await ask(hosted, 'POST /api/auth/login', { body })).status, 200);
 
-  const capital = await register('LOST@Example.com');
-  const known = { email: 'lost@example.com', recovery_code: capital.recovery_code };
+  const capital = await register('Capital@Example.com');
+  const known = { email: 'capital@example.com', recovery_code: capital.recovery_code };
   const { status, body: signedIn } = await ask(hosted, 'POST /api/auth/recovery-login', { body: known });
-  assert.deepEqual([status, signedIn.user.email], [200, 'LOST@Example.com']);
+  assert.deepEqual([status, signedIn.user.email], [200, 'Capital@Example.com']);
+  const other = { email: 'CAPITAL@Example.com', password: 'somebody else' };
+  assert.equal((await ask(hosted, 'POST /api/auth/register', { body: other })).status, 400);
 });
 
 test('signs nobody in for a page of another site, or for one of another server here', async () => {

@@ -3,7 +3,7 @@ import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
 import { SignInAttempts } from '../services/SignInAttempts.ts';
-import type { UserService } from '../services/UserService.ts';
+import { type UserService, withoutSecrets } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { leadingInteger, typedText } from '../utils/looseValues.ts';
 import { refuseLongNames } from '../utils/refuseLongNames.ts';
@@ -55,7 +55,7 @@ export class AuthController {
 
   readonly me: RequestHandler = (request, response) => {
     neverStored(response);
-    const { password_hash: _hash, render_token: _token, ...user } = request.user!;
+    const { render_token: _token, ...user } = withoutSecrets(request.user!);
     if (this.users.getUserById(user.id)) response.json({ user });
     else throw refusal('User not found', 404);
   };
@@ -119,8 +119,17 @@ export class AuthController {
     if (fault) throw refusal(fault);
     const [address, code] = [addressOf(email), recovery_code.trim()];
     await inTheirTurn(request, address, () => this.auth.resetPasswordWithRecoveryCode(address, code, new_password));
+    this.keepSignedIn(request, response);
     response.json({ success: true, message: 'Password reset successfully' });
   };
+
+  /** Whoever sets his own password anew stays signed in, as all others are signed out. */
+  private keepSignedIn(request: Request, response: Response): void {
+    const { user: before } = request;
+    const user = before && this.auth.users.findById(before.id);
+    if (user && user.sessions_since !== before.sessions_since)
+      replaceSessionCookie(request, response, this.auth.generateToken(user));
+  }
 
   readonly recoveryLogin: RequestHandler = async (request, response) => {
     neverStored(response);

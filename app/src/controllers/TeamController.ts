@@ -1,5 +1,6 @@
 import type { Request, RequestHandler } from 'express';
 import type { TeamService } from '../services/TeamService.ts';
+import { withoutSecrets } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { asText, leadingInteger } from '../utils/looseValues.ts';
 import { typedIn } from './answers.ts';
@@ -71,7 +72,7 @@ export class TeamController {
     const { email } = typedIn(request, 'email');
     if (!email) throw refusal('Email is required');
     const added = this.teams.addUserDirectly(teamOf(request), callerOf(request), email);
-    const { password_hash: _hash, render_token: _token, ...user } = added;
+    const { render_token: _token, ...user } = withoutSecrets(added);
     response.json({ success: true, message: 'User added to team', user });
   };
 

@@ -26,6 +26,12 @@ const additions: Addition[] = [
     after: 'active_team_id column added',
   },
   {
+    table: 'users',
+    columns: { sessions_since: 'INTEGER' },
+    before: 'Adding sessions_since column to users table',
+    after: 'users.sessions_since added',
+  },
+  {
     table: 'teams',
     columns: { broadcast_token: 'TEXT' },
     before: 'Adding broadcast_token column to teams table',

@@ -14,6 +14,8 @@ export interface UserRecord {
   created_at: string;
   last_login: string | null;
   active_team_id: number | null;
+  /** Sessions that began before this second have ended. */
+  sessions_since: number | null;
 }
 
 export type UserListEntry = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'created_at' | 'last_login'>;
@@ -117,6 +119,10 @@ export class UserRepository {
 
   updatePassword(userId: number, passwordHash: string): boolean {
     return this.db.prepare('UPDATE users SET password_hash = ? WHERE id = ?').run(passwordHash, userId).changes > 0;
+  }
+
+  endSessions(userId: number): void {
+    this.db.prepare("UPDATE users SET sessions_since = strftime('%s', 'now') WHERE id = ?").run(userId);
   }
 
   /** Sets name and render token; another account that holds the token gets a fresh one. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { basename } from 'node:path';
 import express, { type Request, type Response } from 'express';
 import type { ExportResult } from '../../shared/exports.ts';
@@ -87,9 +88,12 @@ function jobFor(jobs: ExportJobs, request: Request): ExportJob | undefined {
   return isDesktopRuntime() && jobId ? jobs.begin(jobId) : undefined;
 }
 
-/** Only who sits at this computer says where on it something is written. */
+/**
+ * Only who sits at this computer says where on it something is written. On the hosted service nobody finds a film whose
+ * name he wasn't told.
+ */
 function placeFor(request: Request): Pick<ExportOptions, 'outputDir' | 'baseName'> {
-  if (!isDesktopRuntime()) return {};
+  if (!isDesktopRuntime()) return { baseName: `torva-${randomBytes(24).toString('hex')}` };
   const outputDir = asText(bodyOf(request).outputDir);
   const baseName = asText(bodyOf(request).baseName);
   const isOperator = isFromThisComputer(request) && isLocalOperator(callerOf(request));

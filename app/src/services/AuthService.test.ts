@@ -102,6 +102,22 @@ test('takes a recovery code once, for signing in or for a new password', async (
   await assert.rejects(auth.resetPasswordWithRecoveryCode(email, next.code, 'again'), invalid);
 });
 
+test('a password set anew with a recovery code ends the sessions from before', async (t) => {
+  const email = 'stolen@example.com';
+  const { id, recovery_code } = await auth.register(email, 'forgotten');
+  const { token: stolen } = await auth.login(email, 'forgotten');
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() - 5000 });
+  const older = auth.generateToken({ id });
+  t.mock.timers.reset();
+  const ended: number[] = [];
+  auth.onSessionsEnded = (account) => ended.push(account);
+  await auth.changePassword(id, 'forgotten', 'changed');
+  assert.ok(auth.verifyToken(older) && auth.verifyToken(stolen));
+  await auth.resetPasswordWithRecoveryCode(email, recovery_code, 'mine again');
+  assert.deepEqual([auth.verifyToken(older), ended], [null, [id]]);
+  assert.equal(auth.verifyToken((await auth.login(email, 'mine again')).token)?.id, id);
+});
+
 test('lets recovery codes expire after the set hours, and never without a setting', async (t) => {
   const { id, recovery_code_expires_at } = await auth.register('expiry@example.com', 'forgotten');
   assert.equal(recovery_code_expires_at, '2999-12-31T23:59:59.000Z');

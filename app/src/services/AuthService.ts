@@ -43,6 +43,9 @@ const PASSWORD_NOT_STORED = 'Failed to update password';
  * what was read before an await is read again after it.
  */
 export class AuthService {
+  /** Hears of each account whose sessions have ended. */
+  onSessionsEnded: (userId: number) => void = () => {};
+
   constructor(readonly users: UserRepository) {}
 
   async register(email: string, password: string, name = ''): Promise<RegisteredUser> {
@@ -61,7 +64,7 @@ export class AuthService {
   }
 
   private refuseTaken(email: string): void {
-    if (this.users.findByEmail(email)) throw refusal(EMAIL_TAKEN);
+    if (this.users.findByAddress(email)) throw refusal(EMAIL_TAKEN);
   }
 
   async login(email: string, password: string): Promise<{ token: string; user: SignedInUser }> {
@@ -84,8 +87,9 @@ export class AuthService {
 
   /** The account as it is now, or null for a token that is forged, expired or an orphan. */
   verifyToken(token: string): UserRecord | null {
-    const id = accountOf(token);
-    return id === null ? null : (this.users.findById(id) ?? null);
+    const session = readSession(token);
+    const user = session && this.users.findById(session.id);
+    return user && session.begunAt >= (user.sessions_since ?? 0) ? user : null;
   }
 
   getCurrentUser(token: string | null | undefined): UserRecord | null {
@@ -132,11 +136,14 @@ export class AuthService {
     const match = await this.matchRecoveryCode(email, code);
     if (!match) throw wrongProof(INVALID_RECOVERY_CODE);
     const hash = await hashPassword(newPassword);
-    return this.users.atomically(() => {
+    this.users.atomically(() => {
       if (!this.users.markRecoveryCodeUsed(match.id)) throw wrongProof(INVALID_RECOVERY_CODE);
       if (!this.users.updatePassword(match.user_id, hash)) throw new Error(PASSWORD_NOT_STORED);
-      return true;
+      // Somebody may have come in with the old one.
+      this.users.endSessions(match.user_id);
     });
+    this.onSessionsEnded(match.user_id);
+    return true;
   }
 
   private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord | undefined> {
@@ -152,10 +159,13 @@ export function signedInUser({ id, email, name, is_admin, render_token }: UserRe
   return { id, email, name, is_admin, render_token };
 }
 
-function accountOf(token: string): number | null {
+/** Whose session it is, and the second in which it began. */
+function readSession(token: string): { id: number; begunAt: number } | null {
   try {
     const claims = jwt.verify(token, sessionKey, { algorithms: ['HS256'] });
-    return typeof claims === 'object' && typeof claims.id === 'number' ? claims.id : null;
+    return typeof claims === 'object' && typeof claims.id === 'number'
+      ? { id: claims.id, begunAt: claims.iat ?? 0 }
+      : null;
   } catch {
     return null;
   }

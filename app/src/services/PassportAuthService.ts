@@ -38,7 +38,7 @@ export class PassportAuthService {
 
   private joinWithAddress(provider: ProviderName, profile: OAuthProfile, email: string): UserRecord | null {
     if (!profile.emailVerified) return null;
-    const user = this.users.findByEmail(email) ?? this.users.create({ email, name: nameOf(profile) });
+    const user = this.users.findByAddress(email) ?? this.users.create({ email, name: nameOf(profile) });
     this.links.linkProvider(user.id, provider, profile);
     return user;
   }

@@ -159,8 +159,9 @@ export class TeamService {
     });
   }
 
+  /** Accounts whose addresses differ in capitals alone are different people: one of them was meant. */
   private isInvited({ email }: TeamInvitation, userId: number): boolean {
-    return this.users.findById(userId)?.email.toLowerCase() === email.toLowerCase();
+    return this.users.findByAddress(email)?.id === userId;
   }
 
   /**

@@ -1,17 +1,17 @@
 import type { UserListEntry, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 
-export type PublicUser = Omit<UserRecord, 'password_hash'>;
+export type PublicUser = Omit<UserRecord, 'password_hash' | 'sessions_since'>;
 
 /** Accounts as other parts may see them: never with their password hash. */
 export class UserService {
   constructor(private readonly users: UserRepository) {}
 
   getUserById(userId: number): PublicUser | null {
-    return withoutHash(this.users.findById(userId));
+    return orNull(this.users.findById(userId));
   }
 
   getUserByEmail(email: string): PublicUser | null {
-    return withoutHash(this.users.findByEmail(email));
+    return orNull(this.users.findByEmail(email));
   }
 
   getAllUsers(): Iterable<UserListEntry[]> {
@@ -28,8 +28,9 @@ export class UserService {
   }
 }
 
-function withoutHash(user: UserRecord | undefined): PublicUser | null {
-  if (!user) return null;
-  const { password_hash: _, ...rest } = user;
-  return rest;
+const orNull = (user: UserRecord | undefined) => (user ? withoutSecrets(user) : null);
+
+/** What of an account may leave the server. */
+export function withoutSecrets({ password_hash: _hash, sessions_since: _since, ...user }: UserRecord): PublicUser {
+  return user;
 }

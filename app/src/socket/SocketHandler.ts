@@ -52,6 +52,7 @@ export class SocketHandler {
     );
     this.outputPages = new OutputPages(io, this.shows);
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
+    container.resolve('authService').onSessionsEnded = (account) => this.endSessions(account);
     this.relays = new ControllerRelays(io);
     this.teams = new TeamBroadcasts(io);
     this.displays = new LocalDisplays(io);
@@ -139,6 +140,12 @@ export class SocketHandler {
     on('music:network-status', () => neighbours.tellStatus(socket));
     on('music:network-add', (payload, answer) => neighbours.add(socket, payload, answer));
     on('music:network-connect', (payload, answer) => neighbours.connect(socket, payload, answer));
+  }
+
+  /** Pages that a session opened come back as whoever they are by then; render pages have a token of their own. */
+  private endSessions(account: number): void {
+    for (const socket of this.io.of('/').sockets.values() as Iterable<HubSocket>)
+      if (accountOf(socket) === account && !socket.data.isRenderClient) socket.conn.close();
   }
 
   handleDisconnect(socket: HubSocket): void {

@@ -9,7 +9,8 @@ CREATE TABLE IF NOT EXISTS users (
   render_token TEXT UNIQUE,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   last_login DATETIME,
-  active_team_id INTEGER REFERENCES teams(id) ON DELETE SET NULL
+  active_team_id INTEGER REFERENCES teams(id) ON DELETE SET NULL,
+  sessions_since INTEGER
 );
 
 CREATE TABLE IF NOT EXISTS user_recovery_codes (

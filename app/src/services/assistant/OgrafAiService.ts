@@ -1,4 +1,5 @@
 import type { AiProviderConfig } from '../../../shared/assistant.ts';
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -19,6 +20,13 @@ interface Surroundings {
   repairSpacingMs?: number;
 }
 
+/** A desktop may have a provider of its own; on the hosted service an address leads out of its machine, or nowhere. */
+const fetchProvider: typeof fetch = async (...request) => {
+  if (isDesktopRuntime()) return fetch(...request);
+  const { publicFetch } = await import('../dataSources/publicFetch.ts');
+  return publicFetch(...request);
+};
+
 /** The designer's assistant: it asks the provider that its user has chosen, and never changes a document itself. */
 export class OgrafAiService {
   private readonly settings: ProviderSettings;
@@ -29,7 +37,10 @@ export class OgrafAiService {
 
   constructor(db: Connection, around: Surroundings = {}) {
     this.settings = new ProviderSettings(db, around.keyStore ?? (() => null));
-    this.requests = new ProviderRequests(this.settings, { fetch: around.fetch ?? fetch, now: around.now ?? Date.now });
+    this.requests = new ProviderRequests(this.settings, {
+      fetch: around.fetch ?? fetchProvider,
+      now: around.now ?? Date.now,
+    });
     this.delay = around.delay ?? delay;
     this.repairSpacingMs = around.repairSpacingMs ?? 2000;
   }

@@ -1,8 +1,9 @@
-import { Agent, type Dispatcher, type Response } from 'undici';
+import type { Dispatcher, Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
 import { followRedirects } from '../../utils/followRedirects.ts';
 import { formatDateKeyFromDate } from '../scheduler/calendarDays.ts';
-import { LocalHostError, publicLookup, refuseLocalHost } from './publicNetwork.ts';
+import { publicDispatcher } from './publicFetch.ts';
+import { LocalHostError, refuseLocalHost } from './publicNetwork.ts';
 
 export interface FetchLimits {
   milliseconds: number;
@@ -25,7 +26,7 @@ export interface Network {
 }
 
 const PUBLIC_NETWORK: Network = {
-  dispatcher: new Agent({ connect: { lookup: publicLookup() } }),
+  dispatcher: publicDispatcher,
   refuse: (url) => refuseLocalHost(url),
 };
 

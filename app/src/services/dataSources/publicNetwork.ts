@@ -1,7 +1,13 @@
 import { type LookupAddress, lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import { isOwnAddress } from '../../utils/ownAddress.ts';
 
+/** Desktops reach their VPN in the first of these; on some clouds both hand out a machine's credentials. */
+const HOSTED_NETWORKS = [
+  ['100.64.0.0', 10, 'ipv4'],
+  ['192.0.0.0', 24, 'ipv4'],
+] as const;
 const LOCAL = new BlockList();
 const LOCAL_NETWORKS = [
   ['0.0.0.0', 8, 'ipv4'],
@@ -14,13 +20,29 @@ const LOCAL_NETWORKS = [
   ['::1', 128, 'ipv6'],
   ['fc00::', 7, 'ipv6'],
   ['fe80::', 10, 'ipv6'],
+  // IPv4 addresses in another dress
+  ['2002::', 16, 'ipv6'],
 ] as const;
-for (const [address, prefix, family] of LOCAL_NETWORKS) LOCAL.addSubnet(address, prefix, family);
+const networks = isDesktopRuntime() ? LOCAL_NETWORKS : [...LOCAL_NETWORKS, ...HOSTED_NETWORKS];
+for (const [address, prefix, family] of networks) LOCAL.addSubnet(address, prefix, family);
 
-/** Whether an address belongs to this computer or its network; a mapped IPv4 address is judged by its IPv4 part. */
+/** What networks without IPv4 write before an IPv4 address, which then are the last four bytes. */
+const TRANSLATED = new BlockList();
+TRANSLATED.addSubnet('64:ff9b::', 96, 'ipv6');
+
+/** Whether an address belongs to this computer or its network; one that carries an IPv4 address is judged by that. */
 export function isLocalAddress(address: string): boolean {
   const plain = address.replace(/%.*$/, '');
-  return LOCAL.check(plain, isIP(plain) === 6 ? 'ipv6' : 'ipv4') || isOwnAddress(plain);
+  if (isIP(plain) !== 6) return LOCAL.check(plain, 'ipv4') || isOwnAddress(plain);
+  if (TRANSLATED.check(plain, 'ipv6')) return isLocalAddress(lastFourBytes(plain));
+  return LOCAL.check(plain, 'ipv6') || isOwnAddress(plain);
+}
+
+function lastFourBytes(address: string): string {
+  // A URL writes every IPv6 address in one way: its last 32 bits as up to two groups of hexadecimal digits.
+  const groups = new URL(`http://[${address}]`).hostname.slice(1, -1).split(':').slice(-2);
+  const [high = 0, low = 0] = groups.map((group) => Number.parseInt(group || '0', 16));
+  return [high >> 8, high & 255, low >> 8, low & 255].join('.');
 }
 
 export class LocalHostError extends Error {}
