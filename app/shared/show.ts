@@ -1,4 +1,4 @@
-import type { OnAir } from './air.ts';
+import type { OnAir, Output } from './air.ts';
 
 /** A timeline that is running. */
 export interface Run {
@@ -29,6 +29,8 @@ export interface Show {
   played: readonly [key: string, at: number][];
   /** What was put on air last. */
   current: string | null;
+  /** Outputs from which nothing leaves this computer, whatever is on air. */
+  silent: readonly Output[];
   /** Running timelines by group. */
   runs: Readonly<Record<string, Run>>;
   /** What went off the screen before its time, without being told. */

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import Database from 'better-sqlite3';
+import type { Show } from '../../shared/show.ts';
 
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const file = join(home, 'database.sqlite');
@@ -28,9 +29,20 @@ test('a start that failed because another program held the database succeeds onc
 });
 
 test('what its operator entrusts to the server is sealed by this computer', async () => {
-  const session = { user_id: 1, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
-  writeDesktopSession({ ...session, remote_cookie: '', signed_in_at: '' });
-  const answer = await fetch(`http://127.0.0.1:${server.port}/api/ograf-ai/provider`);
-  const { keyPersistence } = (await answer.json()) as { keyPersistence: string };
+  signIn();
+  const { keyPersistence } = (await read('/api/ograf-ai/provider')) as { keyPersistence: string };
   assert.equal(keyPersistence, 'encrypted');
 });
+
+test('every controller of the operator hears from which outputs nothing comes', async () => {
+  signIn();
+  server.noteSilentOutputs([2]);
+  assert.deepEqual(((await read('/api/show')) as Show).silent, [2]);
+});
+
+function signIn(): void {
+  const session = { user_id: 1, email: 'operator@example.com', name: 'Operator', render_token: 'a'.repeat(32) };
+  writeDesktopSession({ ...session, remote_cookie: '', signed_in_at: '' });
+}
+
+const read = async (path: string) => (await fetch(`http://127.0.0.1:${server.port}${path}`)).json();

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events';
+import type { Output } from '../../shared/air.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
@@ -45,6 +46,11 @@ export class LocalServer {
   /** Whoever signs out leaves nothing on air, and finds nothing there when he comes back. */
   endShow(): void {
     this.module?.container.resolve('socketHandler').endOperatorsShow();
+  }
+
+  /** The outputs from which nothing leaves this computer: every controller says so, also those in plain browsers. */
+  noteSilentOutputs(silent: readonly Output[]): void {
+    this.module?.container.resolve('socketHandler').noteSilentOutputs(silent);
   }
 
   private async load(): Promise<void> {

@@ -1,3 +1,4 @@
+import { OUTPUTS, type Output } from '../../shared/air.ts';
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
@@ -25,6 +26,8 @@ export interface DesktopShell {
   isLocalAppUrl(url: string): boolean;
   /** Throws unless the page may use the outputs. */
   assertTrustedNdiIpc(from: Sender): void;
+  /** Nothing leaves this computer from these outputs. */
+  noteSilentOutputs(silent: readonly Output[]): void;
   /** Stores an entry for the operator; null when it repeats the one before. */
   appendDiagnosticEntry(entry: NdiDiagnostic): { id: string; timestamp: string } | null;
   hostResourceSnapshot(roles: ProcessRoles): Promise<object>;
@@ -60,7 +63,10 @@ export class NdiBridge {
     const { log, platform } = this.shell;
     const logger = { debug: (message: string) => log.info(message), info: log.info, warn: log.warn, error: log.error };
     const service = new NdiService(platform, { logger });
-    service.on('status', (status) => this.sendNdiRendererEvent('ndi:status', status));
+    service.on('status', (status) => {
+      this.sendNdiRendererEvent('ndi:status', status);
+      this.shell.noteSilentOutputs(OUTPUTS.filter((output) => !status.outputs[`render${output}`].goesOut));
+    });
     service.on('sources', (sources) => this.sendNdiRendererEvent('ndi:sources', sources));
     service.on('receiver-frame', (frame) => this.liveInput.show(frame));
     service.on('service-error', (event) => this.storeError(event));

@@ -76,25 +76,51 @@ test('a start that can’t work says why, and the next one tries again', async (
   );
 });
 
-test('a sender that was given up is tried again by the next start request', async (t) => {
-  const { platform } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
+test('a sender that keeps ending is started again and again, and at once when somebody asks', async (t) => {
+  const { platform, errors } = makeEngine({ ndiModuleName: support('fakeBinding.ts') });
   await engine.start(session);
   t.after(() => delete process.env.FAKE_NDI);
   process.env.FAKE_NDI = 'broken';
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const givenUp = new Promise<void>((resolve) => {
-    engine.on('service-error', ({ scope, error }) => {
-      if (scope !== 'sender') return;
-      if (error.code === 'NDI_SENDER_UNAVAILABLE') resolve();
-      else setImmediate(() => t.mock.timers.tick(5000)); // the pause before the next try
-    });
-  });
+  const attempts = () => errors.filter((error) => error === 'sender NDI_SENDER_RESTART_FAILED').length;
+  const pass = () => setImmediate(() => t.mock.timers.tick(30_000));
   platform.helpers[0]!.kill();
-  await givenUp;
-  assert.equal(engine.getStatus().available, false);
+  await until(({ available }) => !available);
+  while (attempts() < 7) {
+    const before = attempts();
+    pass();
+    while (attempts() === before) await once(engine, 'service-error');
+  }
+  assert.equal((await engine.start(session)).available, false);
+  assert.equal(attempts(), 8);
 
   delete process.env.FAKE_NDI;
-  assert.ok((await engine.start(session)).available);
+  pass();
+  await until(({ available }) => available);
+});
+
+test('a sender that hangs is replaced, and one that only slept with the computer isn’t', async (t) => {
+  const { platform, errors } = makeEngine();
+  await engine.start(session);
+  engine.handleTestPatternCommand({ outputId: 'render1', enabled: true });
+  const goesOut = ({ outputs }: NdiServiceStatus) => outputs.render1.goesOut && outputs.render2.goesOut;
+  await until(goesOut);
+  const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')))!;
+
+  process.kill(sender.pid!, 'SIGSTOP');
+  const now = performance.now.bind(performance);
+  t.mock.method(performance, 'now', () => now() + 3_600_000);
+  const { droppedFrames, sentFrames } = engine.getStatus().outputs.render1;
+  await until(({ outputs }) => outputs.render1.droppedFrames > droppedFrames + 5);
+  process.kill(sender.pid!, 'SIGCONT');
+  await until(({ outputs }) => outputs.render1.sentFrames > sentFrames + 5);
+  assert.deepEqual(errors, []);
+
+  process.kill(sender.pid!, 'SIGSTOP');
+  const { outputs } = await until(({ available }) => !available);
+  assert.deepEqual([outputs.render1.goesOut, outputs.render2.goesOut], [false, false]);
+  await until(goesOut);
+  assert.equal(errors[0], 'sender NDI_SENDER_HUNG');
 });
 
 test('a page that can’t load is opened again, one that dies while it loads too, and each is told as it was', async () => {
@@ -164,9 +190,10 @@ test('sound that a busy loop can’t get rid of is given up before it fills the 
   await engine.start(session);
   const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')))!;
   const waiting: unknown[] = [];
-  t.mock.method(sender, 'send', ({ type, outputId }: SenderCommand & { outputId?: string }) => {
-    if (type === 'audio' && outputId === 'render1') waiting.push(type);
-    return true;
+  const send = sender.send.bind(sender) as (...message: unknown[]) => boolean;
+  t.mock.method(sender, 'send', (message: SenderCommand & { outputId?: string }, ...rest: unknown[]) => {
+    const isStuck = message.type === 'audio' && message.outputId === 'render1';
+    return isStuck ? waiting.push(message) > 0 : send(message, ...rest);
   });
   let blocks = 0;
   const count = () => {

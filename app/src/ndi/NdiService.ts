@@ -82,7 +82,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
 
   async start(options: NdiStartOptions = {}): Promise<NdiServiceStatus> {
     if (this.core.started) {
-      await this.sender.retryIfGivenUp();
+      await this.sender.hurry();
       return this.getStatus();
     }
     if (this.startInFlight) return this.startInFlight;

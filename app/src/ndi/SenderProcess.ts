@@ -17,6 +17,7 @@ const THREAD_POOL_SIZE = 16;
 const SETTLING_MS = 2000;
 export const READY_TIMEOUT_MS = 10_000;
 export const MAX_PENDING_VIDEO_SENDS = 2;
+const LONGEST_STANDSTILL_MS = 2000;
 
 interface Listeners {
   report(report: SenderReport): void;
@@ -38,6 +39,8 @@ export class SenderProcess {
   private readonly settledAt = new Map<string, number>();
 
   private readonly pending = new Map<string, Set<number>>();
+  /** For how long each output has had pictures on their way, and none of any output came through. */
+  private readonly standstillMs = new Map<string, number>();
   /** Blocks of sound that still lie on this side, by output. */
   private readonly unsentSound = new Map<string, number>();
 
@@ -138,7 +141,19 @@ export class SenderProcess {
 
   /** Whatever became of a picture, its place on the road is free again. */
   videoEnded(output: NdiOutput, id: number): void {
+    this.standstillMs.clear();
     if (this.onTheWay(output).delete(id)) this.pictures?.release(pictureName(output.id, id));
+  }
+
+  /**
+   * Asked with each picture that is due. It is the pictures that are counted: a clock also goes on while the computer
+   * sleeps, or while this process is too busy to send any.
+   */
+  hangs(output: NdiOutput, frameRate: number): boolean {
+    if (this.pendingVideo(output) === 0) return false;
+    const waited = (this.standstillMs.get(output.id) ?? 0) + 1000 / frameRate;
+    this.standstillMs.set(output.id, waited);
+    return waited > LONGEST_STANDSTILL_MS;
   }
 
   /** How many pictures are on their way. A busy loop reads their reports late, so a full road is looked at itself. */

@@ -9,7 +9,9 @@ import type { SenderReport } from './senderMessages.ts';
 import { takeOutputReport } from './senderReports.ts';
 
 const STABLE_MS = 15_000;
-const MAX_RESTARTS = 5;
+/** After so many in a row something must be in its way. */
+const MANY_RESTARTS = 5;
+const LONGEST_PAUSE_MS = 30_000;
 
 type Ready = Extract<SenderReport, { type: 'ready' }>;
 
@@ -25,22 +27,22 @@ export class SenderSupervisor {
     for (const output of core.allOutputs) core.feeds.subscribePreview(output.id, () => this.prepareVideo(output));
   }
 
-  /** The engine's start: a sender that was given up earlier gets a fresh chance. */
+  /** The engine's start: whatever failed earlier, it begins anew. */
   start(): Promise<void> {
     this.restarts = 0;
     return this.ensure();
   }
 
   /** Whoever needs the outputs again may have mended what was in the sender's way. */
-  async retryIfGivenUp(): Promise<void> {
-    if (this.restarts <= MAX_RESTARTS) return;
+  async hurry(): Promise<void> {
+    if (this.restarts <= MANY_RESTARTS) return;
+    clearTimeout(this.restartTimer);
     this.restarts = 0;
     await this.restart();
   }
 
   async stop(): Promise<void> {
     clearTimeout(this.restartTimer);
-    clearTimeout(this.stableTimer);
     this.restartTimer = undefined;
     const sender = this.current;
     this.forget();
@@ -59,6 +61,10 @@ export class SenderSupervisor {
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<boolean> {
     const sender = this.current;
     if (!sender?.isReady) return false;
+    if (sender.hangs(output, frameRate)) {
+      this.replace(sender);
+      return false;
+    }
     if (sender.pendingVideo(output) >= MAX_PENDING_VIDEO_SENDS) {
       output.droppedFrames += 1;
       return true;
@@ -91,6 +97,7 @@ export class SenderSupervisor {
   }
 
   private forget(): void {
+    clearTimeout(this.stableTimer);
     this.current = null;
     this.core.senderReady = false;
     this.core.senderPid = null;
@@ -187,11 +194,18 @@ export class SenderSupervisor {
     takeOutputReport(this.core, output, report);
   }
 
+  /** One that hangs may not even end, so nothing waits for that. */
+  private replace(sender: SenderProcess): void {
+    sender.stopping = true;
+    sender.child.kill('SIGKILL');
+    this.forget();
+    this.report('The NDI sender process stood still and is replaced', 'NDI_SENDER_HUNG');
+    this.scheduleRestart();
+    this.core.emitStatus(true);
+  }
+
   private exited(sender: SenderProcess, code: number | null): void {
-    if (this.current === sender) {
-      this.forget();
-      clearTimeout(this.stableTimer);
-    }
+    if (this.current === sender) this.forget();
     if (!sender.stopping && !this.core.stopping) {
       this.report(`NDI sender process exited with code ${code}`, 'NDI_SENDER_EXITED');
       // one that never got ready is the business of whoever tried to start it
@@ -203,13 +217,11 @@ export class SenderSupervisor {
   private scheduleRestart(): void {
     if (this.restartTimer || this.core.stopping) return;
     this.restarts += 1;
-    if (this.restarts > MAX_RESTARTS) {
-      this.report('NDI sender could not be created; NDI output disabled for this session', 'NDI_SENDER_UNAVAILABLE');
-      this.core.emitStatus(true);
-      return;
-    }
-    const delay = Math.min(5000, 500 * 2 ** Math.min(this.restarts, 4));
-    this.restartTimer = setTimeout(() => void this.restart(), delay).unref();
+    const pause = Math.min(LONGEST_PAUSE_MS, 500 * 2 ** this.restarts);
+    this.restartTimer = setTimeout(() => void this.restart(), pause).unref();
+    if (this.restarts !== MANY_RESTARTS + 1) return;
+    const words = 'The NDI sender process keeps ending. It is started again every half minute';
+    this.report(words, 'NDI_SENDER_UNAVAILABLE');
   }
 
   private async restart(): Promise<void> {

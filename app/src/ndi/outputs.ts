@@ -54,6 +54,8 @@ export interface NdiOutput {
   captureWorkMaxMsLastSecond: number;
   lastFrameAt: string | null;
   lastSentAt: string | null;
+  /** When a picture last left it. */
+  leftAt: number;
 
   maxFrameRate: number;
   adaptiveFrameRate: number;
@@ -157,6 +159,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     captureWorkMaxMsLastSecond: 0,
     lastFrameAt: null,
     lastSentAt: null,
+    leftAt: Number.NEGATIVE_INFINITY,
     maxFrameRate: frameRate,
     adaptiveFrameRate: frameRate,
     adaptiveOverloadSamples: 0,

@@ -60,6 +60,7 @@ function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError)
 function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
   output.sentFrames += 1;
   output.lastSentAt = new Date().toISOString();
+  output.leftAt = clockNow();
   output.videoSenderSendDurationMs = nativeSendMs;
   if (nativeSendMs >= SLOW_MS) {
     core.diagnoseRarely(output, {

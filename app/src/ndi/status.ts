@@ -1,10 +1,14 @@
 import type { SerializedError } from '../utils/errors.ts';
 import type { NdiSource } from './binding.ts';
+import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { microphoneStatus } from './microphones.ts';
 import { musicStatus } from './music/musicOn.ts';
 import type { NdiOutput, OutputId } from './outputs.ts';
 import { adaptiveRate, advertisedRate, sendFrameRate } from './pacing.ts';
+
+/** One picture a second goes out when nobody watches. */
+const LONGEST_PAUSE_MS = 3000;
 
 export interface NdiDiscoveryState {
   state: 'idle' | 'starting' | 'active' | 'error';
@@ -77,6 +81,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     active: output.active,
     renderReady: output.renderReady,
     responsive: output.responsive,
+    goesOut: goesOut(core, output),
     sourceName: output.advertisedName ?? output.sourceName,
     width: output.width,
     height: output.height,
@@ -129,6 +134,11 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     lastSentAt: output.lastSentAt,
     lastError: copy(output.lastError),
   };
+}
+
+/** The sender lives, and pictures come through it; or they leave as a stream. */
+function goesOut({ senderReady, feeds }: EngineCore, { id, leftAt }: NdiOutput): boolean {
+  return feeds.isStreamed(id) || (senderReady && clockNow() - leftAt < LONGEST_PAUSE_MS);
 }
 
 function audioMode(testPattern: boolean, sources: number): string {

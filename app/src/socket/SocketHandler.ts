@@ -1,5 +1,6 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
+import type { Output } from '../../shared/air.ts';
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
@@ -199,6 +200,11 @@ export class SocketHandler {
       if (team) rooms.add(teamRoom(team));
     }
     this.clearRooms([...rooms], account, by);
+  }
+
+  noteSilentOutputs(silent: readonly Output[]): void {
+    const room = this.operatorRoom();
+    if (room) this.shows.noteSilent(room, silent);
   }
 
   endOperatorsShow(): void {

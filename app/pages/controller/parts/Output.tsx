@@ -117,13 +117,14 @@ function MusicLeft({ output }: { output: Id }) {
 
 /** What viewers of the output see and hear. Red is whatever the operator has to take out before it is clear. */
 function tallyOf(
-  { contact, isAware, air, pictures, music }: Desk,
+  { contact, silent, isAware, air, pictures, music }: Desk,
   output: Id,
   isLate: boolean,
   isHeard: boolean,
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
+  if (silent.includes(output)) return { kind: 'lost', says: 'Nothing goes out' };
   if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
   if (isOnAir(air, output) || hasGraphics || isHeard) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };

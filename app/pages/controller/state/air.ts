@@ -42,7 +42,8 @@ async function meet(told: Show): Promise<void> {
 function memory(): Show {
   const { air, played, latest: current, runs } = desk.get();
   const items = [...air];
-  return { ...held, isWhole: true, now: steady(), order: [], items, played: Object.entries(played), current, runs };
+  const told = { order: [], silent: [], items, played: Object.entries(played), current, runs };
+  return { ...held, isWhole: true, now: steady(), ...told };
 }
 
 export function take(news: Show): void {
@@ -55,10 +56,10 @@ export function take(news: Show): void {
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
   const about = before.notice?.about;
   const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
-  const { runs, current: latest } = told;
+  const { runs, silent, current: latest } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
-  desk.set({ air, played, ended, runs, latest, sent, isAware: true, ...(isOutdated && { notice: null }) });
+  desk.set({ air, silent, played, ended, runs, latest, sent, isAware: true, ...(isOutdated && { notice: null }) });
   if (!before.isAware) selectFirst();
   if (told.brokeOff !== undefined) {
     const text = `${titleIn(before, told.brokeOff)} went off the screen by itself`;

@@ -1,4 +1,4 @@
-import type { Air } from '../../../shared/air.ts';
+import type { Air, Output } from '../../../shared/air.ts';
 import type { Titles } from '../../../shared/rundown.ts';
 import { createStore } from '../../shared/store.ts';
 import { NO_AIM } from '../model/aim.ts';
@@ -19,6 +19,8 @@ export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;
 export interface Desk extends Scene {
   /** The rundown has been read once. */
   loaded: boolean;
+  /** Outputs from which nothing leaves their computer. */
+  silent: readonly Output[];
   /** It has been found out what is on air. */
   isAware: boolean;
   /** What any controller put on air last: a window that is opened anew begins there. */
@@ -68,6 +70,7 @@ export interface Team {
 
 export const desk = createStore<Desk>({
   loaded: false,
+  silent: [],
   isAware: false,
   connected: false,
   inHand: true,

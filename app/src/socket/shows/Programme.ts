@@ -1,4 +1,4 @@
-import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
+import { type Air, endOf, type OnAir, type Output } from '../../../shared/air.ts';
 import type { Run, Show } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { StayingClips } from './StayingClips.ts';
@@ -11,6 +11,8 @@ export interface Programme {
   air: Air;
   /** What was put on air last. */
   current: string | null;
+  /** Outputs from which nothing leaves this computer. */
+  silent: readonly Output[];
   runs: Readonly<Record<string, ServerRun>>;
   /** When rows of the open rundown last went out. */
   readonly played: LatestMap<string, number>;
@@ -35,6 +37,7 @@ const LONG_AGO = Number.NEGATIVE_INFINITY;
 export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
   current: null,
+  silent: [],
   runs: {},
   played: new LatestMap(remembered),
   left: new LatestMap(remembered),
@@ -74,7 +77,8 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
   return { ...stateOf(programme, life, now), isWhole: false, items, played };
 }
 
-function stateOf({ air, current, runs, changes }: Programme, life: string, now: number) {
+function stateOf({ air, current, silent, runs, changes }: Programme, life: string, now: number) {
   const told = Object.entries(runs).map(([group, { id, startedAt, played }]) => [group, { id, startedAt, played }]);
-  return { life, changes, now, order: [...air.keys()], current, runs: Object.fromEntries(told) as Show['runs'] };
+  const order = [...air.keys()];
+  return { life, changes, now, order, current, silent, runs: Object.fromEntries(told) as Show['runs'] };
 }

@@ -1,6 +1,15 @@
 import { randomUUID } from 'node:crypto';
 import type { Server } from 'socket.io';
-import { afterCommand, goingOut, itemOf, type OnAir, outputsOf, playsIn, targetOf } from '../../../shared/air.ts';
+import {
+  afterCommand,
+  goingOut,
+  itemOf,
+  type OnAir,
+  type Output,
+  outputsOf,
+  playsIn,
+  targetOf,
+} from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
@@ -104,6 +113,11 @@ export class Shows {
 
   clear(room: string, by?: string): void {
     this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }), { by });
+  }
+
+  /** The engine tells from which outputs nothing leaves this computer. */
+  noteSilent(room: string, silent: readonly Output[]): void {
+    if (String(silent) !== String(this.of(room).silent)) this.change(room, () => ({ silent }));
   }
 
   /** A team that is off the air has no show. */
