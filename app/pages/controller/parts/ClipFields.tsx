@@ -40,7 +40,7 @@ export function ClipFields({ row, onAir, change, set }: Props) {
           )}
         </div>
       )}
-      <div className="f">
+      <div className="f inline">
         <span className="label">Play</span>
         <div className="toggles">
           {type === 'video' && (
@@ -82,14 +82,14 @@ export function ClipFields({ row, onAir, change, set }: Props) {
         )}
       </div>
       {type !== 'image' && (
-        <div className="f">
+        <div className="f inline">
           <span className="label">Level</span>
           <div className="level">
             <LevelFader gain={clip.gain} set={(gain) => set({ gain })} />
           </div>
         </div>
       )}
-      <div className="f">
+      <div className="f inline">
         <span className="label">Copies</span>
         <Copies file={{ ...clip, ...(row.mediaId ? { mediaId: String(row.mediaId) } : {}) }} />
       </div>

@@ -5,6 +5,7 @@ import { atHand } from '../state/aim.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
 import { cut, switcher } from '../state/switcher.ts';
+import { breakable } from './breakable.ts';
 import { HOLD_MS, useHold } from './useHold.ts';
 
 interface Key {
@@ -72,7 +73,7 @@ function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
     >
       <kbd>{cap}</kbd>
       <strong>{title}</strong>
-      <small>{says}</small>
+      <small>{breakable(says)}</small>
     </button>
   );
 }

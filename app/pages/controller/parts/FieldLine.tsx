@@ -79,15 +79,15 @@ interface InputProps {
   set: (value: unknown) => void;
 }
 
-/** Up to this many choices stand side by side. */
-const SIDE_BY_SIDE = 4;
+/** Choices stand side by side as long as they are few and short. */
+const areShort = (choices: { label: string }[]) =>
+  choices.length <= 4 && choices.map(({ label }) => label).join('').length <= 20;
 
 function Input({ id, field, value, set }: InputProps) {
   const { kind, choices = [] } = field;
   const chosen = valueFor(field, value); // data sources fill in texts
   const typed = (event: { target: { value: string } }) => set(event.target.value);
-  if (choices.length > 0 && choices.length <= SIDE_BY_SIDE)
-    return <Segments value={chosen} choices={choices} set={set} />;
+  if (choices.length > 0 && areShort(choices)) return <Segments value={chosen} choices={choices} set={set} />;
   if (kind === 'choice') {
     // What was stored before the list changed is still what goes on air, and nothing chosen is nothing.
     const known = choices.some((choice) => choice.value === chosen);

@@ -70,11 +70,15 @@ interface RowFormProps {
   isGone: boolean;
 }
 
+/** So many stand one below the other on every screen. */
+const FEW = 4;
+
 function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
-  const fields = useRef<HTMLDivElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  const fields = fieldsOf(template, row);
   const suggestions = useSuggestions(row.template);
-  useFreshRowFocus(row, fields);
+  useFreshRowFocus(row, list);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
   const set = (patch: Record<string, unknown>) => !isGone && edit(row.id, patch);
@@ -98,9 +102,9 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
         {!note && !clip && !isGone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
-      <div className="fields" ref={fields}>
+      <div className={`fields ${fields.length > FEW ? 'many' : ''}`} ref={list}>
         {clip && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
-        {fieldsOf(template, row).map((field) => (
+        {fields.map((field) => (
           <FieldLine
             key={field.name}
             field={field}
@@ -156,7 +160,7 @@ function Playing({ row, changeOf, set }: PlayingProps) {
   const output = changeOf('renderTarget');
   const length = changeOf('duration');
   return (
-    <div className="f playing">
+    <div className="f inline playing">
       <span className="label">Output</span>
       <div className="trio">
         <span className={`seg ${output ? 'diff' : ''}`}>
@@ -205,7 +209,7 @@ function GroupForm({ group: now, isTyped }: { group: Group; isTyped: boolean }) 
         />
       </h2>
       <p>“In” starts the timeline: each row plays at its own start. Set starts and lengths in the rows.</p>
-      <div className="f playing">
+      <div className="f inline playing">
         <span className="label">Timeline</span>
         <div className="trio">
           <TimeField label="Length" seconds={group.length} set={(seconds) => setGroupLength(group.id, seconds)} />

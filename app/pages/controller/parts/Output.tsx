@@ -18,7 +18,8 @@ import { OutputHealth } from './OutputHealth.tsx';
 import { Preview } from './Preview.tsx';
 import { TimeLeft, TimeTo } from './State.tsx';
 
-const LINES = 4;
+/** Lines below the picture. */
+const LINES = 3;
 /** Stand for music and open microphones among the keys of what is on air. */
 const MUSIC = '♪';
 const MICROPHONES = 'microphones';
@@ -34,7 +35,10 @@ export function Output({ output }: { output: Id }) {
   const microphones = outputs.use((all) => openMicrophones(all, output));
   const isMusicOn = outputs.use(() => isMusicHeard(output));
   const keys = [...onAir.map(([key]) => key), ...(music ? [MUSIC] : []), ...(microphones ? [MICROPHONES] : [])];
-  seats.current = seat(seats.current, keys, LINES);
+  // A second column, once needed, stays until the output is clear: nothing moves to and fro.
+  const needed = keys.length + soon.size;
+  const lines = needed ? Math.max(LINES * Math.ceil(needed / LINES), seats.current.length) : LINES;
+  seats.current = seat(seats.current, keys, lines);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
   const isLate = usePassed(Math.min(...awaited.map(([, { since }]) => since)) + LOADING_MS);

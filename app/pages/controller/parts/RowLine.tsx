@@ -7,6 +7,7 @@ import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../m
 import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
+import { breakable } from './breakable.ts';
 import { CopyMark } from './CopyMark.tsx';
 import { DoubtMark } from './DoubtMark.tsx';
 import { Film } from './Film.tsx';
@@ -91,9 +92,6 @@ export const RowLine = memo(function RowLine(props: RowProps) {
     </li>
   );
 });
-
-/** A file name has no spaces, but parts. */
-const breakable = (name = '') => name.replace(/[_-]/g, '$&\u200b');
 
 function stateOf({ onAir, next, playedAt, fault }: RowProps, startsAt: number | null): RowState {
   if (onAir) return 'air';
