@@ -187,9 +187,16 @@ export class Browser extends EventEmitter<BrowserEvents> {
     await this.exited;
     clearTimeout(late);
   }
-  private kill(): void {
-    if (process.platform === 'win32') this.child.kill();
-    else process.kill(-this.child.pid!, 'SIGKILL');
+
+  /** Ends it at once. What hangs in a driver may stay for ever, so its pages are told without waiting for that. */
+  kill(): void {
+    try {
+      if (process.platform === 'win32') this.child.kill();
+      else process.kill(-this.child.pid!, 'SIGKILL');
+    } catch {
+      // it has just ended
+    }
+    for (const pipe of this.child.stdio) pipe?.destroy();
   }
 }
 

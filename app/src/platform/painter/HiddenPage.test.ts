@@ -228,6 +228,39 @@ test('a page that stops painting without a word is told as gone', async ({ mock 
   page.destroy();
 });
 
+test('a browser from which no page gets a picture is ended, and one that still paints a page is not', async ({
+  mock,
+}) => {
+  mock.timers.enable({ apis: ['setInterval'] });
+  const own = new PainterBrowser(`hanging-${process.pid}`, () => ends.push('ended'));
+  const ends: string[] = [];
+  const open = async () => {
+    const page = new HiddenPage(own, { ...SIZE, fps: 25 });
+    await page.load(`${origin}/inner`);
+    await page.capture();
+    return page;
+  };
+  const [silent, painted] = [await open(), await open()];
+  process.kill(silent.pid!, 'SIGSTOP');
+  for (let second = 0; second < 30; second += 2) {
+    mock.timers.tick(2000);
+    await painted.capture();
+  }
+  assert.deepEqual(ends, []);
+
+  const { pid } = (await own.processes()).find(({ type }) => type === 'browser')!;
+  process.kill(pid, 'SIGSTOP');
+  const gone = once(painted, 'gone');
+  const refused = assert.rejects(open());
+  for (let second = 0; second < 20; second += 2) mock.timers.tick(2000);
+  await gone;
+  await refused;
+  assert.deepEqual(ends, ['ended']);
+  (await open()).destroy();
+  for (const page of [silent, painted]) page.destroy();
+  await own.close();
+});
+
 test('a page whose process dies while it is made fails, and the next one works', async () => {
   const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
   let isMaking = true;

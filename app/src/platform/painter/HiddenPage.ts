@@ -79,6 +79,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
+    this.painter.pages.delete(this);
     this.giveUp(new Error('The page was closed'));
     this.content?.end();
     clearInterval(this.watch);
@@ -108,6 +109,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   /** The painter page takes the origin of what it paints: the browser draws nothing of another one. */
   private async open(origin: string): Promise<PageContent> {
     const { width, height, cameraOrigins = [] } = this.options;
+    this.painter.pages.add(this);
     const page = await this.painter.openPage(width, height);
     this.page = page;
     if (this.destroyed) this.close();
@@ -158,6 +160,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     const bgra = await frames?.take(slot);
     if (!frames || !bgra || this.destroyed) return;
     this.asks = 0;
+    this.painter.painted();
     const captures = wanted ? this.captures.splice(0) : [];
     for (const { resolve } of captures) resolve({ width, height, bgra });
     const giveBack = captures.length > 0 ? undefined : () => frames.reuse(bgra);
