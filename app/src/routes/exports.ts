@@ -42,13 +42,14 @@ export function registerExports(server: ServerContext): void {
     const film = readExportRequest(bodyOf(request));
     const templateDescriptor = await descriptorOf(server, id, film.template);
     const job = jobFor(jobs, request);
+    const signal = job?.controller.signal ?? (isDesktopRuntime() ? undefined : hangUpOf(response));
     try {
       const outputFile = await recorder.record({
         ...film,
         ...placeFor(request),
         renderToken,
         templateDescriptor,
-        signal: job?.controller.signal,
+        signal,
         onProgress: (progress) => job && Object.assign(job.publicState, progress, { status: 'running' }),
       });
       const filename = basename(outputFile);
@@ -63,6 +64,13 @@ export function registerExports(server: ServerContext): void {
   });
 
   app.use('/exports', express.static(config.paths.exports));
+}
+
+/** Nobody else learns where a film lies, so without its caller it is made for nobody. */
+function hangUpOf(response: Response): AbortSignal {
+  const hangUp = new AbortController();
+  response.once('close', () => hangUp.abort());
+  return hangUp.signal;
 }
 
 /** A render token counts before a session: outside systems send it. */

@@ -1,4 +1,6 @@
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
+import { refusal } from '../../utils/errors.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -19,6 +21,7 @@ export type NewRundownRow = Omit<RundownRow, 'id' | 'item_id'> & { playlist_id: 
 type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
 export type RowChange = Partial<Record<RowColumn, unknown>>;
 
+const MOST_BYTES = 10_000_000;
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
@@ -31,6 +34,24 @@ export class PlaylistRepository {
   /** All of the work is stored or none; inside another transaction it becomes a part of that one. */
   inTransaction<Result>(work: () => Result): Result {
     return this.db.transaction(work)();
+  }
+
+  /** Changes a rundown's rows. On the hosted service none may grow beyond a limit; what is larger can shrink. */
+  changing<Result>(playlistId: number, work: () => Result): Result {
+    if (isDesktopRuntime()) return this.inTransaction(work);
+    return this.inTransaction(() => {
+      const before = this.sizeOf(playlistId);
+      const result = work();
+      const size = this.sizeOf(playlistId);
+      if (size > Math.max(before, MOST_BYTES)) throw refusal('This rundown is too large. Please divide it.', 413);
+      return result;
+    });
+  }
+
+  /** In bytes; what is stored isn't read for that. */
+  sizeOf(playlistId: number): number {
+    const size = 'SELECT sum(coalesce(octet_length(data), 0) + 100) FROM playlist_items WHERE playlist_id = ?';
+    return this.value(size, playlistId) ?? 0;
   }
 
   findByName(userId: number, name: string): number | undefined {

@@ -8,6 +8,7 @@ import {
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { requireRoom, sizeBelow } from '../../utils/storageRoom.ts';
 import { discard, hiddenFolder, moveIntoPlace, taken } from '../templates/customTemplates.ts';
 import type { OgrafCatalogService } from '../templates/OgrafCatalogService.ts';
 import type { authoringTasks, Staged } from './authoringTasks.ts';
@@ -47,6 +48,7 @@ export class OgrafCreateService {
       const staging = hiddenFolder(scopeFolder, 'ograf-create', 'install');
       try {
         const staged = await this.thread.handOver(task, { scopeId, scopeFolder, staging }, request);
+        await requireRoom(() => sizeBelow(scopeFolder), 0);
         const descriptor = await this.describe(scopeId, staged, staging);
         // An upload may have brought one of that name meanwhile.
         if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);

@@ -2,15 +2,15 @@ import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { FairQueue } from '../../utils/FairQueue.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions } from './exportTypes.ts';
 import { runExport } from './runExport.ts';
 
-/** Turns graphics into films, one at a time. */
+/** Turns graphics into films, one at a time; accounts take turns. */
 export class RecorderService {
-  private readonly queue = new SerialQueue();
+  private readonly queue = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
   private readonly folder: string;
 
   constructor(
@@ -38,7 +38,7 @@ export class RecorderService {
         const order = { ...film, port: this.port(), exportsFolder: this.folder, isHosted: !isDesktopRuntime() };
         resolve(await runExport(order, { signal, onProgress }));
       };
-      this.queue.run('', begin).catch(reject);
+      this.queue.run(film.renderToken, begin).catch(reject);
     });
   }
 }

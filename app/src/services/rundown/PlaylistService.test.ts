@@ -316,3 +316,16 @@ describe('whole rundowns', () => {
     assert.deepEqual(shown('f0'), ['copy', 'a', 'a', 'b', 'a']);
   });
 });
+
+test('on the hosted service a rundown grows to a limit, and a larger one can shrink', () => {
+  const photo = 'x'.repeat(6_000_000);
+  const { item } = rundowns.addItem(user, { f0: photo });
+  assert.throws(() => rundowns.addItem(user, { f0: photo }), { statusCode: 413 });
+  assert.equal(rundowns.getUserPlaylist(user).length, 1);
+  db.prepare('UPDATE playlist_items SET data = ? WHERE item_id = ?').run(
+    JSON.stringify({ f0: photo + photo }),
+    item.id,
+  );
+  rundowns.updateItem(user, item.id, { f0: photo + photo.slice(1) });
+  assert.throws(() => rundowns.updateItem(user, item.id, { f0: photo + photo }), { statusCode: 413 });
+});

@@ -66,7 +66,7 @@ export class PlaylistService {
 
   addItem(userId: number, request: RowRequest, playlistId?: RundownId): { item: ShownItem; playlist: PlaylistItem[] } {
     const rundown = this.target(userId, playlistId);
-    const itemId = this.rows.inTransaction(() => {
+    const itemId = this.rows.changing(rundown, () => {
       const added = this.insert(rundown, request);
       if (!isFalseLike(request.bucketId)) {
         coupleRows(this.rows, rundown, [added], asText(request.bucketId), numericReading(request.bucketStartFloor));
@@ -178,7 +178,7 @@ export class PlaylistService {
     if (!Array.isArray(playlist)) throw new Error('Invalid playlist format');
     const given = rowsWithIds(playlist);
     const palette = validate(newsSuitePalette);
-    this.rows.inTransaction(() => {
+    this.rows.changing(rundown, () => {
       this.palettes.save(userId, rundown, palette);
       this.rows.deleteRows(rundown);
       for (const [position, row] of given.entries()) {
@@ -232,9 +232,14 @@ export class PlaylistService {
     return playlistId ? this.ensureUserPlaylist(userId, playlistId) : this.ensureDefaultPlaylist(userId);
   }
 
+  /** How much every answer about the working rundown has to say. */
+  sizeOfWorking(userId: number): number {
+    return this.rows.sizeOf(this.ensureDefaultPlaylist(userId));
+  }
+
   private change(userId: number, playlistId: RundownId, work: (rundown: number) => void): PlaylistItem[] {
     const rundown = this.target(userId, playlistId);
-    this.rows.inTransaction(() => work(rundown));
+    this.rows.changing(rundown, () => work(rundown));
     return this.read(rundown);
   }
 

@@ -34,18 +34,20 @@ export class ProjectService {
 
   private replace(userId: number, name: string, rows: RowRequest[], colours: NewsSuitePalette): void {
     const rundown = this.ensureRundown(userId, name);
-    this.rundowns.deleteRows(rundown);
-    this.palettes.save(userId, rundown, colours);
-    for (const [position, row] of rows.entries()) {
-      this.rundowns.insert({
-        ...columnsOf(row),
-        placement: JSON.stringify(row.placement || parsePlacementValue(null)),
-        playlist_id: rundown,
-        item_id: row.id,
-        data: JSON.stringify(dataOfGivenRow(row)),
-        position,
-      });
-    }
+    this.rundowns.changing(rundown, () => {
+      this.rundowns.deleteRows(rundown);
+      this.palettes.save(userId, rundown, colours);
+      for (const [position, row] of rows.entries()) {
+        this.rundowns.insert({
+          ...columnsOf(row),
+          placement: JSON.stringify(row.placement || parsePlacementValue(null)),
+          playlist_id: rundown,
+          item_id: row.id,
+          data: JSON.stringify(dataOfGivenRow(row)),
+          position,
+        });
+      }
+    });
   }
 
   ensureRundown(userId: number, name: string): number {

@@ -11,6 +11,7 @@ import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
+import { requireRoom, sizeBelow } from '../../utils/storageRoom.ts';
 import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
@@ -55,7 +56,9 @@ export class FileUploadService {
     try {
       if (inspection.mode === 'invalid') throw refusal(refusalOf(inspection));
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
-      const folder = await placeTemplate(inspection.contentRoot, join(this.paths.userTemplates, scopeId), name);
+      const scopeFolder = join(this.paths.userTemplates, scopeId);
+      await requireRoom(() => sizeBelow(scopeFolder), await sizeBelow(inspection.contentRoot));
+      const folder = await placeTemplate(inspection.contentRoot, scopeFolder, name);
       return await this.describeUpload(scopeId, name, folder, inspection.mode);
     } finally {
       await inspection.cleanup();
@@ -86,6 +89,7 @@ export class FileUploadService {
 
   async saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
     if (userId === GUEST_USER_ID) this.requireRoomForGuests(data);
+    else await requireRoom(() => sizeBelow(this.fontFolder(userId)), data.length);
     return saveFont(this.fontFolder(userId), filename, data);
   }
 

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { codeOf } from '../../utils/errors.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
+import { requireRoom } from '../../utils/storageRoom.ts';
 
 export const TEMPLATE_SHARE_MAX_BYTES = 24 * 1024 * 1024;
 const TEMPLATE_SHARE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
@@ -17,11 +19,17 @@ export interface TemplateShareMetadata {
   bytes: number;
 }
 
+const isExpired = ({ createdAt }: TemplateShareMetadata) => Date.now() - (createdAt || 0) > TEMPLATE_SHARE_MAX_AGE_MS;
+
 type NewShare = Pick<TemplateShareMetadata, 'ownerId' | 'receiverId' | 'teamId' | 'name'>;
 
 /** Template packages on their way from one user to another. A chat message carries only the share's id. */
 export class TemplateShares {
-  constructor(private readonly folder = join(config.paths.data, 'template-shares')) {}
+  constructor(
+    private readonly folder = join(config.paths.data, 'template-shares'),
+    /** Bytes that each account may have under way. */
+    private readonly most?: number,
+  ) {}
 
   /** The metadata comes last: a share without it is none. */
   async add(share: NewShare, data: Buffer): Promise<TemplateShareMetadata> {
@@ -29,9 +37,30 @@ export class TemplateShares {
     const name = share.name.slice(0, 120) || 'Shared Template';
     const metadata = { shareId, ...share, name, createdAt: Date.now(), bytes: data.length };
     await mkdir(this.folder, { recursive: true });
+    await requireRoom(() => this.sizeOf(share.ownerId), data.length, this.most);
     await writeFile(this.file(shareId, 'zip'), data, { flag: 'wx' });
     await writeFile(this.file(shareId, 'json'), JSON.stringify(metadata), { flag: 'wx' });
     return metadata;
+  }
+
+  /** What somebody has under way, in bytes. Shares over their age are deleted in passing. */
+  private async sizeOf(ownerId: number): Promise<number> {
+    let size = 0;
+    for (const { name } of entriesOf(this.folder).filter((entry) => entry.name.endsWith('.json'))) {
+      const shareId = name.slice(0, -'.json'.length);
+      const share = await this.readMetadata(shareId).catch(() => null);
+      if (share && isExpired(share)) await this.delete(shareId);
+      else if (share?.ownerId === ownerId) size += share.bytes;
+    }
+    return size;
+  }
+
+  private async delete(shareId: string): Promise<void> {
+    for (const extension of ['json', 'zip']) await rm(this.file(shareId, extension), { force: true });
+  }
+
+  private async readMetadata(shareId: string): Promise<TemplateShareMetadata> {
+    return JSON.parse(await readFile(this.file(shareId, 'json'), 'utf8'));
   }
 
   /** A share that lacks one of its files or is over its age is nothing. */
@@ -41,9 +70,8 @@ export class TemplateShares {
     const zipPath = this.file(id, 'zip');
     try {
       await access(zipPath);
-      const metadata: TemplateShareMetadata = JSON.parse(await readFile(this.file(id, 'json'), 'utf8'));
-      const isExpired = Date.now() - (metadata.createdAt || 0) > TEMPLATE_SHARE_MAX_AGE_MS;
-      return isExpired ? null : { metadata, zipPath };
+      const metadata = await this.readMetadata(id);
+      return isExpired(metadata) ? null : { metadata, zipPath };
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return null;
       throw error;
