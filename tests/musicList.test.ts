@@ -18,14 +18,14 @@ const OUTPUTS = `{
   window.told = [];
   window.music = [[], []];
   window.broken = '';
-  window.takenOutUnheard = null;
+  window.takenOutUnheard = window.lostMusic = null;
   window.torvaDesktop = new Proxy({}, { get: (_, name) => async (command) => {
     if (name === 'controlNdiMusic') {
       told.push(command);
       const track = { sourceId: command.sourceId, position: 0, isHeard: false, isLeaving: false, left: null };
       if (command.path) music = command.path === broken ? [[], []] : [[track], [track]];
     }
-    return { outputs: { render1: { music: music[0], takenOutUnheard }, render2: { music: music[1] } } };
+    return { outputs: { render1: { music: music[0], takenOutUnheard, lostMusic }, render2: { music: music[1] } } };
   } });
 }`;
 
@@ -79,6 +79,18 @@ test('a track without a sound makes room for the next, and so does one that was 
   assert.deepEqual([regatta.name, lamp.action, lamp.sourceId], ['Regatta', 'crossfade', regatta.sourceId]);
   await hear({}, {});
   await row('Lamp', /ON AIR/).waitFor();
+  await page.close();
+});
+
+test('a track that breaks off makes room for the next, and keeps its length', async () => {
+  const { page, lastPlay, hear, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  await page.evaluate(`lostMusic = told.at(-1).sourceId`);
+  await hear(null, null);
+  await row('Tide', /1:00.*Broke off/s).waitFor();
+  assert.equal((await lastPlay()).name, 'Regatta');
   await page.close();
 });
 

@@ -177,6 +177,7 @@ export interface NdiOutputStatus {
   music: NdiMusicTrack[];
   /** The id of the sound that was last taken out before anybody heard it. */
   takenOutUnheard: string | null;
+  lostMusic: string | null;
   lastError: { message: string } | null;
 }
 

@@ -101,6 +101,8 @@ export interface NdiOutput {
   readonly audioSources: Map<string, NdiMediaAudioSource>;
   /** The sound that was last taken out before anybody heard it. */
   takenOutUnheard: string | null;
+  /** The music that last ended before its time, as nothing more of it can be read. */
+  lostMusic: string | null;
   readonly mediaSourceIds: Set<string>;
   readonly mediaCommands: Map<string, NdiMediaCommandEntry>;
   readonly mediaEndTimers: Map<string, NodeJS.Timeout>;
@@ -190,6 +192,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     microphones: new Map(),
     audioSources: new Map(),
     takenOutUnheard: null,
+    lostMusic: null,
     mediaSourceIds: new Set(),
     mediaCommands: new Map(),
     mediaEndTimers: new Map(),

@@ -117,6 +117,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     audioSourceCount: names.length,
     music: musicStatus(output),
     takenOutUnheard: output.takenOutUnheard,
+    lostMusic: output.lostMusic,
     microphone,
     audioFrames: output.audioFrames,
     audioMasterGain: output.audioMasterGain,

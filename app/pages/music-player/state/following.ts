@@ -19,6 +19,7 @@ const END_SECONDS = 1.5;
 const PATIENCE_MS = 10_000;
 /** After so long without this page nobody expects the list to go on. */
 const ABSENCE_SECONDS = 5;
+const BROKE_OFF = 'Broke off';
 let due: { sourceId: string; timer: ReturnType<typeof setTimeout> } | undefined;
 
 /** Follows the sound itself, also one that began before this page was loaded. */
@@ -48,15 +49,16 @@ function compare(status: NdiStatus | undefined): void {
   });
   // A clip has it fade on its own output only.
   const staying = sounds.filter(({ track }) => !track.isLeaving || now.phase === 'leaving');
-  const heard = staying.find(({ track }) => track.isHeard)?.track;
+  const heard = staying.find(({ track }) => track.isHeard);
+  const isLostOn = (place: Place) => outputAt(place, status)?.lostMusic === now.sourceId;
   const isTakenOut = now.places.some((place) => outputAt(place, status)?.takenOutUnheard === now.sourceId);
   const isSilent = now.phase === 'coming' && !heard && steady() - now.at > PATIENCE_MS;
   if (!staying.length && (sounds.length || isTakenOut)) end();
-  else if (!sounds.length || isSilent) ended(now);
+  else if (!sounds.length || isSilent) ended(now, now.places.some(isLostOn));
   else {
     const still = { ...now, places: staying.map(({ place }) => place) };
     if (still.places.length < now.places.length) player.set({ now: still });
-    if (heard) follow(still, heard);
+    if (heard) follow(still, heard.track, isLostOn(heard.place));
   }
 }
 
@@ -65,7 +67,7 @@ const outputAt = (place: Place, status: NdiStatus | undefined) => status?.output
 const soundsOn = (place: Place, status: NdiStatus | undefined): readonly NdiMusicTrack[] =>
   place === 'here' ? tracksHere() : (outputAt(place, status)?.music ?? []);
 
-function follow(now: Playing, { position, left: rest }: NdiMusicTrack): void {
+function follow(now: Playing, { position, left: rest }: NdiMusicTrack, isLost: boolean): void {
   const time = steady();
   const isFirst = now.phase === 'coming';
   if (isFirst) lead = Math.min(3, Math.max(0.1, (time - now.at) / 1000 - (position - now.position)));
@@ -75,7 +77,8 @@ function follow(now: Playing, { position, left: rest }: NdiMusicTrack): void {
   // How long a track really is only its end tells.
   const { track } = now;
   const seconds = rest === null ? track.seconds : position + rest;
-  if (rest !== null && Math.abs(seconds - track.seconds) > 1) changeTrack(track.key, { seconds });
+  if (isLost) changeTrack(track.key, { problem: BROKE_OFF });
+  else if (rest !== null && Math.abs(seconds - track.seconds) > 1) changeTrack(track.key, { seconds });
   if (seconds && now.phase !== 'leaving') goOnInTime(now, seconds - position);
 }
 
@@ -99,12 +102,13 @@ function goOnInTime({ sourceId, track }: Playing, rest: number): void {
   due = { sourceId, timer: setTimeout(goOn, wait) };
 }
 
-/** It is no longer among the sounds: it was played to its end, or somebody took it out, or it never had one. */
-function ended(now: Playing): void {
+/** It is no longer among the sounds: it was played to its end, broke off or never had one, or somebody took it out. */
+function ended(now: Playing, isLost: boolean): void {
   const { track, phase } = now;
   const over = track.seconds ? positionOf(now, steady()) - track.seconds : Number.NEGATIVE_INFINITY;
-  if (phase === 'coming') changeTrack(track.key, { problem: 'No sound' });
-  const isByItself = phase === 'coming' || (phase === 'playing' && over > -END_SECONDS && over < ABSENCE_SECONDS);
+  if (phase === 'coming' || isLost) changeTrack(track.key, { problem: isLost ? BROKE_OFF : 'No sound' });
+  const isOver = isLost || (over > -END_SECONDS && over < ABSENCE_SECONDS);
+  const isByItself = phase === 'coming' || (phase === 'playing' && isOver);
   const { tracks, chosen } = player.get();
   const next = isByItself ? nextOf(tracks, chosen, now) : undefined;
   // One that is still awaited makes room for the next, and what is heard meanwhile goes on until then.

@@ -6,6 +6,7 @@ import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pacing.ts';
 import { secondsOf } from '../playback/items.ts';
 import { MediaSound } from '../playback/MediaSound.ts';
+import { tellRestart } from '../playback/sounds.ts';
 import { MUSIC_ID, musicOn } from './musicOn.ts';
 
 const QUICK_FADE_SECONDS = 0.04;
@@ -56,11 +57,12 @@ function play(
 ): void {
   const { connectionId, path } = command;
   if (!Number.isInteger(connectionId) || Number(connectionId) <= 0 || !asText(path).trim()) return;
+  const name = asText(command.name) || 'Music Player';
   const track = {
     ...levelOf(command),
     connectionId: Number(connectionId),
     path: asText(path),
-    name: asText(command.name) || 'Music Player',
+    name,
     trimStart: secondsOf(command.position),
     playbackDuration: secondsOf(command.duration),
     crossfadeSeconds: crossfades ? secondsOf(command.crossfadeSeconds) : 0,
@@ -78,5 +80,19 @@ function play(
       sound.playbackReady = true;
     },
     onPlayed: () => core.emitStatus(),
+    onBrokeOff: (sound, goesOn) => (goesOn ? tellRestart(core, output, name) : lost(core, output, sound)),
   }).start();
+}
+
+function lost(core: EngineCore, output: NdiOutput, { id, name }: MediaSound): void {
+  output.lostMusic = id;
+  core.diagnose({
+    level: 'error',
+    area: 'Media playback',
+    code: 'MUSIC_BROKE_OFF',
+    title: 'Music broke off',
+    message: `${name} broke off on ${output.id}, and nothing more of it can be read.`,
+    suggestion: 'Check that the file is still there and plays elsewhere.',
+    details: { output: output.id, source: name },
+  });
 }

@@ -1,19 +1,26 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
+import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { BLOCK_BYTES } from '../audioBlocks.ts';
 import { handleNdiVideoCommand } from '../playback/commands.ts';
+import type { MediaSound } from '../playback/MediaSound.ts';
+import { checkAudioSources } from '../playback/sounds.ts';
 import { handleMusicAudioCommand } from './commands.ts';
 
+/** How long a rising sound takes. */
+const SAMPLES_TO_FULL = 100 * 48_000;
 /** The same value all the time: whatever jumps is our own doing. */
 const LEVEL = 0.4;
 const server = await serveSound(`aevalsrc=${LEVEL}|${LEVEL}:duration=120:sample_rate=48000`);
 
 /** A player on output 1 and who listens there: to the left channel, without ever being faster than the decoders. */
-function player() {
-  const { core, render1, hear } = soundingOutput(server);
+function player(source = server) {
+  const { core, render1, diagnostics, hear } = soundingOutput(source);
   const tell = (action: NdiMusicCommand['action'], track = '', more: Partial<NdiMusicCommand> = {}) =>
     handleMusicAudioCommand(core, {
       ...{ action, sourceId: `torva-music-player-${track}`, routes: ['render1'], gain: 1 },
@@ -31,7 +38,7 @@ function player() {
     return heard;
   };
   const names = () => tracks().map(({ name }) => name);
-  return { core, render1, tell, listen, names };
+  return { core, render1, diagnostics, tell, listen, names };
 }
 
 const steepest = (sound: number[]) =>
@@ -63,6 +70,47 @@ test('tracks follow each other, at any level, without a click or a hole', async 
 
   const jump = steepest([...heard, ...crossfade, ...lowered, ...next, ...end]);
   assert.ok(jump < LEVEL / 200, `a jump of ${jump}`);
+});
+
+test('a track whose decoder dies or hangs goes on at the very sample, and says when it can’t', async () => {
+  let isThere = true;
+  const song = createServer(({ url }, response) => {
+    const from = new URL(url!, 'http://localhost').searchParams.get('start') ?? 0;
+    const rising = `aevalsrc=(t+${from})/100|(t+${from})/100:d=60:s=48000`;
+    const sound = ['-nostdin', '-f', 'lavfi', '-i', rising, '-c:a', 'pcm_f32le', '-f', 'matroska', 'pipe:1'];
+    if (isThere) void pipeFfmpeg(runFfmpeg(sound, { purpose: 'a test' }), response);
+    else response.writeHead(404).end();
+  }).listen(0, '127.0.0.1');
+  after(() => song.close().closeAllConnections());
+  await once(song, 'listening');
+  const { core, render1, tell, listen, diagnostics } = player(song);
+  render1.active = true;
+  tell('play', 'song');
+  const track = [...render1.audioSources.values()][0] as MediaSound;
+  const heard = [await listen(5)];
+  process.kill(track.decoderPid!, 'SIGKILL');
+  heard.push(await listen(20));
+
+  const hanging = track.decoderPid!;
+  process.kill(hanging, 'SIGSTOP');
+  while (track.decoderPid === hanging) {
+    if (track.isWaiting) heard.push(await listen(1));
+    else track.lastBufferAt = 1;
+    checkAudioSources(core);
+  }
+  heard.push(await listen(20));
+  const all = heard.flat();
+  const begun = 48_000 - Math.round(all[48_000]! * SAMPLES_TO_FULL);
+  const wrong = all.findIndex(
+    (value, at) => at > 48_000 && Math.abs(value - (at - begun) / SAMPLES_TO_FULL) > 0.000_001,
+  );
+  assert.equal(wrong, -1, `at ${wrong / 48_000} s`);
+
+  isThere = false;
+  process.kill(track.decoderPid!, 'SIGKILL');
+  await listen(20);
+  assert.deepEqual([render1.audioSources.size, render1.lostMusic], [0, 'torva-music-player-song']);
+  assert.equal(diagnostics.at(-1)!.code, 'MUSIC_BROKE_OFF');
 });
 
 test('a track plays where it is sent, leaves where it isn’t any more, and is silent at no level', async () => {

@@ -43,6 +43,11 @@ interface Options {
   onReady(sound: MediaSound): void;
   /** It was played to its end. */
   onPlayed(sound: MediaSound): void;
+  /**
+   * For what has no picture to keep pace with: when its decoder fails, another one goes on where the decoded sound ends.
+   * Told each time, and whether there is anything more to come.
+   */
+  onBrokeOff?(sound: MediaSound, goesOn: boolean): void;
 }
 
 /** The sound of one clip on one output: decoded ahead, and handed out block by block. */
@@ -66,6 +71,9 @@ export class MediaSound implements NdiMediaAudioSource {
   /** When sound last came out of the decoder; 0 before any. */
   lastBufferAt = 0;
   private decoder: FfmpegRun | null = null;
+  /** Where in the file the decoder began, and how much it has given. */
+  private decodedFrom: number;
+  private decodedBytes = 0;
   private isPaused = false;
   private underflowed = false;
   /** Samples whose time went by before they were there: they are left out, so that picture and sound stay together. */
@@ -94,6 +102,7 @@ export class MediaSound implements NdiMediaAudioSource {
     this.gain = limited(command.gain, 0, 2, 1);
     this.fadeIn = fadeOf(secondsOf(command.crossfadeSeconds));
     this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
+    this.decodedFrom = this.firstSecond;
     this.startSample = options.resumes?.atSample ?? output.ndiAudioCursorSamples;
   }
 
@@ -128,12 +137,25 @@ export class MediaSound implements NdiMediaAudioSource {
     audioSources.get(this.id)?.stop();
     audioSources.set(this.id, this);
     if (this.output.takenOutUnheard === this.id) this.output.takenOutUnheard = null;
+    this.beginDecoding();
+    this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
+  }
+
+  private beginDecoding(): void {
     try {
       this.decoder = this.decode();
-      this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
     } catch (failure) {
       this.decoded({ code: null, signal: null, stopped: false, words: '', failure: failure as Error });
     }
+  }
+
+  /** Its decoder hangs, and isn't waited for any more. */
+  replaceDecoder(): void {
+    const { decoder } = this;
+    this.decoder = null;
+    decoder?.stop();
+    decoder?.output.destroy();
+    this.decoded({ code: null, signal: 'SIGKILL', stopped: false, words: '' });
   }
 
   private decode(): FfmpegRun {
@@ -141,7 +163,9 @@ export class MediaSound implements NdiMediaAudioSource {
     // what it made last may still lie in the pipe when the process is gone
     const emptied = new Promise((resolve) => decoder.output.once('close', resolve));
     decoder.output.on('data', (bytes: Buffer) => this.receive(bytes));
-    void Promise.all([decoder.ended, emptied]).then(([end]) => this.decoded(end));
+    void Promise.all([decoder.ended, emptied]).then(([end]) => {
+      if (this.decoder === decoder) this.decoded(end);
+    });
     return decoder;
   }
 
@@ -150,9 +174,9 @@ export class MediaSound implements NdiMediaAudioSource {
     // everybody on this computer can read these words: without a token the server knows the operator's own computer
     const query = new URLSearchParams({ path: String(path), audio: '1' });
     if (sourceOnly === true) query.set('sourceOnly', '1');
-    if (this.firstSecond > 0) query.set('start', String(this.firstSecond));
+    if (this.decodedFrom > 0) query.set('start', String(this.decodedFrom));
     const length = secondsOf(playbackDuration);
-    const rest = length - (this.firstSecond - secondsOf(trimStart));
+    const rest = length - (this.decodedFrom - secondsOf(trimStart));
     return [
       ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
       ...ffmpegInput(`${this.core.session!.serverBaseUrl}/api/tricaster-connections/${connectionId}/stream?${query}`),
@@ -166,6 +190,7 @@ export class MediaSound implements NdiMediaAudioSource {
     if (!this.isCurrent) return;
     this.lastBufferAt = clockNow();
     this.buffer = Buffer.concat([this.buffer, bytes]);
+    this.decodedBytes += bytes.length;
     if (this.buffer.length >= HIGH_WATERMARK_BYTES) {
       this.isPaused = true;
       this.decoder?.output.pause();
@@ -176,9 +201,18 @@ export class MediaSound implements NdiMediaAudioSource {
   private decoded({ code, signal, stopped, words, failure }: FfmpegEnd): void {
     this.decoder = null;
     if (!this.isCurrent) return;
-    this.ended = true;
     const hasFailed = failure !== undefined || signal !== null || code !== 0 || READING_BROKE_OFF.test(words);
     this.decodeFailed = !stopped && hasFailed;
+    if (this.decodeFailed && this.lastBufferAt > 0 && this.options.onBrokeOff) {
+      // otherwise it came no further than the one before
+      const goesOn = this.decodedBytes >= SECOND_BYTES;
+      this.options.onBrokeOff(this, goesOn);
+      if (goesOn) {
+        this.decodeOn();
+        return;
+      }
+    }
+    this.ended = true;
     if (failure) this.core.recordOutputError(this.output, failure, 'NDI_AUDIO_DECODE_FAILED');
     if (code && words) {
       const text = words.slice(0, 500);
@@ -186,6 +220,16 @@ export class MediaSound implements NdiMediaAudioSource {
     }
     this.markReady();
     this.core.emitStatus();
+  }
+
+  private decodeOn(): void {
+    const half = this.buffer.length % FRAME_BYTES;
+    this.buffer = this.buffer.subarray(0, this.buffer.length - half);
+    this.decodedFrom += (this.decodedBytes - half) / SECOND_BYTES;
+    this.decodedBytes = 0;
+    this.isPaused = false;
+    this.lastBufferAt = clockNow();
+    this.beginDecoding();
   }
 
   private markReady(): void {

@@ -9,6 +9,7 @@ import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts'
 import { handleNdiVideoCommand } from './commands.ts';
 import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
+import { handleVideoSyncSample } from './syncSamples.ts';
 
 const server = await serveSound('sine=duration=300:sample_rate=48000');
 
@@ -86,6 +87,19 @@ test('a clip without sound is shown all the same, and what was stopped fades and
   assert.ok(sound('loud'), 'still fading');
   await until(() => render1.audioSources.size === 0);
   assert.equal(render1.mediaSourceIds.size, 0);
+});
+
+test('sound counts as heard when it is heard, not when it is mixed', async (t) => {
+  const { core, render1, command, block, until, sound, diagnostics } = output();
+  command('clip');
+  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
+  const now = performance.now();
+  t.mock.method(performance, 'now', () => now);
+  block(); // of 200 ms
+  const picture = { sourceId: 'clip', mediaTime: sound('clip')!.position - 0.19 };
+  for (let sample = 0; sample < 3; sample += 1) handleVideoSyncSample(core, render1, picture);
+  const { code, details } = diagnostics.at(-1)!;
+  assert.deepEqual([code, details.offsetMs], ['VIDEO_SYNC_OK', -10]);
 });
 
 test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {

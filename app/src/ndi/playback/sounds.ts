@@ -2,6 +2,7 @@ import { BLOCK_SAMPLES, SAMPLE_RATE } from '../audioBlocks.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaCommandEntry } from '../media.ts';
+import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { dropItem, secondsOf } from './items.ts';
 import { tellTrouble } from './layers.ts';
@@ -56,7 +57,10 @@ function played(
   });
 }
 
-/** Every two seconds: a clip whose decoder hangs or broke off gets a new one, and the operator hears of it. */
+/**
+ * Every two seconds: a clip whose decoder hangs or broke off gets a new one, and the operator hears of it. Music notices
+ * a break by itself.
+ */
 export function checkAudioSources(core: EngineCore): void {
   for (const output of core.allOutputs) {
     if (!output.active) continue;
@@ -64,6 +68,9 @@ export function checkAudioSources(core: EngineCore): void {
       const entry = output.mediaCommands.get(id);
       if (entry && entry.command.mediaType !== 'image' && !output.naturallyEnded.has(id))
         check(core, output, id, entry);
+    }
+    for (const track of musicOn(output) as MediaSound[]) {
+      if (track.isDecoding && isStalled(track, clockNow())) track.replaceDecoder();
     }
   }
 }
@@ -91,15 +98,19 @@ function restart(core: EngineCore, output: NdiOutput, id: string, entry: NdiMedi
   output.audioRestartAt.set(id, clockNow());
   const source = entry.command.name ?? id;
   core.logger.warn?.(words, { output: output.id, source });
+  tellRestart(core, output, source);
+  tellTrouble(output, id, 'lost its sound. It is being started again.');
+  startOutputAudio(core, output, id, entry);
+}
+
+export function tellRestart(core: EngineCore, output: NdiOutput, source: string): void {
   core.diagnoseRarely(output, {
     level: 'warning',
     area: 'Media playback',
     code: 'MEDIA_AUDIO_RESTARTED',
-    title: 'The sound of a clip broke off',
+    title: 'A sound broke off',
     message: `The sound of ${source} broke off on ${output.id} and was started again.`,
     suggestion: 'Check that the media file is still available.',
     details: { output: output.id, source },
   });
-  tellTrouble(output, id, 'lost its sound. It is being started again.');
-  startOutputAudio(core, output, id, entry);
 }

@@ -2,7 +2,7 @@ import { asText } from '../../utils/looseValues.ts';
 import { SAMPLE_RATE } from '../audioBlocks.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import type { NdiOutput } from '../outputs.ts';
+import { type NdiOutput, soundPositionAt } from '../outputs.ts';
 import { MediaSound } from './MediaSound.ts';
 
 const SYNC_WARNING_MS = 60;
@@ -26,7 +26,9 @@ export function handleVideoSyncSample(core: EngineCore, output: NdiOutput, detai
   const { mediaTime } = detail;
   if (!(sound instanceof MediaSound) || typeof mediaTime !== 'number' || !Number.isFinite(mediaTime)) return;
   if (!sound.playbackReady || sound.finished || sound.ended || sound.mediaSamplesConsumed === 0) return;
-  const audioTime = sound.firstSecond + sound.mediaSamplesConsumed / SAMPLE_RATE;
+  // a block is taken whole, and heard over the 200 ms that follow
+  const toCome = Number(output.ndiAudioCursorSamples - soundPositionAt(output, clockNow())) / SAMPLE_RATE;
+  const audioTime = sound.position - Math.max(0, toCome);
   const offsetMs = Math.round((audioTime - mediaTime) * 1000);
   const state = states.get(sound) ?? {
     samples: 0,
