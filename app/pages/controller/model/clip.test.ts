@@ -1,21 +1,10 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
-import { type Air, afterCommand } from '../../../shared/air.ts';
+import { type Air, afterCommand, stopCommand } from '../../../shared/air.ts';
 import type { MediaClip } from '../../../shared/media.ts';
 import { aimAt, NO_AIM } from './aim.ts';
 import { nameInCatalog, pathInSource } from './catalog.ts';
-import {
-  clipIn,
-  fileKey,
-  inBounds,
-  lasting,
-  muteCommand,
-  ofLength,
-  playCommand,
-  playingPart,
-  rowOf,
-  stopCommand,
-} from './clip.ts';
+import { clipIn, fileKey, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
 import { takeOver } from './places.ts';

@@ -157,9 +157,3 @@ export const muteCommand = (row: Row): GraphicCommand => ({
   template: CLIP,
   ndiVideo: { action: 'mute', itemId: keyOf(row), muted: clipIn(row).muted },
 });
-
-export const stopCommand = (itemId: string): GraphicCommand => ({
-  itemId,
-  template: CLIP,
-  ndiVideo: { action: 'stop', itemId },
-});
