@@ -15,6 +15,8 @@ export interface HubSocketState {
   connectedAt: number;
   /** Clips that it was given back since then. */
   broughtBack?: Set<string>;
+  /** What it shows and nobody knows is judged later. */
+  isAskedLater?: boolean;
   /** The account's id, `guest` (a controller nobody signed in), or unset. */
   userIdNum?: number | typeof GUEST;
   roomName: string;

@@ -73,7 +73,7 @@ export class OutputPages {
     const patience = page.data.connectedAt + REMINDED_MS - now();
     const gone = isTeams && patience <= 0 ? unknown : unknown.filter(isOut);
     for (const { command } of gone) this.send(page, goingOut(command));
-    if (isTeams && found.length && patience > 0) setTimeout(() => page.emit('air:ask'), patience).unref();
+    if (isTeams && found.length && patience > 0) askLater(page, patience);
     if (isTeams || !found.length) return;
     this.shows.change(room, ({ air, believed }) => {
       for (const { command } of found) if (!air.has(command.itemId)) believed.add(command.itemId);
@@ -163,6 +163,13 @@ export class OutputPages {
     if (isBare(kept) || (page.rooms.has(VISITORS) && namesUploadedTemplate(command))) return;
     page.emit(`update:render${page.data.output}`, command);
   }
+}
+
+/** Once, however often it tells until then. */
+function askLater(page: HubSocket, delay: number): void {
+  if (page.data.isAskedLater) return;
+  page.data.isAskedLater = true;
+  setTimeout(() => page.emit('air:ask'), delay).unref();
 }
 
 /** Pages of this studio have no token, and are the operator's. */
