@@ -1,4 +1,5 @@
 import type { OnAir, Output } from './air.ts';
+import type { GraphicCommand, RenderTarget } from './protocol.ts';
 
 /** A timeline that is running. */
 export interface Run {
@@ -55,8 +56,18 @@ export interface TimelineStep {
 /** Names a command of a controller, which so recognises what came of it. */
 export const COMMAND_HEADER = 'X-Torva-Command';
 
-/** Names the run to which a timeline's command belongs: once that was stopped, nothing of it goes on air. */
-export const RUN_HEADER = 'X-Torva-Timeline-Run';
+/** Until when somebody waits for it, on the server's clock (`Show.now`). */
+export const UNTIL_HEADER = 'X-Torva-Until';
+
+/** What one key of a controller does, all at one moment. */
+export interface Press {
+  /** What comes in goes first, so that the picture is never empty between. */
+  commands: readonly (GraphicCommand & { renderTarget: RenderTarget })[];
+  /** The run of the timeline that plays it: once that was stopped, nothing of it goes on air. */
+  run?: string;
+  /** It only changes what is on air: what has left meanwhile stays out. */
+  isChange?: boolean;
+}
 
 /** The same times, read on another clock. */
 export function onClock(told: Show, now: number): Show {

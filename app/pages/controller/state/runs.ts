@@ -3,7 +3,7 @@ import { request } from '../../shared/api.ts';
 import { keyOf } from '../model/rundown.ts';
 import { take } from './air.ts';
 import { attempt, desk } from './desk.ts';
-import { tellOut } from './relay.ts';
+import { takeOut } from './relay.ts';
 
 // Timelines belong to all controllers of the account: the server knows which are running.
 
@@ -15,10 +15,8 @@ export const stopTimeline = (group: string) =>
   attempt('The timeline is still running', async () => {
     take(await ask('stop', { group }));
     const { rows, air } = desk.get();
-    for (const key of rows.filter(({ bucketId }) => bucketId === group).map(keyOf)) {
-      const item = air.get(key);
-      if (item) tellOut(item.command, item.outputs);
-    }
+    const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
+    takeOut(members.flatMap((key) => (air.has(key) ? { key, outputs: air.get(key)!.outputs } : [])));
   });
 
 const ask = (what: 'start' | 'stop', body: { group: string }) => request<Show>(`/api/show/${what}`, { body });
