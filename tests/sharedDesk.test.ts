@@ -427,9 +427,11 @@ test('three people on one account, all at once: each rundown holds what was last
   const openController = () => open('/controller', (page) => diary.follow(page));
   const [first, second] = [await openController(), await openController()];
   const scheduler = await open('/scheduler.html');
-  const stored = new Map<number, { name: string; playlist: unknown[] }>();
+  const stored = new Map<string, unknown>();
   scheduler.on('request', (request) => {
-    if (request.url().endsWith('/block')) stored.set(request.postDataJSON().id, request.postDataJSON());
+    if (!request.url().endsWith('/block')) return;
+    const { id, edited, ...booking } = request.postDataJSON();
+    for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
   });
   await addRow(first);
   for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
@@ -445,10 +447,10 @@ test('three people on one account, all at once: each rundown holds what was last
   const saved = await savedRundowns();
   assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
   assert.deepEqual(diary.missingFrom(saved), []);
-  const { blocks } = await get<{ blocks: { id: number; name: string; playlist: unknown[] }[] }>('playlist-scheduler');
-  for (const { id, name, playlist } of blocks) {
-    const last = stored.get(id);
-    if (last) assert.deepEqual([name, playlist], [last.name, last.playlist]);
+  const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
+  for (const [place, value] of stored) {
+    const [id, field] = place.split(' ');
+    assert.deepEqual(blocks.find((block) => block.id === Number(id))?.[field!], value, place);
   }
 });
 
