@@ -113,7 +113,7 @@ test('a schedule that stays open on a desktop shows what others book, and begins
   await page.context().close();
 });
 
-test('what is to play when nothing else is opens in the controller', async () => {
+test('the spare rundown opens in the controller', async () => {
   const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Good night' }];
   await postJson(`${server.url}/api/playlist/save`, { filename: 'Pause', playlist });
   const page = await open();
