@@ -7,10 +7,10 @@ import { colourSchemes } from '../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../app/shared/rundown.ts';
 import { postJson } from './support/accounts.ts';
 import { Diary, type SavedRundown } from './support/Diary.ts';
-import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
+import { untilAnswered } from './support/untilAnswered.ts';
 
 /** What each of three people does; ROUNDS=1500 keeps them busy for ten minutes. */
 const ROUNDS = Number(process.env.ROUNDS ?? 12);
@@ -207,16 +207,66 @@ test('a booking opens as a rundown of its own, and again with what was edited si
   await Promise.all([controller.context().close(), scheduler.context().close()]);
 });
 
+/** Calls the controllers as a Stream Deck does, or another system. */
+const outside = (path: string, body?: object) =>
+  untilAnswered(() => {
+    const address = `${path}?token=${renderToken}`;
+    return body ? post(address, body) : fetch(`${server.url}/api/${address}`);
+  });
+
+async function load(rundown: string): Promise<void> {
+  const { playlists } = (await (await outside('torvaconnect/playlists')).json()) as {
+    playlists: { id: number; name: string }[];
+  };
+  const { id: playlistId } = playlists.find(({ name }) => name === rundown)!;
+  assert.equal((await outside('torvaconnect/load-playlist', { playlistId })).status, 200);
+}
+
+/** To be asked before a controller is loaded. Tells how long ago it was used, once it can be called from outside. */
+async function canBeCalled(page: Page): Promise<number | null> {
+  const channel = await page.waitForEvent('websocket');
+  const { payload } = await channel.waitForEvent('framesent', ({ payload }) => payload.includes('remote:used'));
+  return JSON.parse(String(payload).slice(2))[1];
+}
+
+test('callers from outside mean the controller that was used last, and the rundown that is open by then', async () => {
+  const graphic = (id: number, f0: string) => ({ id, f0, template: 'RU3/RU3.html', fields: 'f0', duration: 0 });
+  await post('playlist/save', { filename: 'Later', playlist: [graphic(7, 'Four'), graphic(8, 'Five')] });
+  await post('playlist/import', { playlist: [graphic(1, 'One'), graphic(2, 'Two'), graphic(3, 'Three')] });
+  const openReady = async () => {
+    const isReady: Promise<unknown>[] = [];
+    const page = await open('/controller', async (page) => isReady.push(canBeCalled(page)));
+    await Promise.all(isReady);
+    return page;
+  };
+  const onAir = async () => (await get<{ order: string[] }>('show')).order;
+  const used = await openReady();
+  await row(used, 'Three').click();
+  const untouched = await openReady();
+  assert.equal((await outside('streamdeck/play')).status, 200);
+  assert.deepEqual(await onAir(), ['3']);
+
+  await load('Later');
+  assert.equal((await outside('torvaconnect/play', { itemId: 8 })).status, 200);
+  assert.deepEqual(await onAir(), ['8']);
+  assert.equal((await outside('streamdeck/play')).status, 200);
+  assert.deepEqual(await onAir(), ['7']);
+  assert.equal((await outside('torvaconnect/play', { itemId: 3 })).status, 409);
+
+  const [idleMs] = await Promise.all([canBeCalled(used), used.reload()]);
+  assert.ok(idleMs, 'a tab remembers over a reload when it was used');
+  await used.context().close();
+  assert.equal((await outside('torvaconnect/play', { itemId: 8 })).status, 200);
+  assert.deepEqual(await onAir(), ['8']);
+  await post('clear-all', {});
+  await untouched.context().close();
+});
+
 test('an outside control opens a saved rundown as what it is: with its colours, and followed by its file', async () => {
-  const prepared: Promise<void>[] = [];
-  const controller = await open('/controller', async (page) => prepared.push(hearsHub(page)));
-  await Promise.all(prepared);
+  const controller = await open('/controller');
   const playlist = [{ id: 2, template: 'RU3/RU3.html', fields: 'f0,f1', f0: 'Outside' }];
   await post('playlist/save', { filename: 'Remote', playlist, newsSuitePalette: colourSchemes.Signal });
-  const token = `token=${renderToken}`;
-  const { playlists } = await get<{ playlists: { id: number; name: string }[] }>(`torvaconnect/playlists?${token}`);
-  const { id: playlistId } = playlists.find(({ name }) => name === 'Remote')!;
-  await post(`torvaconnect/load-playlist?${token}`, { playlistId });
+  await load('Remote');
   await title(controller).getByText('Remote').waitFor();
   assert.deepEqual((await get<{ colours: object }>('settings/news-suite-package')).colours, colourSchemes.Signal);
   await controller.keyboard.press('Enter');
@@ -361,77 +411,14 @@ test('typing into a row that a colleague deletes ends there; deletions come back
   await controller.context().close();
 });
 
-const guests = (count: number) =>
-  Array.from({ length: count }, (_, at) => ({
-    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: 0, renderTarget: 1 },
-    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left' },
-  }));
-const keySays = (page: Page, says: RegExp) => page.getByRole('button', { name: says }).waitFor();
-const airIs = async (...rows: string[]) => {
-  for (let tries = 1; !isDeepStrictEqual((await get<{ order: string[] }>('show')).order, rows); tries += 1) {
-    if (tries === 300) assert.deepEqual((await get<{ order: string[] }>('show')).order, rows);
-    await setTimeout(100);
-  }
-};
-
-test('a key whose answer got lost has had its effect once, also when a colleague was there since', async () => {
-  await post('playlist/import', { playlist: guests(2) });
-  const [controller, colleague] = [await open('/controller'), await open('/controller')];
-  const loseAnswer = async (route: Route) => {
-    await route.fetch();
-    await keySays(colleague, /^F2 Out 1 Guest 1/);
-    await colleague.keyboard.press('F2');
-    await airIs();
-    await route.abort();
-  };
-  await controller.route('**/show/press', loseAnswer, { times: 1 });
-  await row(colleague, 'Guest 1').click();
-  await row(controller, 'Guest 1').click();
-  await answered(controller, /show.press/, () => controller.keyboard.press('F1'));
-  await keySays(controller, /^F1 In 1 Guest 1 on 1/);
-  await airIs();
-  assert.equal(await controller.locator('.foot .warn').count(), 0);
-  await Promise.all([controller.context().close(), colleague.context().close()]);
-});
-
-test('of two graphics that two people play into one place at the same moment, the later one stays', async () => {
-  await post('playlist/import', { playlist: guests(2) });
-  let isLate = true;
-  const held: (() => void)[] = [];
-  const late = await open('/controller', (page) =>
-    page.routeWebSocket(/socket.io/, (channel) => {
-      channel.connectToServer().onMessage((message) => {
-        if (isLate && String(message).includes('"show"')) held.push(() => channel.send(message));
-        else channel.send(message);
-      });
-    }),
-  );
-  const colleague = await open('/controller');
-  await row(colleague, 'Guest 1').click();
-  await row(late, 'Guest 2').click();
-  await colleague.keyboard.press('F1');
-  await keySays(colleague, /^F2 Out 1 Guest 1/);
-  await keySays(late, /^F1 In 2 Guest 2 on 1/);
-  await late.keyboard.press('F1');
-  await airIs('1', '2');
-  isLate = false;
-  for (const message of held) message();
-  await late.getByText('1 Guest 1 came at the same moment, and made room').waitFor();
-  await airIs('2');
-  await post('clear-all', {});
-  await Promise.all([late.context().close(), colleague.context().close()]);
-});
-
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
   const openController = () => open('/controller', (page) => diary.follow(page));
   const [first, second] = [await openController(), await openController()];
   const scheduler = await open('/scheduler.html');
-  const stored = new Map<string, unknown>();
+  const stored = new Map<number, { name: string; playlist: unknown[] }>();
   scheduler.on('request', (request) => {
-    if (!request.url().endsWith('/block')) return;
-    const { id, edited, ...booking } = request.postDataJSON();
-    for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
+    if (request.url().endsWith('/block')) stored.set(request.postDataJSON().id, request.postDataJSON());
   });
   await addRow(first);
   for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
@@ -447,10 +434,10 @@ test('three people on one account, all at once: each rundown holds what was last
   const saved = await savedRundowns();
   assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
   assert.deepEqual(diary.missingFrom(saved), []);
-  const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
-  for (const [place, value] of stored) {
-    const [id, field] = place.split(' ');
-    assert.deepEqual(blocks.find((block) => block.id === Number(id))?.[field!], value, place);
+  const { blocks } = await get<{ blocks: { id: number; name: string; playlist: unknown[] }[] }>('playlist-scheduler');
+  for (const { id, name, playlist } of blocks) {
+    const last = stored.get(id);
+    if (last) assert.deepEqual([name, playlist], [last.name, last.playlist]);
   }
 });
 

@@ -4,6 +4,7 @@ import type { Socket } from 'socket.io-client';
 import { colourSchemes, defaultColours } from '../app/shared/graphicColours.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
+import { untilAnswered } from './support/untilAnswered.ts';
 
 let server: TestServer;
 let ada: TestAccount;
@@ -29,12 +30,28 @@ const post = async (path: string, body: object) => {
 };
 const next = (event: string, socket = page) => new Promise<unknown>((done) => socket.once(event, done));
 
-test('keys and outside systems reach the controller by render token', async () => {
+/** A controller that does whatever it is told, unless it can tell why not. */
+async function openObedient(whyNot: () => string | undefined): Promise<Socket> {
+  const controller = await connectPage(server.url, { token: ada.token });
+  await controller.emitWithAck('show:join');
+  controller.onAny((_event, _asked, call, answer) => call && answer(whyNot()));
+  controller.emit('remote:used', null);
+  return controller;
+}
+
+test('keys and outside systems reach the controller by render token, or read why not', async () => {
   const { item } = (await post('playlist/add', { template: 'NewsHeadline/wrapper.html', f0: 'Ada' })).answer;
   const token = `token=${ada.render_token}`;
+  const pressed = next('control:play');
+  const alone = await fetch(`${server.url}/api/streamdeck/play?${token}`);
+  assert.deepEqual([alone.status, await pressed], [503, {}]);
+  assert.match(await alone.text(), /No controller is open/);
+
+  let whyNot: string | undefined;
+  const controller = await openObedient(() => whyNot);
   for (const action of ['play', 'stop', 'next', 'previous', 'move-up', 'move-down', 'toggle']) {
     const sent = next(`control:${action}`);
-    const answer = await fetch(`${server.url}/api/streamdeck/${action}?${token}`);
+    const answer = await untilAnswered(() => fetch(`${server.url}/api/streamdeck/${action}?${token}`));
     assert.match(await answer.text(), /window\.close\(\)/);
     assert.deepEqual(await sent, {});
   }
@@ -45,12 +62,23 @@ test('keys and outside systems reach the controller by render token', async () =
     playlistId,
     values: [{ id, label: 'wrapper', template: 'NewsHeadline/wrapper.html', preview: { f0: 'Ada' } }],
   });
+  const command = async (path: string, body: object) =>
+    (await untilAnswered(() => postJson(`${server.url}/api/torvaconnect/${path}?${token}`, body))).json();
   const loaded = next('torvaconnect:load-playlist');
-  const { itemCount } = (await post('torvaconnect/load-playlist', { token: ada.render_token, playlistId })).answer;
+  const { itemCount } = (await command('load-playlist', { playlistId })) as { itemCount: number };
   assert.deepEqual([itemCount, await loaded], [1, { playlistId, items: (await get('playlist')).answer }]);
   const played = next('torvaconnect:play-item');
-  assert.equal((await post(`torvaconnect/play?${token}`, { itemId: String(id) })).status, 200);
+  assert.deepEqual(await command('play', { itemId: String(id) }), {
+    ...{ status: 'ok', message: 'Play command sent to Torva' },
+    ...{ itemId: id, template: 'NewsHeadline/wrapper.html' },
+  });
   assert.deepEqual(await played, { itemId: id });
+  whyNot = 'No name yet: <b>Headline</b>';
+  assert.deepEqual(await command('play', { itemId: id }), { status: 'error', error: whyNot });
+  const refusedKey = await untilAnswered(() => fetch(`${server.url}/api/streamdeck/play?${token}`));
+  assert.equal(refusedKey.status, 409);
+  assert.match(await refusedKey.text(), /No name yet: &lt;b&gt;Headline/);
+  controller.close();
 
   const refused: [string, number, string][] = [
     ['streamdeck/brand', 401, 'Token required'],

@@ -28,7 +28,7 @@ import { registerSchedulerRoutes } from './scheduler.ts';
 import { registerLookSettings, registerNamedSettings } from './settings.ts';
 import { registerShow } from './show.ts';
 import { registerStaticRoots } from './staticRoots.ts';
-import { registerStreamDeckRoutes } from './streamDeck.ts';
+import { refuseLateCommands, registerStreamDeckRoutes } from './streamDeck.ts';
 import { registerTeamRoutes } from './teams.ts';
 import { registerTemplatePackages } from './templatePackages.ts';
 import { registerTemplateList } from './templates.ts';
@@ -49,6 +49,7 @@ const AREAS: ((server: ServerContext) => void)[] = [
   registerTricasterRoutes,
   registerMediaServerRoutes,
   registerSchedulerRoutes,
+  refuseLateCommands,
   registerRundownRoutes,
   registerExports,
   ({ app }) => app.use(['/api/templates', '/api/ograf', '/api/v1/ograf', '/ograf/v1'], strangersInLine),

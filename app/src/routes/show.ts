@@ -1,3 +1,4 @@
+import { RUN_HEADER } from '../../shared/show.ts';
 import { bodyOf } from '../controllers/answers.ts';
 import { userRoom } from '../socket/rooms.ts';
 import { rememberedShow, timelineStep } from '../socket/shows/readings.ts';
@@ -5,7 +6,7 @@ import { asText } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 
 /** How the account's show stands, and its timelines: what controllers ask, also while their event channel is away. */
-export function registerShow({ app, auth, hub: { shows } }: ServerContext): void {
+export function registerShow({ app, auth, hub: { shows, remote } }: ServerContext): void {
   const signedIn = auth.requireAuth();
 
   app.get('/api/show', signedIn, (request, response) => {
@@ -21,6 +22,7 @@ export function registerShow({ app, auth, hub: { shows } }: ServerContext): void
   app.post('/api/show/start', signedIn, (request, response) => {
     const room = userRoom(auth.getUserId(request));
     shows.startTimeline(room, asText(bodyOf(request).group));
+    remote.done(request.get(RUN_HEADER));
     response.json(shows.tellOf(room));
   });
   app.post('/api/show/stop', signedIn, (request, response) => {

@@ -19,6 +19,7 @@ import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
 import { OutputPages } from './shows/OutputPages.ts';
+import { RemoteControl } from './shows/RemoteControl.ts';
 import { clipStart, shownGraphics } from './shows/readings.ts';
 import { Shows } from './shows/Shows.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
@@ -33,6 +34,7 @@ export class SocketHandler {
   readonly relay: GraphicsRelay;
   readonly shows: Shows;
   private readonly outputPages: OutputPages;
+  readonly remote: RemoteControl;
   readonly music: MusicRelay;
   private readonly musicNeighbours: MusicNeighbours;
 
@@ -52,6 +54,7 @@ export class SocketHandler {
       isDesktopRuntime() ? null : new Bounds(),
     );
     this.outputPages = new OutputPages(io, this.shows);
+    this.remote = new RemoteControl(io);
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
     container.resolve('authService').onSessionsEnded = (account) => this.endSessions(account);
     this.relays = new ControllerRelays(io);
@@ -96,6 +99,7 @@ export class SocketHandler {
     on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
     this.listenForShow(socket, on);
+    this.listenForRemote(socket, on);
     this.listenForMusic(socket, on);
     on('disconnect', () => this.handleDisconnect(socket));
   }
@@ -117,6 +121,14 @@ export class SocketHandler {
     const room = userRoom(account);
     controller.join(deskRoom(room));
     answer(this.shows.tellOf(room));
+  }
+
+  private listenForRemote(socket: HubSocket, on: Listening): void {
+    const answering = (event: string, tell: (asked: unknown) => boolean) =>
+      on(event, (asked, answer) => typeof answer === 'function' && answer(tell(asked)));
+    on('remote:used', (idleMs) => this.remote.used(socket, idleMs));
+    answering('remote:awaits', (call) => this.remote.isAwaited(asText(call)));
+    answering('remote:obeys', () => this.remote.obeying(socket.data.roomName) === socket);
   }
 
   /** The engine of this desktop obeys nobody but who is signed in on it. */
@@ -151,15 +163,16 @@ export class SocketHandler {
 
   handleDisconnect(socket: HubSocket): void {
     this.music.handleDisconnect(socket);
+    this.remote.handleDisconnect(socket);
     console.log(`[Socket] ${socket.id} left ${loggedRoom(socket.data.roomName)}`);
   }
 
   /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */
-  emitToUser(event: string, payload: unknown, userId: number | string): void {
+  emitToUser(event: string, payload: unknown, userId: number | string, except?: HubSocket): void {
     const room = userId === GUEST ? GUEST : userRoom(userId);
     if (event === 'playlist:update') logRundownUpdate(room, payload);
     else console.log(`[Socket] ${event} to ${room}`);
-    this.send(room, event, payload);
+    this.send(room, event, payload, except);
     const account = Number(userId);
     const email = account ? this.container.resolve('userRepository').findById(account)?.email : undefined;
     if (!email || userRoom(email) === room) return;
@@ -168,8 +181,19 @@ export class SocketHandler {
   }
 
   /** A long rundown costs milliseconds to write out, also for a room that nobody is in. */
-  private send(room: string, event: string, payload: unknown): void {
-    if (this.io.of('/').adapter.rooms.has(room)) this.io.to(room).emit(event, payload);
+  private send(room: string, event: string, payload: unknown, except?: HubSocket): void {
+    if (!this.io.of('/').adapter.rooms.has(room)) return;
+    this.io
+      .to(room)
+      .except(except?.id ?? [])
+      .emit(event, payload);
+  }
+
+  /** Tells an account's pages what a caller from outside asks for. One controller carries it out, and answers for it. */
+  async command(event: string, payload: object, account: number): Promise<void> {
+    const controller = this.remote.obeying(userRoom(account));
+    this.emitToUser(event, payload, account, controller);
+    await this.remote.order(controller, event, payload);
   }
 
   /** By the account that broadcasts, where it is known: what it sent there left on its own pages goes with it. */

@@ -26,6 +26,10 @@ export interface HubSocketState {
   isLocalDisplay: boolean;
   /** Where it hears the music players of its account; guests have none. */
   musicRoom?: string;
+  /** A controller that can carry out commands: when somebody last used it, on the server's steady clock. */
+  usedAt?: number;
+  /** It didn't answer, and hasn't said anything since. */
+  isSilent?: boolean;
 }
 
 export type HubSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, HubSocketState>;

@@ -34,10 +34,8 @@ async function deleteSelected(): Promise<void> {
   remember({ text, takeBack });
 }
 
-const sayOnAir = (key: string) =>
-  desk.set({
-    notice: { text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) },
-  });
+const sayOnAir = (about: string) =>
+  desk.set({ notice: { text: `${titleIn(desk.get(), about)} is on air: take it out first`, about } });
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();

@@ -5,14 +5,12 @@ import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
 import type { Step } from './undo.ts';
 
-export type Claim = (air: Air) => boolean;
-
 export interface Notice {
   text: string;
   /** Something failed, as against something that was done. */
   problem?: boolean;
-  /** For what says how the air stands: it goes as soon as that has changed. */
-  isTrue?: Claim;
+  /** The row of which it says that it is on air, or isn't: once that changes, it is no longer true. */
+  about?: string;
   action?: { label: string; run: () => void };
 }
 
@@ -31,8 +29,6 @@ export interface Desk extends Scene {
   connected: boolean;
   /** Names of the buckets, as they follow each other in the template browser. */
   bucketOrder: readonly string[];
-  /** Of several open controllers the one that was used last: it keeps the clock, and remote controls move it. */
-  inHand: boolean;
   /** Further rows of a selection, by key; for grouping, moving and deleting, never for the air. */
   marked: readonly string[];
   /** A row that was just added, until its first field has the focus. */
@@ -75,7 +71,6 @@ export const desk = createStore<Desk>({
   silent: [],
   isAware: false,
   connected: false,
-  inHand: true,
   contact: true,
   pictures: {},
   music: {},
@@ -111,14 +106,14 @@ export const note = (text: string, action?: Notice['action']) =>
   desk.set({ notice: { text, ...(action && { action }) } });
 
 /** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
-export async function attempt<T>(what: string, run: () => Promise<T>, isTrue?: Claim): Promise<T | undefined> {
+export async function attempt<T>(what: string, run: () => Promise<T>, about?: string): Promise<T | undefined> {
   try {
     const answer = await run();
     if (desk.get().notice?.text.startsWith(`${what}: `)) desk.set({ notice: null });
     return answer;
   } catch (error) {
     const text = `${what}: ${error instanceof Error ? error.message : error}`;
-    if (!isTrue || isTrue(desk.get().air)) desk.set({ notice: { text, problem: true, ...(isTrue && { isTrue }) } });
+    desk.set({ notice: { text, problem: true, ...(about && { about }) } });
     return undefined;
   }
 }

@@ -1,29 +1,23 @@
 import { AIR, type AirTrouble, type GraphicCommand, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { steady } from '../../shared/steady.ts';
-import { aimAt } from '../model/aim.ts';
-import { deckOf } from '../model/deck.ts';
-import { rowIn } from '../model/scene.ts';
-import { atHand, followRundown } from './aim.ts';
+import { followRundown } from './aim.ts';
 import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
-import { desk, note } from './desk.ts';
+import { desk } from './desk.ts';
 import { followDiagnostics } from './diagnostics.ts';
 import { socket } from './events.ts';
-import { followHand, onRemote } from './hand.ts';
 import { loadLook } from './look.ts';
 import { watchFiles } from './lostFiles.ts';
 import { rememberAim } from './memory.ts';
 import { followMusic } from './music.ts';
 import { followOutputs, hideTestPictures } from './outputs.ts';
-import { perform, play } from './playout.ts';
 import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { followBounds } from './recordBounds.ts';
-import { loadRundown, onOpened, onRows, openRundown } from './rows.ts';
-import { moveSelected } from './rundown.ts';
-import { selectBy, selectFirst } from './selection.ts';
+import { beReady, followRemote } from './remote.ts';
+import { loadRundown, onOpened, onRows } from './rows.ts';
+import { selectFirst } from './selection.ts';
 import { followStage } from './stage.ts';
 import { followAir } from './teamAir.ts';
 import { keepTeamStage } from './teamStage.ts';
@@ -59,22 +53,11 @@ export function goLive(): void {
     else if (news.itemId === AIR && 'trouble' in news) (news.isLate ? onLate : onTrouble)(news);
   });
 
-  onRemote('control:play', toggle);
-  onRemote('control:toggle', toggle);
-  onRemote('control:stop', takeOutNow);
-  onRemote('control:next', () => selectBy(1, false));
-  onRemote('control:previous', () => selectBy(-1, false));
-  onRemote('control:move-up', () => moveSelected(-1));
-  onRemote('control:move-down', () => moveSelected(1));
-  onRemote('torvaconnect:load-playlist', ({ playlistId }: { playlistId: number }) =>
-    openRundown('The rundown was not opened', { playlistId }),
-  );
-  onRemote('torvaconnect:play-item', ({ itemId }: { itemId: number }) => playNamed(String(itemId)));
   askBeforeClosing();
   void watchFiles();
   prepareSelected();
   followBounds();
-  followHand();
+  followRemote();
   followOutputs();
   followMusic();
   followDiagnostics();
@@ -97,25 +80,5 @@ async function readEverything(): Promise<void> {
   isReading = false;
   selectFirst();
   if (isOutdated) await readEverything();
-}
-
-/** One key of a Stream Deck plays the selected row in, and takes it out: whatever is there when it calls. */
-function toggle(): void {
-  const now = atHand();
-  const scene = { ...now, aim: aimAt(now, steady()) };
-  const isOn = scene.selected && (scene.air.has(scene.selected) || scene.runs[scene.selected.replace('group:', '')]);
-  const { act } = deckOf(scene)[isOn ? 'out' : 'in'];
-  if (act) perform(act);
-}
-
-/** What is selected goes out, else what came last. */
-function takeOutNow(): void {
-  const now = atHand();
-  const { act } = deckOf({ ...now, aim: aimAt({ ...now, current: now.latest }, steady()) }).out;
-  if (act) perform(act);
-}
-
-function playNamed(key: string): void {
-  if (rowIn(desk.get(), key)) play(key);
-  else note('An outside control asked for a graphic that is not in this rundown');
+  else beReady();
 }

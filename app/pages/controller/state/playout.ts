@@ -1,33 +1,42 @@
-import { type Air, targetOf } from '../../../shared/air.ts';
+import { type Output, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
-import { inPlaceOf, type Leaving, takeOver } from '../model/places.ts';
-import { CLIP, keyOf, NOTE, type Row } from '../model/rundown.ts';
-import { namedIn, rowIn, titleIn } from '../model/scene.ts';
+import { type Leaving, takeOver } from '../model/places.ts';
+import { CLIP, NOTE, type Row } from '../model/rundown.ts';
+import { rowIn, titleIn } from '../model/scene.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
-import { desk, note } from './desk.ts';
-import { clear, goings, relay, takeOut } from './relay.ts';
+import { desk } from './desk.ts';
+import { allSent, tell, tellClear, tellOut } from './relay.ts';
 import { startTimeline, stopTimeline } from './runs.ts';
 import { selectBy } from './selection.ts';
 
-/** For what a timeline plays. */
+/** For what a timeline plays, or a caller from outside. */
 export interface ByTimeline {
   /** Milliseconds that it was to be on air for already; it still ends in time. */
-  late: number;
-  /** The run that it belongs to. */
+  late?: number;
+  /** The run or the call that it belongs to. */
   run: string;
 }
 
-/** Does what a key of the bottom row says. What comes in goes first, so that the picture is never empty between. */
-export function perform(act: Act, timeline?: ByTimeline): void {
-  if (act.start) void startTimeline(act.start);
-  if (act.stop) void stopTimeline(act.stop);
-  else if (act.in) putIn(act.in, act.out ?? [], timeline);
-  else if (act.out) takeOut(act.out);
+/**
+ * Does what a key of the bottom row says. What comes in goes first, so that the picture is never empty between. Done once
+ * everything was sent.
+ */
+export async function perform(act: Act, timeline?: ByTimeline): Promise<void> {
+  const timelines = [
+    act.start && startTimeline(act.start, timeline?.run),
+    act.stop && stopTimeline(act.stop, timeline?.run),
+  ];
+  if (!act.stop) {
+    const out = act.in ? putIn(act.in, act.out ?? [], timeline) : act.out;
+    for (const { key, outputs } of out ?? []) takeOut(key, outputs, timeline?.run);
+  }
   if (act.send) sendChanges(act.send);
-  if (act.clear) clear();
+  if (act.clear) tellClear();
+  await Promise.all(timelines);
+  await allSent();
 }
 
 /** A nervous finger that presses "Next" twice must not skip a graphic. */
@@ -45,7 +54,7 @@ export function press(name: keyof Deck): void {
     if (isLost) takeNextTarget(name);
     return;
   }
-  perform(act);
+  void perform(act);
   if (act.in) desk.set({ current: act.in });
   if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
   aim();
@@ -66,56 +75,54 @@ function isPreparing(act: Act): boolean {
 
 export function play(key: string, timeline?: ByTimeline): void {
   const row = rowIn(desk.get(), key);
-  if (row && row.template !== NOTE) perform(playing(row, atHand()), timeline);
+  if (row && row.template !== NOTE) void perform(playing(row, atHand()), timeline);
 }
 
-function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): void {
-  const scene = atHand();
+/** Gives back what still has to go out for it. */
+function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): readonly Leaving[] {
+  const scene = desk.get();
   const row = rowIn(scene, key);
-  if (!row) return;
+  if (!row) return out;
   const failure = `${titleIn(scene, key)} did not go on air`;
-  const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
-  if (row.template === CLIP) {
-    const { command, out: left } = takeOver(row, out, scene.air, lateStart(timeline));
-    relay([{ command, target: row.renderTarget }, ...goings(left)], press);
-    return;
-  }
-  const late = timeline && { airedFor: timeline.late };
-  const values = commandFor(row, scene.templates.get(row.template), scene.look);
-  const command = { ...values, animation: 'animate-in' as const, ...late };
-  const onHeard = () => makeRoom(row);
-  relay([{ command, target: row.renderTarget }, ...goings(out)], { ...press, onHeard });
+  if (row.template === CLIP) return startClip(row, out, failure, timeline);
+  const command = commandFor(row, scene.templates.get(row.template), scene.look);
+  const late = timeline?.late !== undefined && { airedFor: timeline.late };
+  tell({ ...command, animation: 'animate-in', ...late }, row.renderTarget, failure, timeline?.run);
+  return out;
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */
 const LATE_MS = 1000;
 
-const lateStart = (timeline?: ByTimeline) => (timeline && timeline.late >= LATE_MS ? timeline.late / 1000 : 0);
+function startClip(
+  row: Row,
+  out: readonly Leaving[],
+  failure: string,
+  { late, run }: Partial<ByTimeline> = {},
+): readonly Leaving[] {
+  const { command, out: left } = takeOver(row, out, atHand().air, late && late >= LATE_MS ? late / 1000 : 0);
+  tell(command, row.renderTarget, failure, run);
+  return left;
+}
 
-/** Two windows have played into one place at once, and neither could know of the other: what came last stays. */
-function makeRoom(row: Row): void {
-  const scene = atHand();
-  const order = [...scene.air.keys()];
-  const earlier = order.slice(0, Math.max(0, order.indexOf(keyOf(row))));
-  const below = inPlaceOf(row, scene).filter(({ key }) => earlier.includes(key));
-  if (!below.length) return;
-  takeOut(below);
-  note(`${below.map(({ key }) => namedIn(scene, key)).join(' and ')} came at the same moment, and made room`);
+function takeOut(key: string, outputs: readonly Output[], run?: string): void {
+  const onAir = atHand().air.get(key);
+  if (onAir) tellOut(onAir.command, outputs, run);
 }
 
 function sendChanges(key: string): void {
   const scene = atHand();
   const row = rowIn(scene, key);
-  const item = scene.air.get(key);
-  if (!row || !item) return;
-  const press = { failure: `${titleIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
-  if (item.command.ndiVideo) {
-    relay([{ command: muteCommand(row), target: targetOf(item.outputs) }], press);
+  const onAir = scene.air.get(key);
+  if (!row || !onAir) return;
+  const failure = `${titleIn(scene, key)} was not changed on air`;
+  if (onAir.command.ndiVideo) {
+    tell(muteCommand(row), targetOf(onAir.outputs), failure);
     return;
   }
-  const values = commandFor(row, scene.templates.get(row.template), scene.look);
-  const outputs = outputsFor(row, item);
-  const left = item.outputs.filter((output) => !outputs.includes(output));
-  const change = { command: { ...values, animation: 'animate-in' as const }, target: targetOf(outputs) };
-  relay([change, ...goings(left.length ? [{ key, outputs: left }] : [])], { ...press, isChange: true });
+  const command = commandFor(row, scene.templates.get(row.template), scene.look);
+  const outputs = outputsFor(row, onAir);
+  tell({ ...command, animation: 'animate-in' }, targetOf(outputs), failure);
+  const left = onAir.outputs.filter((output) => !outputs.includes(output));
+  if (left.length) tellOut(onAir.command, left);
 }

@@ -9,6 +9,7 @@ import { rowIn, titleIn } from '../model/scene.ts';
 import { onTrouble } from './air.ts';
 import { desk, note } from './desk.ts';
 import { play } from './playout.ts';
+import { obeys } from './remote.ts';
 
 /** Transparent clips, by `fileKey`, of which outputs get a light copy that is still being made. */
 export const preparation = createStore<{ making: ReadonlySet<string> }>({ making: new Set() });
@@ -83,8 +84,13 @@ export async function onLate(trouble: AirTrouble): Promise<void> {
   const { row: key } = trouble;
   const row = rowIn(desk.get(), key);
   const clip = row && clipIn(row);
-  if (!clip || !hasCopy(clip) || !desk.get().inHand || late.has(fileKey(clip))) return onTrouble(trouble);
+  if (!clip || !hasCopy(clip) || late.has(fileKey(clip))) return onTrouble(trouble);
   late.add(fileKey(clip));
+  // Of several controllers one plays it.
+  if (!(await obeys())) {
+    late.delete(fileKey(clip));
+    return onTrouble(trouble);
+  }
   awaited = key;
   const text = `${titleIn(desk.get(), key)} is still being made ready. It comes as soon as it is.`;
   note(text, { label: 'Don’t wait', run: forgetAwaited });

@@ -31,12 +31,16 @@ export async function loadRundown(): Promise<void> {
   else await loadRundown();
 }
 
-/** Puts another rundown on the desk of every controller; what stood there is kept. */
-export async function openRundown(what: string, chosen: { file: string | null } | { playlistId: number }) {
+/** Puts another rundown on the desk of every controller; what stood there is kept. A caller from outside names its call. */
+export async function openRundown(
+  what: string,
+  chosen: { file: string | null } | { playlistId: number },
+  call?: string,
+) {
   await flushEdits();
   const before = timesSent();
   isOpening = true;
-  const answer = await attempt(what, () => send<OpenAnswer>('open', chosen));
+  const answer = await attempt(what, () => send<OpenAnswer>('open', chosen, call ? { call } : {}));
   if (answer && timesSent() === before) show(answer.playlist, takeDesk(answer, answer.playlist));
   if (!answer || answer.turn === desk.get().turn) isOpening = false;
 }

@@ -82,9 +82,9 @@ function contentOf(id: number): string {
   return JSON.stringify(Object.entries(row).filter(([key]) => !/^(position|startOffset|bucket)/.test(key)));
 }
 
-export function moveSelected(by: -1 | 1): void {
+export async function moveSelected(by: -1 | 1): Promise<void> {
   const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
-  if (order) void arrange(() => change('The rows were not moved', 'reorder', { order }));
+  if (order) await arrange(() => change('The rows were not moved', 'reorder', { order }));
 }
 
 /** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */

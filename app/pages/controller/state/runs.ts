@@ -1,25 +1,28 @@
-import type { Show, TimelineStep } from '../../../shared/show.ts';
+import { RUN_HEADER, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
 import { keyOf } from '../model/rundown.ts';
 import { take } from './air.ts';
 import { attempt, desk } from './desk.ts';
-import { takeOut } from './relay.ts';
+import { tellOut } from './relay.ts';
 
 // Timelines belong to all controllers of the account: the server knows which are running.
 
-export const startTimeline = (group: string) =>
-  attempt('The timeline did not start', async () => take(await ask('start', { group })));
+export const startTimeline = (group: string, call?: string) =>
+  attempt('The timeline did not start', async () => take(await ask('start', group, call)));
 
 /** Stops it first: what it puts on air until then goes out with the rest. */
-export const stopTimeline = (group: string) =>
+export const stopTimeline = (group: string, call?: string) =>
   attempt('The timeline is still running', async () => {
-    take(await ask('stop', { group }));
+    take(await ask('stop', group, call));
     const { rows, air } = desk.get();
-    const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
-    takeOut(members.flatMap((key) => (air.has(key) ? { key, outputs: air.get(key)!.outputs } : [])));
+    for (const key of rows.filter(({ bucketId }) => bucketId === group).map(keyOf)) {
+      const item = air.get(key);
+      if (item) tellOut(item.command, item.outputs, call);
+    }
   });
 
-const ask = (what: 'start' | 'stop', body: { group: string }) => request<Show>(`/api/show/${what}`, { body });
+const ask = (what: 'start' | 'stop', group: string, call?: string) =>
+  request<Show>(`/api/show/${what}`, { body: { group }, ...(call && { headers: { [RUN_HEADER]: call } }) });
 
 /** The rows that nobody else plays. However late a busy server gives them, they are this controller's. */
 export async function askForRows(step: TimelineStep): Promise<string[]> {

@@ -1,4 +1,5 @@
 import { TURN_HEADER } from '../../../shared/rundown.ts';
+import { RUN_HEADER } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
 import type { Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
@@ -14,9 +15,10 @@ export interface Answer {
 export function send<Reply>(
   path: string,
   body: object,
-  { turn = desk.get().turn, keepalive = false } = {},
+  { turn = desk.get().turn, keepalive = false, call = '' } = {},
 ): Promise<Reply> {
-  return request<Reply>(`/api/playlist/${path}`, { body, headers: { [TURN_HEADER]: String(turn) }, keepalive });
+  const headers = { [TURN_HEADER]: String(turn), ...(call && { [RUN_HEADER]: call }) };
+  return request<Reply>(`/api/playlist/${path}`, { body, headers, keepalive });
 }
 
 /** The same, and the rundown that comes back is shown. */

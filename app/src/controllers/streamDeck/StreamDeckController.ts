@@ -1,11 +1,13 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { escapeHtml } from '../../../shared/htmlText.ts';
 import { isDesktopRuntime } from '../../config/index.ts';
 import { getLocalNetworkInfo, isLoopbackHost } from '../../desktop/localNetwork.ts';
 import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
+import { ServiceError } from '../../utils/errors.ts';
 
 const CLOSING_PAGE = '<html><body><script>window.close();</script></body></html>';
-const FAILED_PAGE = '<html><body><h1>Error</h1></body></html>';
+const failedPage = (why: string) => `<html><body><h1>${escapeHtml(why)}</h1></body></html>`;
 
 /** Profiles for the operator's Stream Deck, and what its keys do. */
 export class StreamDeckController {
@@ -36,15 +38,17 @@ export class StreamDeckController {
     response.type('application/zip').send(profile);
   }
 
-  /** The controller acts on the event; the browser that a key opened closes itself. */
+  /** A controller acts on the event; the browser that a key opened closes itself, unless there is something to read. */
   control(event: string | null): RequestHandler {
-    return (request, response) => {
+    return async (request, response) => {
+      response.type('html');
       try {
-        if (event) this.hub.emitToUser(event, {}, request.streamDeckUser!.id);
-        response.type('html').send(CLOSING_PAGE);
+        if (event) await this.hub.command(event, {}, request.streamDeckUser!.id);
+        response.send(CLOSING_PAGE);
       } catch (error) {
-        console.error(`[StreamDeck] ${event} failed:`, error);
-        response.status(500).type('html').send(FAILED_PAGE);
+        const isRefused = error instanceof ServiceError;
+        if (!isRefused) console.error(`[StreamDeck] ${event} failed:`, error);
+        response.status((isRefused && error.statusCode) || 500).send(failedPage(isRefused ? error.message : 'Error'));
       }
     };
   }

@@ -30,19 +30,19 @@ export class TokenControlController {
     response.json({ status: 'ok', playlistId, values });
   });
 
-  readonly loadPlaylist = answering('error', (request, response) => {
+  readonly loadPlaylist = answering('error', async (request, response) => {
     const playlistId = numberOf('playlistId', request.body?.playlistId);
     const items = this.rows(request, playlistId);
-    this.hub.emitToUser('torvaconnect:load-playlist', { playlistId, items }, request.streamDeckUser!.id);
+    await this.hub.command('torvaconnect:load-playlist', { playlistId, items }, request.streamDeckUser!.id);
     const message = 'Playlist load command sent to Torva';
     response.json({ status: 'ok', message, playlistId, itemCount: items.length });
   });
 
-  readonly play = answering('error', (request, response) => {
+  readonly play = answering('error', async (request, response) => {
     const itemId = numberOf('itemId', request.body?.itemId);
     const item = this.rundowns.getItemById(request.streamDeckUser!.id, itemId);
     if (!item) throw refusal('Item not found', 404);
-    this.hub.emitToUser('torvaconnect:play-item', { itemId }, request.streamDeckUser!.id);
+    await this.hub.command('torvaconnect:play-item', { itemId }, request.streamDeckUser!.id);
     response.json({ status: 'ok', message: 'Play command sent to Torva', itemId, template: item.template });
   });
 
