@@ -254,6 +254,17 @@ test('controller and outputs come back by themselves after the server was away',
   await page.close();
 });
 
+test('on a small screen all fields of a scoreboard are in sight', async () => {
+  const template = 'Scoreboard/scoreboard.html';
+  await postJson(`${server.url}/api/playlist/import`, { playlist: [{ id: 1, template, f0: 'Halvik' }] });
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  const last = await page.getByLabel('Word for a goal').boundingBox();
+  const below = await page.getByText('Output', { exact: true }).last().boundingBox();
+  assert.ok(last!.y + last!.height < below!.y);
+  await page.close();
+});
+
 test('a timeline goes on while its controller is loaded again', async () => {
   const common = { template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
   // The second one stays until a busy machine has loaded the controller.
