@@ -102,6 +102,6 @@ registerSignIn({
   showController: () => windows.showController(),
   showSignInWindow,
 });
-await greetInTerminal({ platform, hosted, server });
+await greetInTerminal({ platform, hosted, server, isQuitting });
 if (!isQuitting()) windows.createWindow();
 registerTorvaLinks(platform, () => windows.focusMainWindow());

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
+import Database from 'better-sqlite3';
 import { portOf } from '../app/src/listening.ts';
 import { freePort, nothingIsLeft, processesOf, startDesktop } from './support/wholeDesktop.ts';
 
@@ -56,17 +57,25 @@ test('a fresh machine gets to a controller, and a shell that was killed leaves n
   assert.deepEqual(folders.filter(existsSync), []);
 });
 
-test('the next one starts signed in, and an interrupt ends all of it in order', linux, async () => {
-  const next = startDesktop(home, { PORT: await freePort() });
-  await next.says(/Native output streams started/);
-  assert.equal(await next.stop(), 0);
-  assert.doesNotMatch(next.output(), /Password|busy/);
-  assert.match(next.output(), /before-quit[\s\S]*Native service stopped[\s\S]*will-quit[\s\S]*quit exitCode=0/);
-  await nothingIsLeft(home);
-  const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
-  assert.doesNotMatch(log.slice(log.lastIndexOf('Main process bootstrap')), /\[ERROR\]/);
-  assert.ok(existsSync(join(home, '.torva/browser')));
-});
+test(
+  'the next one starts signed in once its database is free, and an interrupt ends all of it in order',
+  linux,
+  async () => {
+    const other = new Database(join(home, '.torva/database.sqlite'));
+    other.exec('BEGIN EXCLUSIVE');
+    const next = startDesktop(home, { PORT: await freePort() });
+    await next.says(/Another program holds the database/);
+    other.close();
+    await next.says(/Native output streams started/);
+    assert.equal(await next.stop(), 0);
+    assert.doesNotMatch(next.output(), /Password|busy/);
+    assert.match(next.output(), /before-quit[\s\S]*Native service stopped[\s\S]*will-quit[\s\S]*quit exitCode=0/);
+    await nothingIsLeft(home);
+    const log = readFileSync(join(home, '.torva/desktop-main.log'), 'utf8');
+    assert.doesNotMatch(log.slice(log.lastIndexOf('Main process bootstrap')), /\[ERROR\]/);
+    assert.ok(existsSync(join(home, '.torva/browser')));
+  },
+);
 
 test('a desktop that is stopped while it starts leaves nothing behind', linux, async () => {
   const early = startDesktop(home, { PORT: await freePort() });

@@ -9,6 +9,12 @@ export interface Run {
   played: readonly string[];
 }
 
+/** What a computer's operator has to know of it. */
+export interface Trouble {
+  title: string;
+  message: string;
+}
+
 /**
  * Where an account's show stands. The server keeps it and tells every controller, with all times on its own clock: the
  * whole of it when a controller has joined, from then on what changes.
@@ -31,6 +37,8 @@ export interface Show {
   current: string | null;
   /** Outputs from which nothing leaves this computer, whatever is on air. */
   silent: readonly Output[];
+  /** Of the computer that plays the show. */
+  trouble: Trouble | null;
   /** Running timelines by group. */
   runs: Readonly<Record<string, Run>>;
   /** What went off the screen before its time, without being told. */

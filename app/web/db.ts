@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Connection } from '../src/database/connection.ts';
+import { withAdvice } from '../src/database/damage.ts';
 
 export interface SiteUser {
   id: number;
@@ -21,7 +22,11 @@ const MIGRATIONS = join(folder, 'migrations');
 /** The database of this site alone. Each start makes what it lacks. */
 export function openSiteDatabase(): Connection {
   const db = new Database(join(folder, 'database.sqlite'));
-  for (const script of readdirSync(MIGRATIONS).sort()) db.exec(readFileSync(join(MIGRATIONS, script), 'utf8'));
+  try {
+    for (const script of readdirSync(MIGRATIONS).sort()) db.exec(readFileSync(join(MIGRATIONS, script), 'utf8'));
+  } catch (error) {
+    throw withAdvice(error, db.name);
+  }
   return db;
 }
 

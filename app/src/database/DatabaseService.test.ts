@@ -9,6 +9,7 @@ import { config } from '../config/index.ts';
 import type { Connection } from './connection.ts';
 import { DatabaseService } from './DatabaseService.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
+import { GUEST_USER_ID, writeForUser } from './guestRows.ts';
 import { openSecondConnection } from './openSecondConnection.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-database-'));
@@ -77,9 +78,72 @@ test('the connection exists from initialize to close', () => {
 test('a file that is no database fails the start and stays as it is', () => {
   const text = 'Minutes of the meeting. '.repeat(100);
   writeFileSync(join(folder, 'minutes.txt'), text);
-  assert.throws(() => start('minutes.txt'), { code: 'SQLITE_NOTADB' });
+  assert.throws(() => start('minutes.txt'), { code: 'SQLITE_NOTADB', message: /minutes\.txt.*backup/ });
   assert.throws(() => open?.getDb(), { message: 'Database not initialized' });
   assert.equal(readFileSync(join(folder, 'minutes.txt'), 'utf8'), text);
+});
+
+/** A rundown that fills many pages, one that a guest made, and an account in a team. */
+function fill(db: Connection): void {
+  db.exec(`INSERT INTO teams (id, name) VALUES (1, 'Studio');
+    INSERT INTO users (id, email, active_team_id) VALUES (7, 'ann@example.com', 1);
+    INSERT INTO playlists (id, user_id, name) VALUES (1, 7, 'Evening');
+    INSERT INTO template_buckets (name) VALUES ('Bucket');`);
+  writeForUser(db, GUEST_USER_ID, () => db.exec("INSERT INTO playlists (id, user_id, name) VALUES (2, 0, 'Guests')"));
+  const add = db.prepare('INSERT INTO playlist_items (playlist_id, item_id, data) VALUES (1, ?, ?)');
+  const addAll = () => {
+    for (let row = 1; row <= ROWS; row += 1) add.run(row, `row ${row} ${'.'.repeat(row % 100 === 0 ? 9000 : 100)}`);
+  };
+  db.transaction(addAll)();
+}
+const ROWS = 10_000;
+
+/** A line to read: which rows of the long rundown are there, and which rundowns. */
+function contentOf(db: Connection) {
+  const rows = db.prepare<[], number>('SELECT item_id FROM playlist_items ORDER BY id').pluck().all();
+  const names = db.prepare('SELECT name FROM playlists').pluck().all();
+  return { first: rows[0], last: rows.at(-1), lost: ROWS - rows.length, names };
+}
+
+test('what can be read of a damaged file goes on in a new one, where there is no administrator', () => {
+  after(() => delete process.env.TORVA_OWN_SERVICE);
+  process.env.TORVA_OWN_SERVICE = 'true';
+  fill(start('whole.sqlite'));
+  open!.close();
+  const whole = readFileSync(join(folder, 'whole.sqlite'));
+  const overwritten = (at: number) => Buffer.from(whole).fill('x', at - (at % 4096), at - (at % 4096) + 4096);
+  const pageWith = (text: string) => overwritten(whole.indexOf(text));
+  const damage = (bytes: Buffer) => {
+    open?.close();
+    writeFileSync(join(folder, 'damaged.sqlite'), bytes);
+  };
+  const mend = (bytes: Buffer) => {
+    damage(bytes);
+    const db = start('damaged.sqlite');
+    return { db, ...contentOf(db), says: open!.trouble?.title.split(': ')[1] };
+  };
+
+  const cut = mend(whole.subarray(0, whole.length / 2));
+  assert.deepEqual([cut.first, cut.names], [1, ['Evening', 'Guests']]);
+  assert.ok(cut.lost > 0 && cut.lost < ROWS * 0.6, `${cut.lost} rows are lost`);
+  assert.match(cut.says!, /^parts of its .*rundowns.* are missing$/);
+  const { message } = open!.trouble!;
+  assert.deepEqual(readFileSync(/kept as (.+)\.$/.exec(message)![1]!), whole.subarray(0, whole.length / 2));
+
+  const begun = mend(overwritten(0));
+  assert.deepEqual([begun.lost, begun.names, begun.says], [ROWS, [], 'nothing of it could be read']);
+
+  damage(pageWith('row 5678 '));
+  assert.throws(() => contentOf(start('damaged.sqlite')), { code: 'SQLITE_CORRUPT' });
+  assert.match(open!.trouble!.title, /start Torva again/);
+  const middle = contentOf(start('damaged.sqlite'));
+  assert.deepEqual([middle.first, middle.last, middle.names], [1, ROWS, ['Evening', 'Guests']]);
+  assert.ok(middle.lost > 0 && middle.lost < 50, `${middle.lost} rows are lost`);
+  start('damaged.sqlite');
+  assert.equal(open!.trouble, null);
+
+  const orphans = mend(pageWith('ann@example.com'));
+  assert.deepEqual([orphans.lost, orphans.names], [ROWS, ['Guests']], 'nothing is left whose owner is gone');
 });
 
 test('the first administrator comes from the settings, once, and has a token and a team at once', () => {

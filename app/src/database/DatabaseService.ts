@@ -2,13 +2,17 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import type { Worker } from 'node:worker_threads';
 import Database from 'better-sqlite3';
+import type { Trouble } from '../../shared/show.ts';
 import { config } from '../config/index.ts';
+import { hasNoAdministrator } from '../config/runtime.ts';
 import { startThread } from '../platform/startThread.ts';
 import type { Connection } from './connection.ts';
+import { isDamage, isMarked, lookCloser, removeMark, watchForDamage, withAdvice } from './damage.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
+import { type Rescue, rescue } from './rescue.ts';
 import { indexes, tables } from './schema/index.ts';
 
 /**
@@ -24,6 +28,7 @@ export class DatabaseService {
   private connection?: Connection;
   private logThread: Worker | undefined;
   private readonly path: string;
+  private mended: Trouble | null = null;
 
   constructor(path = config.database.path) {
     this.path = path;
@@ -32,14 +37,20 @@ export class DatabaseService {
   initialize(): void {
     if (config.paths.data !== config.paths.base) initializeDesktopDirectories(config.paths);
     mkdirSync(dirname(this.path), { recursive: true });
-    this.connection = new Database(this.path, { timeout: 5000 });
     try {
-      this.prepare(this.connection);
+      this.open();
     } catch (error) {
-      this.connection.close();
-      this.connection = undefined;
-      throw error;
+      if (!isDamage(error) || !hasNoAdministrator()) throw withAdvice(error, this.path);
+      this.mended = wordsOf(rescue(this.path));
+      console.error(`[Database] ${this.mended.title}. ${this.mended.message}`);
+      this.open();
     }
+    removeMark(this.path);
+  }
+
+  /** What its operator has to know of it. */
+  get trouble(): Trouble | null {
+    return this.connection && isMarked(this.path) ? DAMAGED : this.mended;
   }
 
   getDb(): Connection {
@@ -69,10 +80,23 @@ export class DatabaseService {
     await this.logThread?.terminate(); // it has the file open as well
   }
 
+  private open(): void {
+    const db = new Database(this.path, { timeout: 5000 });
+    try {
+      if (isMarked(this.path)) lookCloser(db);
+      this.prepare(db);
+    } catch (error) {
+      db.close();
+      throw error;
+    }
+    this.connection = db;
+  }
+
   private prepare(db: Connection): void {
     db.pragma('foreign_keys = ON');
     db.pragma('journal_mode = WAL');
     this.createTables(db);
+    watchForDamage(db);
     keepStatements(db);
     lockFirst(db);
   }
@@ -85,6 +109,18 @@ export class DatabaseService {
     generateRenderTokens(db);
     createPersonalTeams(db);
   }
+}
+
+const DAMAGED: Trouble = {
+  title: 'The database is damaged: start Torva again once the show is over',
+  message: 'Some of it can’t be read, and what is changed may be lost. The next start keeps all that can be read.',
+};
+
+function wordsOf({ keptAs, missing }: Rescue): Trouble {
+  const areas = new Intl.ListFormat('en').format(missing ?? []);
+  const parts = areas ? `parts of its ${areas} are missing` : 'everything was saved';
+  const title = `The database was damaged: ${missing ? parts : 'nothing of it could be read'}`;
+  return { title, message: `The damaged file is kept as ${keptAs}.` };
 }
 
 /** Threads write as well: a transaction that reads first, and finds that one of them has written since, could only fail. */

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -34,10 +34,13 @@ test('what its operator entrusts to the server is sealed by this computer', asyn
   assert.equal(keyPersistence, 'encrypted');
 });
 
-test('every controller of the operator hears from which outputs nothing comes', async () => {
+test('every controller of the operator hears from which outputs nothing comes, and that the database is damaged', async () => {
   signIn();
+  writeFileSync(`${file}.damaged`, '');
   server.noteSilentOutputs([2]);
-  assert.deepEqual(((await read('/api/show')) as Show).silent, [2]);
+  const { silent, trouble } = (await read('/api/show')) as Show;
+  assert.deepEqual(silent, [2]);
+  assert.match(trouble!.title, /database is damaged/);
 });
 
 function signIn(): void {

@@ -18,6 +18,8 @@ export class LocalServer {
   port = Number.parseInt(process.env.PORT ?? '', 10) || FIRST_PORT;
   private starting: Promise<void> | null = null;
   private module: ServerModule | null = null;
+  /** What was said of the last failure: some try until it works. */
+  private failure = '';
 
   /**
    * `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages.
@@ -33,14 +35,17 @@ export class LocalServer {
   start(): Promise<void> {
     this.starting ??= this.load().catch((error) => {
       this.starting = null;
-      console.error('[Desktop] Fatal error starting local backend server:', error);
+      if (messageOf(error) !== this.failure) console.error('[Desktop] The local server can’t start:', error);
+      this.failure = messageOf(error);
       throw error;
     });
     return this.starting;
   }
 
   async close(): Promise<void> {
-    await this.module?.closeServer();
+    const { module } = this;
+    this.module = null; // what the outputs still tell is for nobody
+    await module?.closeServer();
   }
 
   /** Whoever signs out leaves nothing on air, and finds nothing there when he comes back. */

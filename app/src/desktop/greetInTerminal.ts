@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopPlatform, KeyStore } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import { readDesktopSession } from './desktopSession.ts';
@@ -11,24 +12,35 @@ interface Start {
   platform: Pick<DesktopPlatform, 'hasScreen' | 'keyStore'>;
   hosted: HostedService;
   server: LocalServer;
+  isQuitting(): boolean;
 }
 
+const RETRY_MS = 2000;
+
 /** Says in the terminal who the first account is, where the website is and, without a screen, where the controller is. */
-export async function greetInTerminal({ platform, hosted, server }: Start): Promise<void> {
-  tellWebsite(hosted).catch(() => {}); // the log says why
+export async function greetInTerminal({ platform, hosted, server, isQuitting }: Start): Promise<void> {
+  const told = tellWebsite(hosted);
+  told.catch(() => {}); // the log says why
   if (platform.hasScreen) return;
-  try {
-    await signInByItself(hosted.own, platform.keyStore);
-    await server.start();
-    say(`The controller is at http://127.0.0.1:${server.port}/controller`);
-  } catch (error) {
-    say(`The controller can't open: ${messageOf(error)}`);
+  for (let reason = ''; !isQuitting(); await pause(RETRY_MS)) {
+    try {
+      await signInByItself(hosted.own, platform.keyStore);
+      await server.start();
+      say(`The controller is at http://127.0.0.1:${server.port}/controller`);
+      // the service of this computer may have waited for the same
+      void told.catch(() => tellWebsite(hosted)).catch(() => {});
+      return;
+    } catch (error) {
+      if (messageOf(error) !== reason) say(`The controller can't open yet: ${messageOf(error)}`, 'It is tried again.');
+      reason = messageOf(error);
+    }
   }
 }
 
 async function tellWebsite({ own, address }: HostedService): Promise<void> {
   const { website } = await address();
-  const firstAccount = (await own?.ready())?.firstAccount;
+  const { firstAccount, trouble } = (await own?.ready()) ?? {};
+  if (trouble) say(`Of accounts and teams: ${trouble.title}`, trouble.message);
   say(`The website, for accounts and teams, is at ${website}`, ...(firstAccount ? credentials(firstAccount) : []));
 }
 

@@ -37,6 +37,7 @@ export class SocketHandler {
   readonly remote: RemoteControl;
   readonly music: MusicRelay;
   private readonly musicNeighbours: MusicNeighbours;
+  private silent: readonly Output[] = [];
 
   constructor(
     private readonly io: Server,
@@ -119,6 +120,7 @@ export class SocketHandler {
     const account = accountOf(controller);
     if (account === undefined || controller.data.isRenderClient || typeof answer !== 'function') return;
     const room = userRoom(account);
+    this.noteComputer();
     controller.join(deskRoom(room));
     answer(this.shows.tellOf(room));
   }
@@ -226,9 +228,17 @@ export class SocketHandler {
     this.clearRooms([...rooms], account, by);
   }
 
+  /** The engine tells from which outputs nothing leaves this computer. */
   noteSilentOutputs(silent: readonly Output[]): void {
+    this.silent = silent;
+    this.noteComputer();
+  }
+
+  private noteComputer(): void {
     const room = this.operatorRoom();
-    if (room) this.shows.noteSilent(room, silent);
+    if (!room) return;
+    const { trouble } = this.container.resolve('database');
+    this.shows.noteComputer(room, { silent: this.silent, trouble });
   }
 
   endOperatorsShow(): void {

@@ -70,9 +70,12 @@ export async function statIfThere(path: string, look: (path: string) => Promise<
   }
 }
 
+/** What a file is called from now on that can't be read. */
+export const asideNameOf = (path: string) => `${path}.broken-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+
 /** Moves a file that can't be read out of the way, beside its old place, and says where it went. */
 export function setAside(path: string): string {
-  const aside = `${path}.broken-${new Date().toISOString().replace(/[:.]/g, '-')}`;
+  const aside = asideNameOf(path);
   renameSync(path, aside);
   return aside;
 }

@@ -1,3 +1,4 @@
+import { desktop } from '../../shared/desktop.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
@@ -27,9 +28,11 @@ function LastError() {
       <span className="warn" title={error.message}>
         ▲ {error.title}
       </span>
-      <button type="button" className="link" onClick={openDiagnostics}>
-        Open diagnostics
-      </button>
+      {desktop && (
+        <button type="button" className="link" onClick={openDiagnostics}>
+          Open diagnostics
+        </button>
+      )}
       <button type="button" className="link" onClick={forgetError}>
         Dismiss
       </button>

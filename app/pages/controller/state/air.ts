@@ -5,6 +5,7 @@ import { get, request } from '../../shared/api.ts';
 import { steady } from '../../shared/steady.ts';
 import { titleIn } from '../model/scene.ts';
 import { type Desk, desk } from './desk.ts';
+import { tellTrouble } from './diagnostics.ts';
 import { askForPictures, isFresh, socket } from './events.ts';
 import { selectFirst } from './selection.ts';
 
@@ -42,7 +43,7 @@ async function meet(told: Show): Promise<void> {
 function memory(): Show {
   const { air, played, latest: current, runs } = desk.get();
   const items = [...air];
-  const told = { order: [], silent: [], items, played: Object.entries(played), current, runs };
+  const told = { order: [], silent: [], trouble: null, items, played: Object.entries(played), current, runs };
   return { ...held, isWhole: true, now: steady(), ...told };
 }
 
@@ -60,6 +61,7 @@ export function take(news: Show): void {
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
   desk.set({ air, silent, played, ended, runs, latest, sent, isAware: true, ...(isOutdated && { notice: null }) });
+  tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
   if (told.brokeOff !== undefined) {
     const text = `${titleIn(before, told.brokeOff)} went off the screen by itself`;

@@ -1,12 +1,20 @@
-import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
+import type { Trouble } from '../../../shared/show.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { attempt } from './desk.ts';
 
-/** The last error that reached the desktop's diagnostics and was not looked at. */
-export const diagnostics = createStore<{ error: DiagnosticEntry | null }>({ error: null });
+/** The last error that reached the desktop's diagnostics, or that the server told, and was not looked at. */
+export const diagnostics = createStore<{ error: Trouble | null }>({ error: null });
 
 export const forgetError = () => diagnostics.set({ error: null });
+
+let told: string | undefined;
+
+/** The server tells it again and again, and whoever has dismissed it knows it. */
+export function tellTrouble(trouble: Trouble | null): void {
+  if (trouble && trouble.title !== told) diagnostics.set({ error: trouble });
+  told = trouble?.title;
+}
 
 export function followDiagnostics(): void {
   desktop?.onDiagnosticEntry((entry) => {

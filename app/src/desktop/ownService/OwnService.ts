@@ -9,6 +9,7 @@ import type { OwnServiceMessage, OwnServiceReady } from './messages.ts';
 
 const SETTINGS: NodeJS.ProcessEnv = {
   TORVA_DESKTOP: 'false',
+  TORVA_OWN_SERVICE: 'true',
   TORVA_HOSTED_DATA: join(config.paths.data, 'hosted'),
   DATABASE_PATH: '',
   COOKIE_DOMAIN: '',

@@ -8,7 +8,7 @@ import { settings } from './settings.ts';
 
 const EMAIL = 'operator@torva.local';
 
-type Operator = Pick<OwnServiceReady, 'firstAccount' | 'operator'>;
+type Operator = Omit<OwnServiceReady, 'port' | 'certificate'>;
 
 /** Nobody comes in before there is an operator: whoever registers first would be taken for one. */
 export async function openService(): Promise<{ operator: Operator; letIn(connection: Socket): void }> {
@@ -24,5 +24,10 @@ async function findOperator(): Promise<Operator> {
   const { id } = first ?? auth.users.findByEmail(EMAIL)!;
   auth.users.ensureAdministrator(id);
   const user = auth.users.findById(id)!;
-  return { firstAccount, operator: { user: signedInUser(user), sessionCookie: `token=${auth.generateToken(user)}` } };
+  const { trouble } = container.resolve('database');
+  return {
+    trouble,
+    firstAccount,
+    operator: { user: signedInUser(user), sessionCookie: `token=${auth.generateToken(user)}` },
+  };
 }

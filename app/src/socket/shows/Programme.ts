@@ -1,5 +1,5 @@
 import { type Air, endOf, type OnAir, type Output } from '../../../shared/air.ts';
-import type { Run, Show } from '../../../shared/show.ts';
+import type { Run, Show, Trouble } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { StayingClips } from './StayingClips.ts';
 
@@ -13,6 +13,8 @@ export interface Programme {
   current: string | null;
   /** Outputs from which nothing leaves this computer. */
   silent: readonly Output[];
+  /** Of this computer. */
+  trouble: Trouble | null;
   runs: Readonly<Record<string, ServerRun>>;
   /** When rows of the open rundown last went out. */
   readonly played: LatestMap<string, number>;
@@ -38,6 +40,7 @@ export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
   current: null,
   silent: [],
+  trouble: null,
   runs: {},
   played: new LatestMap(remembered),
   left: new LatestMap(remembered),
@@ -77,8 +80,8 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
   return { ...stateOf(programme, life, now), isWhole: false, items, played };
 }
 
-function stateOf({ air, current, silent, runs, changes }: Programme, life: string, now: number) {
+function stateOf({ air, current, silent, trouble, runs, changes }: Programme, life: string, now: number) {
   const told = Object.entries(runs).map(([group, { id, startedAt, played }]) => [group, { id, startedAt, played }]);
   const order = [...air.keys()];
-  return { life, changes, now, order, current, silent, runs: Object.fromEntries(told) as Show['runs'] };
+  return { life, changes, now, order, current, silent, trouble, runs: Object.fromEntries(told) as Show['runs'] };
 }

@@ -1,15 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { Server } from 'socket.io';
-import {
-  afterCommand,
-  goingOut,
-  itemOf,
-  type OnAir,
-  type Output,
-  outputsOf,
-  playsIn,
-  targetOf,
-} from '../../../shared/air.ts';
+import { afterCommand, goingOut, itemOf, type OnAir, outputsOf, playsIn, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
@@ -115,9 +107,10 @@ export class Shows {
     this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }), { by });
   }
 
-  /** The engine tells from which outputs nothing leaves this computer. */
-  noteSilent(room: string, silent: readonly Output[]): void {
-    if (String(silent) !== String(this.of(room).silent)) this.change(room, () => ({ silent }));
+  /** How the computer does that plays this show. */
+  noteComputer(room: string, computer: Pick<Programme, 'silent' | 'trouble'>): void {
+    const { silent, trouble } = this.of(room);
+    if (!isDeepStrictEqual(computer, { silent, trouble })) this.change(room, () => computer);
   }
 
   /** A team that is off the air has no show. */
