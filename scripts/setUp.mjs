@@ -32,10 +32,9 @@ export function installPackages() {
 export function installPrograms() {
   const missing = missingPrograms();
   if (missing.length === 0) return;
-  if (!canUseApt()) {
-    console.error(`Please install ${missing.join(' and ')} so that they are on PATH, then start again.`);
-    process.exit(1);
-  }
+  if (!hasApt()) askToInstall(missing, 'so that they are on PATH, then start again.');
+  if (!mayInstall())
+    askToInstall(missing, `with this command, then start again:\n\n  sudo apt-get install ${missing.join(' ')}\n`);
   console.log(`Installing ${missing.join(' and ')} (once)...`);
   for (const args of [
     ['update', '-qq'],
@@ -43,6 +42,11 @@ export function installPrograms() {
   ]) {
     run(...asRoot('apt-get', args), { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } });
   }
+}
+
+function askToInstall(missing, how) {
+  console.error(`Please install ${missing.join(' and ')} ${how}`);
+  process.exit(1);
 }
 
 function missingPrograms() {
@@ -56,5 +60,7 @@ function missingPrograms() {
 
 const isRoot = () => process.getuid?.() === 0;
 const works = (command, args) => spawnSync(command, args, { stdio: 'ignore' }).status === 0;
-const canUseApt = () => works('apt-get', ['--version']) && (isRoot() || works('sudo', ['-n', 'true']));
-const asRoot = (command, args) => (isRoot() ? [command, args] : ['sudo', ['-n', command, ...args]]);
+const hasApt = () => works('apt-get', ['--version']);
+/** In a terminal sudo can ask for the password. */
+const mayInstall = () => isRoot() || works('sudo', process.stdin.isTTY ? ['--version'] : ['-n', 'true']);
+const asRoot = (command, args) => (isRoot() ? [command, args] : ['sudo', [command, ...args]]);
