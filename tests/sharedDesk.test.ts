@@ -411,14 +411,77 @@ test('typing into a row that a colleague deletes ends there; deletions come back
   await controller.context().close();
 });
 
+const guests = (count: number) =>
+  Array.from({ length: count }, (_, at) => ({
+    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: 0, renderTarget: 1 },
+    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left' },
+  }));
+const keySays = (page: Page, says: RegExp) => page.getByRole('button', { name: says }).waitFor();
+const airIs = async (...rows: string[]) => {
+  for (let tries = 1; !isDeepStrictEqual((await get<{ order: string[] }>('show')).order, rows); tries += 1) {
+    if (tries === 300) assert.deepEqual((await get<{ order: string[] }>('show')).order, rows);
+    await setTimeout(100);
+  }
+};
+
+test('a key whose answer got lost has had its effect once, also when a colleague was there since', async () => {
+  await post('playlist/import', { playlist: guests(2) });
+  const [controller, colleague] = [await open('/controller'), await open('/controller')];
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await keySays(colleague, /^F2 Out 1 Guest 1/);
+    await colleague.keyboard.press('F2');
+    await airIs();
+    await route.abort();
+  };
+  await controller.route('**/show/press', loseAnswer, { times: 1 });
+  await row(colleague, 'Guest 1').click();
+  await row(controller, 'Guest 1').click();
+  await answered(controller, /show.press/, () => controller.keyboard.press('F1'));
+  await keySays(controller, /^F1 In 1 Guest 1 on 1/);
+  await airIs();
+  assert.equal(await controller.locator('.foot .warn').count(), 0);
+  await Promise.all([controller.context().close(), colleague.context().close()]);
+});
+
+test('of two graphics that two people play into one place at the same moment, the later one stays', async () => {
+  await post('playlist/import', { playlist: guests(2) });
+  let isLate = true;
+  const held: (() => void)[] = [];
+  const late = await open('/controller', (page) =>
+    page.routeWebSocket(/socket.io/, (channel) => {
+      channel.connectToServer().onMessage((message) => {
+        if (isLate && String(message).includes('"show"')) held.push(() => channel.send(message));
+        else channel.send(message);
+      });
+    }),
+  );
+  const colleague = await open('/controller');
+  await row(colleague, 'Guest 1').click();
+  await row(late, 'Guest 2').click();
+  await colleague.keyboard.press('F1');
+  await keySays(colleague, /^F2 Out 1 Guest 1/);
+  await keySays(late, /^F1 In 2 Guest 2 on 1/);
+  await late.keyboard.press('F1');
+  await airIs('1', '2');
+  isLate = false;
+  for (const message of held) message();
+  await late.getByText('1 Guest 1 came at the same moment, and made room').waitFor();
+  await airIs('2');
+  await post('clear-all', {});
+  await Promise.all([late.context().close(), colleague.context().close()]);
+});
+
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
   const openController = () => open('/controller', (page) => diary.follow(page));
   const [first, second] = [await openController(), await openController()];
   const scheduler = await open('/scheduler.html');
-  const stored = new Map<number, { name: string; playlist: unknown[] }>();
+  const stored = new Map<string, unknown>();
   scheduler.on('request', (request) => {
-    if (request.url().endsWith('/block')) stored.set(request.postDataJSON().id, request.postDataJSON());
+    if (!request.url().endsWith('/block')) return;
+    const { id, edited, ...booking } = request.postDataJSON();
+    for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
   });
   await addRow(first);
   for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
@@ -434,10 +497,10 @@ test('three people on one account, all at once: each rundown holds what was last
   const saved = await savedRundowns();
   assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
   assert.deepEqual(diary.missingFrom(saved), []);
-  const { blocks } = await get<{ blocks: { id: number; name: string; playlist: unknown[] }[] }>('playlist-scheduler');
-  for (const { id, name, playlist } of blocks) {
-    const last = stored.get(id);
-    if (last) assert.deepEqual([name, playlist], [last.name, last.playlist]);
+  const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
+  for (const [place, value] of stored) {
+    const [id, field] = place.split(' ');
+    assert.deepEqual(blocks.find((block) => block.id === Number(id))?.[field!], value, place);
   }
 });
 

@@ -1,4 +1,5 @@
 import type { OnAir, Output } from './air.ts';
+import type { GraphicCommand, RenderTarget } from './protocol.ts';
 
 /** A timeline that is running. */
 export interface Run {
@@ -63,11 +64,24 @@ export interface TimelineStep {
 /** Names a command of a controller, which so recognises what came of it. */
 export const COMMAND_HEADER = 'X-Torva-Command';
 
-/**
- * Names what a command belongs to, when no key was pressed for it: the run of a timeline, or the call of somebody
- * outside. Once that was stopped or given up, nothing of it goes on air.
- */
-export const RUN_HEADER = 'X-Torva-Timeline-Run';
+/** Until when somebody waits for it, on the server's clock (`Show.now`). */
+export const UNTIL_HEADER = 'X-Torva-Until';
+
+/** Names the call of somebody outside that a controller carries out with this: once given up, nothing of it happens. */
+export const CALL_HEADER = 'X-Torva-Call';
+
+/** What one key of a controller does, all at one moment. */
+export interface Press {
+  /** What comes in goes first, so that the picture is never empty between. */
+  commands: readonly (GraphicCommand & { renderTarget: RenderTarget })[];
+  /**
+   * What plays it, when no key was pressed: the run of a timeline, or the call of somebody outside. Once that was stopped
+   * or given up, nothing of it goes on air.
+   */
+  run?: string;
+  /** It only changes what is on air: what has left meanwhile stays out. */
+  isChange?: boolean;
+}
 
 /** The same times, read on another clock. */
 export function onClock(told: Show, now: number): Show {

@@ -1,20 +1,20 @@
-import { type FormEvent, type ReactNode, useEffect, useState } from 'react';
+import { type FormEvent, type ReactNode, useState } from 'react';
 import { formNameOf } from './formNames.ts';
-import { addDays, type Block, minutesOf, STATUSES, type Status } from './model.ts';
+import { type Draft, STATUSES, type Status } from './model.ts';
+import { OpenKeys } from './OpenKeys.tsx';
+import { linesOf, rolesOf } from './people.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { StudioPlan } from './StudioPlan.tsx';
-import { findOpenedBefore, openAsBooked, openEdited } from './savedRundowns.ts';
-
-export type Draft = Omit<Block, 'id'> & { id?: number };
 
 interface Props {
+  /** The booking as the calendar has it now. */
   draft: Draft;
   /** The form's name goes along, for pages that still talk to it. */
-  save: (block: Draft, form: string) => void;
+  save: (edits: Partial<Draft>, form: string) => Promise<void>;
   remove: () => void;
   close: () => void;
-  /** Opens a rundown in the controller. */
-  open: (run: () => Promise<unknown>) => void;
+  /** Does something, and tells whether it worked. */
+  attempt: (run: () => Promise<unknown>, done?: string) => Promise<void>;
 }
 
 const MARKS = ['#6366f1', '#0ea5b7', '#3f9e6b', '#b98a2f', '#8b5cf6', '#64748b'];
@@ -29,18 +29,22 @@ const STATUS_NAMES: Record<Status, string> = {
   cancelled: 'Cancelled',
 };
 
-export function BookingForm({ draft, save, remove, close, open }: Props) {
-  const [block, setBlock] = useState(draft);
+export function BookingForm({ draft, save, remove, close, attempt }: Props) {
+  const [edits, setEdits] = useState<Partial<Draft>>({});
   const [form] = useState(() => formNameOf(draft));
-  const [people, setPeople] = useState(linesOf(draft.teamRoles));
-  const set = (patch: Partial<Draft>) => setBlock((now) => ({ ...now, ...patch }));
+  const [people, setPeople] = useState<string | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const block = { ...draft, ...edits };
+  const set = (patch: Partial<Draft>) => setEdits((before) => editsOf(draft, { ...before, ...patch }));
+  /** What is under way must be there before anything is stored, and nothing is stored twice. */
+  const during = async (task: Promise<void>) => {
+    setIsBusy(true);
+    await task;
+    setIsBusy(false);
+  };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    const { startTime, endTime, dateKey } = block;
-    const overnight = startTime && endTime && minutesOf(endTime) <= minutesOf(startTime);
-    const slot = startTime ? Math.floor(minutesOf(startTime) / 30) : block.slot;
-    const endDateKey = overnight ? addDays(dateKey, 1) : dateKey;
-    save({ ...block, slot, endDateKey, teamRoles: rolesOf(people) }, form);
+    void during(save(edits, form));
   };
   return (
     <form className="booking-form" onSubmit={submit}>
@@ -71,7 +75,10 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
         </span>
       </Line>
       <Line label="Rundown">
-        <RundownChoice rows={block.playlist} choose={(playlist) => set({ playlist })} />
+        <RundownChoice
+          rows={block.playlist}
+          choose={(read) => during(attempt(async () => set({ playlist: await read() })))}
+        />
       </Line>
       <Line label="Studio">
         <StudioPlan
@@ -118,8 +125,11 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
           rows={3}
           dir="auto"
           placeholder="Director: Name"
-          value={people}
-          onChange={(event) => setPeople(event.target.value)}
+          value={people ?? linesOf(block.teamRoles)}
+          onChange={({ target: { value } }) => {
+            setPeople(value);
+            set({ teamRoles: rolesOf(value) });
+          }}
         />
       </Line>
       <Line label="Notes">
@@ -132,10 +142,10 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
         />
       </Line>
       <div className="actions">
-        <button type="submit" className="button go">
+        <button type="submit" className="button go" disabled={isBusy}>
           {block.id ? 'Store' : 'Book'}
         </button>
-        {isStored(block) && <OpenKeys block={block} open={open} />}
+        {block.id && <OpenKeys rundown={plannedAs(block)} as="booked" attempt={attempt} />}
         <button type="button" className="link" onClick={close}>
           Close
         </button>
@@ -149,27 +159,15 @@ export function BookingForm({ draft, save, remove, close, open }: Props) {
   );
 }
 
-const isStored = (block: Draft): block is Block => block.id !== undefined;
+/** What was put back as it was is no edit: it follows the calendar again. */
+const editsOf = (draft: Draft, fields: Partial<Draft>): Partial<Draft> =>
+  Object.fromEntries(Object.entries(fields).filter(([field, value]) => value !== draft[field as keyof Draft]));
 
-/** A booking that was opened before has been edited since, perhaps: both can be had. */
-function OpenKeys({ block, open }: { block: Block; open: Props['open'] }) {
-  const [before, setBefore] = useState<string | null>(null);
-  const { id } = block;
-  useEffect(() => void findOpenedBefore({ id }).then(setBefore, () => setBefore(null)), [id]);
-  const asBooked = () => open(async () => setBefore(await openAsBooked(block)));
-  return (
-    <>
-      {before && (
-        <button type="button" className="button" onClick={() => open(() => openEdited(before))}>
-          Open as edited
-        </button>
-      )}
-      <button type="button" className="button" disabled={!block.playlist.length} onClick={asBooked}>
-        {before ? 'Open as booked' : 'Open in controller'}
-      </button>
-    </>
-  );
-}
+const plannedAs = ({ id, name, dateKey, startTime, playlist }: Draft) => ({
+  key: `booking-${id}`,
+  title: [name || 'Booking', dateKey, startTime?.replace(':', '.')].filter(Boolean).join(' '),
+  playlist,
+});
 
 interface TimeProps {
   label: string;
@@ -196,18 +194,3 @@ const Line = ({ label, children }: { label: string; children: ReactNode }) => (
     {children}
   </div>
 );
-
-const linesOf = (roles: Record<string, string>) =>
-  Object.entries(roles)
-    .map(([role, name]) => `${role}: ${name}`)
-    .join('\n');
-
-function rolesOf(text: string): Record<string, string> {
-  const lines = text.split('\n').filter((line) => line.trim());
-  return Object.fromEntries(
-    lines.map((line) => {
-      const [role = '', ...name] = line.split(':');
-      return [role.trim(), name.join(':').trim()];
-    }),
-  );
-}

@@ -1,26 +1,19 @@
 import { useEffect, useState } from 'react';
-import { get } from '../shared/api.ts';
-import { listRundowns, type SavedRundown } from './savedRundowns.ts';
-
-type Rows = Record<string, unknown>[];
+import type { Rows } from './model.ts';
+import { listRundowns, readRundown, type SavedRundown } from './savedRundowns.ts';
 
 interface Props {
   rows: Rows;
-  choose: (rows: Rows) => void;
+  choose: (read: () => Promise<Rows>) => void;
 }
 
 /** The rundown of a booking: a copy of the one on the desk, or of a saved one, as it is now. */
 export function RundownChoice({ rows, choose }: Props) {
   const [rundowns, setRundowns] = useState<SavedRundown[]>([]);
   useEffect(() => void listRundowns().then(setRundowns, () => setRundowns([])), []);
-  const load = async (file: string) => {
-    if (!file) return;
-    const { playlist } = await get<{ playlist: Rows }>(`/api/playlist/load?file=${encodeURIComponent(file)}`);
-    choose(playlist);
-  };
   const has = rows.length === 1 ? '1 row' : `${rows.length} rows`;
   return (
-    <select className="input" value="" onChange={(event) => load(event.target.value)}>
+    <select className="input" value="" onChange={({ target: { value } }) => value && choose(() => readRundown(value))}>
       <option value="">{rows.length ? `${has}; choose another…` : 'Choose a rundown…'}</option>
       {rundowns.map(({ file, title }) => (
         <option key={file} value={file}>

@@ -1,22 +1,24 @@
 import { useCallback, useEffect, useState } from 'react';
+import { addDaysToDateKey } from '../../shared/calendarDays.ts';
 import { wordsOf } from '../shared/api.ts';
-import { openSocket } from '../shared/socket.ts';
-import { BookingForm, type Draft } from './BookingForm.tsx';
-import { deleteBlock, readCalendar, type Scope, saveBlock, saveFallback } from './calendar.ts';
+import { useToday } from '../shared/now.ts';
+import { BookingForm } from './BookingForm.tsx';
+import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
 import { keepFormName } from './formNames.ts';
-import { addDays, type Block, type Calendar, keyOfDate, timeOf } from './model.ts';
+import { type Draft, type Scope, timeOf } from './model.ts';
+import { OpenKeys } from './OpenKeys.tsx';
 import { RundownChoice } from './RundownChoice.tsx';
+import { DAYS, look, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
 
-const DAYS = 7;
-const socket = openSocket();
-
 export function Scheduler() {
-  const [first, setFirst] = useState(() => keyOfDate(new Date()));
+  const { calendar, problem } = schedule.use((state) => state);
   const [scope, setScope] = useState<Scope>('team');
-  const [calendar, setCalendar] = useState<Calendar | null>(null);
+  const [week, setWeek] = useState(0);
   const [draft, setDraft] = useState<Draft | null>(null);
   const [message, setMessage] = useState('');
+  const first = addDaysToDateKey(useToday(), week * DAYS);
+  useEffect(() => show(scope, first), [scope, first]);
 
   const attempt = useCallback(async (run: () => Promise<unknown>, done = '') => {
     try {
@@ -26,33 +28,20 @@ export function Scheduler() {
       setMessage(`▲ ${wordsOf(error)}`);
     }
   }, []);
-  const load = useCallback(
-    () => attempt(async () => setCalendar(await readCalendar(scope, first, DAYS))),
-    [attempt, scope, first],
-  );
 
-  useEffect(() => {
-    void load();
-    // Nobody tells a page of what was booked before it is connected.
-    const news = ['connect', 'playlist-scheduler:update'];
-    for (const event of news) socket.on(event, load);
-    window.addEventListener('focus', load);
-    return () => {
-      for (const event of news) socket.off(event, load);
-      window.removeEventListener('focus', load);
-    };
-  }, [load]);
+  if (!calendar) return <p className="foot">{problem ? `▲ ${problem}` : 'Reading the calendar…'}</p>;
+  const { teamName, teamId, availableScopes, calendarScope, blocks, fallback } = calendar;
+  // An open form follows what colleagues do to its booking.
+  const news = blocks.find(({ id }) => id === draft?.id);
+  if (news && news !== draft) setDraft(news);
 
   const change = (run: () => Promise<unknown>, done: string) =>
     attempt(async () => {
       await run();
-      setDraft(null);
-      setCalendar(await readCalendar(scope, first, DAYS));
+      await look();
     }, done);
-  const open = (run: () => Promise<unknown>) => attempt(run, 'It is open in the controller');
-
-  if (!calendar) return <p className="foot">{message || 'Reading the calendar…'}</p>;
-  const { teamName, availableScopes, calendarScope, blocks, fallback } = calendar;
+  /** Another one may be open by now. */
+  const close = (done: Draft) => setDraft((open) => (open && keyOf(open) === keyOf(done) ? null : open));
   return (
     <>
       <header>
@@ -68,17 +57,17 @@ export function Scheduler() {
           </button>
         </span>
         <span className="seg">
-          <button type="button" aria-label="A week back" onClick={() => setFirst(addDays(first, -DAYS))}>
+          <button type="button" aria-label="A week back" onClick={() => setWeek(week - 1)}>
             ‹
           </button>
-          <button type="button" onClick={() => setFirst(keyOfDate(new Date()))}>
+          <button type="button" onClick={() => setWeek(0)}>
             Today
           </button>
-          <button type="button" aria-label="A week on" onClick={() => setFirst(addDays(first, DAYS))}>
+          <button type="button" aria-label="A week on" onClick={() => setWeek(week + 1)}>
             ›
           </button>
         </span>
-        <button type="button" className="button go" onClick={() => setDraft(newBlock(first, 18 * 60))}>
+        <button type="button" className="button go" onClick={() => setDraft(newBooking(first, 18 * 60))}>
           New booking
         </button>
         <small>A plan for people: nothing in it starts by itself.</small>
@@ -86,50 +75,67 @@ export function Scheduler() {
           Spare rundown: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
           <RundownChoice
             rows={fallback?.playlist ?? []}
-            choose={(playlist) =>
-              change(() => saveFallback(scope, { name: 'Fallback', playlist }), 'The spare rundown is stored')
+            choose={(read) =>
+              change(
+                async () => saveFallback(calendarScope, { name: 'Fallback', playlist: await read() }),
+                'The spare rundown is stored',
+              )
             }
           />
+          {fallback && (
+            <OpenKeys
+              rundown={{ key: `fallback-${teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
+              as="chosen"
+              attempt={attempt}
+            />
+          )}
         </div>
       </header>
       <Week
-        days={Array.from({ length: DAYS }, (_, day) => addDays(first, day))}
+        days={Array.from({ length: DAYS }, (_, day) => addDaysToDateKey(first, day))}
         blocks={blocks}
         selected={draft?.id ?? null}
         open={setDraft}
-        book={(dateKey, minutes) => setDraft(newBlock(dateKey, minutes))}
+        book={(dateKey, minutes) => setDraft(newBooking(dateKey, minutes))}
       />
       <aside>
         {draft ? (
           <BookingForm
-            key={`${draft.id} ${draft.dateKey} ${draft.slot}`}
+            key={keyOf(draft)}
             draft={draft}
-            save={(block, form) =>
+            save={(edits, form) =>
               change(async () => {
-                const { id } = await saveBlock(scope, block);
+                const { id } = await saveBlock({ scope: calendarScope, ...draft }, edits);
                 keepFormName(id, form);
+                close(draft);
               }, 'Stored')
             }
-            remove={() => change(() => deleteBlock(scope, draft as Block), 'Deleted')}
+            remove={() =>
+              change(async () => {
+                await deleteBlock(draft);
+                close(draft);
+              }, 'Deleted')
+            }
             close={() => setDraft(null)}
-            open={open}
+            attempt={attempt}
           />
         ) : (
           <p>Choose a booking, or an empty half-hour to book it.</p>
         )}
       </aside>
       <footer className="foot" role="status">
-        {message}
+        {problem ? `▲ ${problem}` : message}
       </footer>
     </>
   );
 }
 
-const newBlock = (dateKey: string, minutes: number): Draft => ({
+const keyOf = ({ id, dateKey, slot }: Draft) => id ?? `${dateKey} ${slot}`;
+
+const newBooking = (dateKey: string, minutes: number): Draft => ({
   dateKey,
   slot: Math.floor(minutes / 30),
   startTime: timeOf(minutes),
-  endDateKey: dateKey,
   endTime: timeOf(minutes + 60),
   name: '',
   contentType: 'general',

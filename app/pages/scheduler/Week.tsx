@@ -1,6 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
+import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
 import { useNow } from '../shared/now.ts';
-import { type Block, DAY, keyOfDate, type Piece, piecesOf, timeOf } from './model.ts';
+import { type Block, DAY, type Piece, piecesOf, timeOf } from './model.ts';
 
 interface Props {
   days: string[];
@@ -63,7 +64,7 @@ export function Week({ days, blocks, selected, open, book }: Props) {
 function Head({ day }: { day: string }) {
   const date = new Date(`${day}T12:00`);
   return (
-    <span className={day === keyOfDate(new Date()) ? 'today' : ''}>
+    <span className={day === formatDateKeyFromDate(new Date()) ? 'today' : ''}>
       {date.toLocaleDateString('en-GB', { weekday: 'short' })}{' '}
       <b>{date.toLocaleDateString('en-GB', { day: 'numeric', month: 'short' })}</b>
     </span>
@@ -99,6 +100,6 @@ function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; o
 
 function NowLine({ day }: { day: string }) {
   const now = new Date(useNow());
-  if (day !== keyOfDate(now)) return null;
+  if (day !== formatDateKeyFromDate(now)) return null;
   return <i className="now" style={{ top: share(now.getHours() * 60 + now.getMinutes()) }} />;
 }

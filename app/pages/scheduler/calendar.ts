@@ -1,6 +1,7 @@
+import { keptEndDateKey, timeStringToMinutes } from '../../shared/calendarDays.ts';
 import { request } from '../shared/api.ts';
 import type { DesktopBridge } from '../shared/desktop.ts';
-import type { Block, Calendar, Fallback } from './model.ts';
+import type { Calendar, Draft, Fallback, Scope } from './model.ts';
 
 /** In the desktop the team's calendar is on the hosted service, which the controller's window can reach. */
 function bridge(): DesktopBridge | undefined {
@@ -11,24 +12,54 @@ function bridge(): DesktopBridge | undefined {
   }
 }
 
+/** It stays so: while the controller is away, this computer's own calendar must not take the place of the team's. */
+export const isElsewhere = bridge() !== undefined;
+
+/** The desktop itself gives up after half a minute of silence. */
+const PATIENCE_MS = 35_000;
+
 async function ask<T>(method: 'GET' | 'POST' | 'DELETE', path: string, body?: unknown): Promise<T> {
   const full = `/api/playlist-scheduler${path}`;
-  const desktop = bridge();
-  if (!desktop) return request<T>(full, { method, body });
-  const answer = await desktop.playlistSchedulerRequest({ method, path: full, body });
+  if (!isElsewhere) return request<T>(full, { method, body });
+  const answer = await Promise.race([bridge()?.playlistSchedulerRequest({ method, path: full, body }), silence()]);
+  if (!answer) throw new Error('The controller is closed');
   if (!answer.success) throw new Error(answer.error);
   return answer.data as T;
 }
 
-export type Scope = Calendar['calendarScope'];
+/** A controller that is loaded anew forgets who asked. */
+const silence = () =>
+  new Promise<never>((_, fail) => setTimeout(() => fail(new Error('The server did not answer')), PATIENCE_MS));
 
-export const readCalendar = (scope: Scope, startDate: string, days: number) =>
-  ask<Calendar>('GET', `?${new URLSearchParams({ scope, startDate, days: String(days) })}`);
+interface Question {
+  scope: Scope;
+  first: string;
+  days: number;
+}
 
-export const saveBlock = (scope: Scope, block: Partial<Block>) =>
-  ask<{ id: number }>('POST', '/block', { scope, ...block });
+type News = { unchanged: true } | (Calendar & { unchanged?: never });
 
-export const deleteBlock = (scope: Scope, { id, dateKey, slot }: Block) =>
+/** The bookings of some days; what is known already isn't sent again. */
+export async function readCalendar({ scope, first, days }: Question, known: Calendar | null): Promise<Calendar> {
+  const query = { scope, startDate: first, days: String(days), known: known?.version ?? '' };
+  const news = await ask<News>('GET', `?${new URLSearchParams(query)}`);
+  if (news.unchanged) return known!;
+  return { ...news, blocks: news.blocks.map((block) => ({ ...block, scope: news.calendarScope })) };
+}
+
+/**
+ * Stores what was edited, and nothing else: a colleague may have changed the rest. A service of an older version takes
+ * the whole booking.
+ */
+export function saveBlock(draft: Draft, edits: Partial<Draft>): Promise<{ id: number }> {
+  const start = timeStringToMinutes(edits.startTime);
+  const edited = start === null ? edits : { ...edits, slot: Math.floor(start / 30) };
+  const block = { ...draft, ...edited };
+  const endDateKey = keptEndDateKey(draft, block.dateKey);
+  return ask('POST', '/block', { ...block, endDateKey, edited: Object.keys(edited) });
+}
+
+export const deleteBlock = ({ scope, id, dateKey, slot }: Draft) =>
   ask('DELETE', '/block', { scope, id, dateKey, slot });
 
 export const saveFallback = (scope: Scope, fallback: Fallback) => ask('POST', '/fallback', { scope, ...fallback });

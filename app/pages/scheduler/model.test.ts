@@ -1,14 +1,9 @@
 import assert from 'node:assert/strict';
 import { it } from 'node:test';
-import { addDays, type Block, piecesOf } from './model.ts';
+import { type Block, piecesOf } from './model.ts';
 
 const block = (id: number, startTime: string, endTime: string, endDateKey = '2024-02-29') =>
   ({ id, dateKey: '2024-02-29', endDateKey, startTime, endTime, slot: 0 }) as Block;
-
-it('days roll over months', () => {
-  assert.equal(addDays('2024-02-28', 2), '2024-03-01');
-  assert.equal(addDays('2025-01-01', -1), '2024-12-31');
-});
 
 it('bookings that overlap stand side by side, and one past midnight shows on both days', () => {
   const blocks = [

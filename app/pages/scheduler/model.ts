@@ -1,6 +1,13 @@
+import { timeStringToMinutes } from '../../shared/calendarDays.ts';
+
+export type Scope = 'team' | 'personal';
+export type Rows = Record<string, unknown>[];
+
 /** One booking of the calendar, as the server gives it. */
 export interface Block {
   id: number;
+  /** The calendar that it is in. */
+  scope: Scope;
   /** The day it starts on, as YYYY-MM-DD. */
   dateKey: string;
   /** The half-hour of that day under which it is filed. */
@@ -14,40 +21,37 @@ export interface Block {
   color: string;
   loop: boolean;
   notes: string;
-  teamRoles: Record<string, string>;
-  playlist: Record<string, unknown>[];
+  /** Who does what; a list where several do the same. */
+  teamRoles: Record<string, string | string[]>;
+  playlist: Rows;
   /** What the studio planner made; null without one. */
   studioPlan: unknown;
   updatedByName?: string;
 }
+
+/** A booking in its form; a new one has neither a number nor a calendar yet, and its end follows from its times. */
+export type Draft = Omit<Block, 'id' | 'scope' | 'endDateKey'> & Partial<Pick<Block, 'id' | 'scope' | 'endDateKey'>>;
 
 export const STATUSES = ['new', 'todo', 'requested', 'playout', 'done', 'postponed', 'cancelled'] as const;
 export type Status = (typeof STATUSES)[number];
 
 export interface Fallback {
   name: string;
-  playlist: Record<string, unknown>[];
+  playlist: Rows;
 }
 
 export interface Calendar {
-  calendarScope: 'team' | 'personal';
+  /** Services of older versions have none. */
+  version?: string;
+  calendarScope: Scope;
   availableScopes: { team: boolean; personal: boolean };
+  teamId: number | null;
   teamName: string | null;
   blocks: Block[];
   fallback: Fallback | null;
 }
 
 export const DAY = 24 * 60;
-
-export const keyOfDate = (date: Date) => date.toLocaleDateString('sv');
-
-export function addDays(dateKey: string, days: number): string {
-  const date = new Date(`${dateKey}T12:00`);
-  date.setDate(date.getDate() + days);
-  return keyOfDate(date);
-}
-
-export const minutesOf = (time: string) => Number(time.slice(0, 2)) * 60 + Number(time.slice(3, 5));
 
 export function timeOf(minutes: number): string {
   const inDay = ((minutes % DAY) + DAY) % DAY;
@@ -74,9 +78,9 @@ export function piecesOf(blocks: readonly Block[], dateKey: string): Piece[] {
 }
 
 function spanOn(block: Block, dateKey: string): { from: number; to: number } {
-  const start = block.startTime ? minutesOf(block.startTime) : block.slot * 30;
+  const start = timeStringToMinutes(block.startTime) ?? block.slot * 30;
   const from = block.dateKey === dateKey ? start : 0;
-  const end = block.endTime ? minutesOf(block.endTime) : start + 30;
+  const end = timeStringToMinutes(block.endTime) ?? start + 30;
   return { from, to: block.endDateKey === dateKey ? end : DAY };
 }
 

@@ -1,6 +1,6 @@
 import { type OpenRundown, titleOf } from '../../shared/rundown.ts';
 import { get, post } from '../shared/api.ts';
-import type { Block } from './model.ts';
+import type { Rows } from './model.ts';
 
 export interface SavedRundown {
   file: string;
@@ -16,21 +16,31 @@ export async function listRundowns(): Promise<SavedRundown[]> {
   return files.map((file) => ({ file, title: titleOf(file, titles) }));
 }
 
-const bookedAs = ({ id }: Pick<Block, 'id'>) => `/api/settings/booking-${id}`;
+export async function readRundown(file: string): Promise<Rows> {
+  return (await get<{ playlist: Rows }>(`/api/playlist/load?file=${encodeURIComponent(file)}`)).playlist;
+}
 
-/** The saved rundown that a booking was opened as before, with all that was edited since. */
-export async function findOpenedBefore(block: Pick<Block, 'id'>): Promise<string | null> {
-  const [{ value }, rundowns] = await Promise.all([get<{ value: string | null }>(bookedAs(block)), listRundowns()]);
+/** A rundown of the schedule. */
+export interface Planned {
+  /** The account's setting that says which saved rundown it was opened as. */
+  key: string;
+  title: string;
+  playlist: Rows;
+}
+
+const settingOf = (key: string) => `/api/settings/${key}`;
+
+/** The saved rundown that it was opened as before, with all that was edited since. */
+export async function findOpenedBefore(key: string): Promise<string | null> {
+  const [{ value }, rundowns] = await Promise.all([get<{ value: string | null }>(settingOf(key)), listRundowns()]);
   return rundowns.some(({ file }) => file === value) ? value : null;
 }
 
 export const openEdited = (file: string) => post('/api/playlist/open', { file });
 
 /** Each time a saved rundown of its own: nothing is written over. */
-export async function openAsBooked(block: Block): Promise<string> {
-  const { name, dateKey, startTime, playlist } = block;
-  const title = [name || 'Booking', dateKey, startTime?.replace(':', '.')].filter(Boolean).join(' ');
+export async function openAnew({ key, title, playlist }: Planned): Promise<string> {
   const { file } = await post<{ file: string }>('/api/playlist/open', { title, playlist });
-  await post(bookedAs(block), { value: file });
+  await post(settingOf(key), { value: file });
   return file;
 }

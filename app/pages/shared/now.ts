@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
 import { steady } from './steady.ts';
 
 const STEP_MS = 200;
@@ -20,6 +21,9 @@ function subscribe(listener: () => void): () => void {
 
 /** The time of day; one clock moves everything on the screen together. */
 export const useNow = () => useSyncExternalStore(subscribe, () => Math.floor(Date.now() / STEP_MS)) * STEP_MS;
+
+/** Whoever asks for the day is drawn again when the next one begins. */
+export const useToday = () => useSyncExternalStore(subscribe, () => formatDateKeyFromDate(new Date()));
 
 /** The time for whatever counts down to something on air. */
 export const useSteadyNow = () => useSyncExternalStore(subscribe, () => Math.floor(steady() / STEP_MS)) * STEP_MS;

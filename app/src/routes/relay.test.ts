@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { COMMAND_HEADER, UNTIL_HEADER } from '../../shared/show.ts';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
@@ -46,4 +47,27 @@ test('clips play from the engine of a desktop for its operator only', async () =
   await play('at the desktop', {});
   await play('with the token', { ...elsewhere, 'X-Render-Token': render_token });
   assert.deepEqual(played, ['at the desktop', 'with the token']);
+});
+
+test('a key of a controller has its effect once, in time, and changes only what is on air', async () => {
+  const { port } = server.address() as AddressInfo;
+  const ask = async (path: string, body?: object, headers = {}) => {
+    const json = { 'Content-Type': 'application/json', ...headers };
+    const options = body && { method: 'POST', headers: json, body: JSON.stringify(body) };
+    const answer = await fetch(`http://127.0.0.1:${port}/api/show${path}`, options);
+    return (await answer.json()) as { status: string; now: number; order: string[] };
+  };
+  const press = async (animation: string, more = {}, headers = {}) => {
+    const command = { itemId: 'title', template: 'RU3/RU3.html', animation, renderTarget: 1 };
+    const { status } = await ask('/press', { commands: [command], ...more }, headers);
+    return [status, (await ask('')).order.length];
+  };
+  await fetch(`http://127.0.0.1:${port}/api/clear-all`, { method: 'POST' });
+  assert.deepEqual(await press('animate-in', { isChange: true }), ['out', 0], 'it has left meanwhile');
+  assert.deepEqual(await press('animate-in', {}, { [UNTIL_HEADER]: (await ask('')).now - 1 }), ['late', 0]);
+  const once = { [COMMAND_HEADER]: 'once', [UNTIL_HEADER]: (await ask('')).now + 60_000 };
+  assert.deepEqual(await press('animate-in', {}, once), ['success', 1]);
+  assert.deepEqual(await press('animate-in', { isChange: true }), ['success', 1]);
+  assert.deepEqual(await press('animate-out'), ['success', 0]);
+  assert.deepEqual(await press('animate-in', {}, once), ['success', 0], 'its answer was lost, and it is asked again');
 });

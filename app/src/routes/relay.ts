@@ -1,14 +1,22 @@
 import type { Request, Response } from 'express';
+import { itemOf } from '../../shared/air.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
-import { COMMAND_HEADER, RUN_HEADER } from '../../shared/show.ts';
+import { COMMAND_HEADER } from '../../shared/show.ts';
 import { isDesktopRuntime } from '../config/index.ts';
-import { answerError, bodyOf } from '../controllers/answers.ts';
+import { answerError, type Body, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
+import { onceInTime } from '../middleware/inTime.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
-import { broadcastTokenOf, commandOf, type Sender, targetOf } from '../services/relay/GraphicsRelay.ts';
+import {
+  broadcastTokenOf,
+  commandOf,
+  type GraphicUpdateCommand,
+  type Sender,
+  targetOf,
+} from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
-import { asText, isRecord } from '../utils/looseValues.ts';
+import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
 import { accountByRenderToken } from './renderTokens.ts';
@@ -26,48 +34,72 @@ const isDesktopOperator = (sender: Sender | undefined, { container }: ServerCont
 /** As large as an event of a page may be. */
 const LARGEST_STATE = 1_000_000;
 
+/** More than any key does. */
+const LONGEST_PRESS = 500;
+
 export function registerGraphicsUpdate(server: ServerContext): void {
-  const { relay, shows, remote } = server.hub;
-  const palettes = newsPaletteController(server);
-  server.app.post('/api/update', (request, response) => {
-    const body = bodyOf(request);
-    const command = commandOf(body);
-    const sender = senderOf(request, server);
-    const run = request.get(RUN_HEADER);
-    const mayPlay = (by: string, account: number) =>
-      remote.isAwaited(by) || shows.mayPlay(userRoom(account), by, command as unknown as GraphicCommand);
-    if (run && sender && !mayPlay(run, sender.id)) {
-      response.json({ status: 'stopped', state: command });
-      return;
+  const { app, auth, hub } = server;
+  const { shows, remote } = hub;
+  const play = playerOf(server);
+
+  app.post('/api/update', (request, response) => {
+    const commands = play(request, response, [bodyOf(request)]);
+    if (commands) response.json({ status: 'success', state: commands[0] });
+  });
+
+  app.post('/api/show/press', auth.requireAuth(), onceInTime, (request, response) => {
+    const { commands, run, isChange } = bodyOf(request);
+    const bodies = Array.isArray(commands) ? commands.slice(0, LONGEST_PRESS).map(recordOf) : [];
+    const room = userRoom(auth.getUserId(request));
+    const first = commandOf(bodies[0] ?? {}) as unknown as GraphicCommand;
+    const by = asText(run);
+    if (by && !remote.isAwaited(by) && !shows.mayPlay(room, by, first)) response.json({ status: 'stopped' });
+    else if (isChange && !shows.of(room).air.has(itemOf(first))) response.json({ status: 'out' });
+    else if (play(request, response, bodies)) {
+      remote.done(by);
+      response.json({ status: 'success' });
     }
-    if (command.ndiVideo) {
-      if (!isDesktopRuntime()) {
-        response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
-        return;
-      }
-      if (isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
+  });
+}
+
+/**
+ * What relays commands, all at one moment, and gives them back as the render pages get them. Of commands that may not be
+ * played it relays none, and answers why.
+ */
+function playerOf(server: ServerContext) {
+  const { relay, shows } = server.hub;
+  const palettes = newsPaletteController(server);
+  return (request: Request, response: Response, bodies: Body[]): GraphicUpdateCommand[] | undefined => {
+    const commands = bodies.map(commandOf);
+    const sender = senderOf(request, server);
+    if (!isDesktopRuntime() && commands.some(({ ndiVideo }) => ndiVideo)) {
+      response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
+      return undefined;
     }
     try {
-      if (sender && isNewsGraphic(asText(command.template)))
-        Object.assign(command, palettes.forPlayback(command, sender.id));
+      for (const command of commands)
+        if (sender && isNewsGraphic(asText(command.template)))
+          Object.assign(command, palettes.forPlayback(command, sender.id));
     } catch (error) {
       console.error('[NewsSuitePackage] Resolving playback colours failed:', error);
       answerError(response, 400, 'Unable to load rundown colours.');
-      return;
+      return undefined;
     }
-    const target = targetOf(body.renderTarget);
-    const programmes = relay.send(command, body, sender);
-    if (target)
-      for (const room of programmes)
-        shows.hear(room, command as unknown as GraphicCommand, target, request.get(COMMAND_HEADER));
-    remote.done(run);
-    response.json({ status: 'success', state: command });
-  });
+    for (const [at, command] of commands.entries()) {
+      const body = bodies[at]!;
+      if (command.ndiVideo && isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
+      const target = targetOf(body.renderTarget);
+      const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
+      const programmes = relay.send(command, body, sender);
+      if (target) for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target, by);
+    }
+    return commands;
+  };
 }
 
 export function registerClearAll(server: ServerContext): void {
   const { relay } = server.hub;
-  server.app.post('/api/clear-all', (request, response) => {
+  server.app.post('/api/clear-all', onceInTime, (request, response) => {
     const sender = senderOf(request, server);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });

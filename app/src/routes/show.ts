@@ -1,4 +1,4 @@
-import { RUN_HEADER } from '../../shared/show.ts';
+import { CALL_HEADER } from '../../shared/show.ts';
 import { bodyOf } from '../controllers/answers.ts';
 import { userRoom } from '../socket/rooms.ts';
 import { rememberedShow, timelineStep } from '../socket/shows/readings.ts';
@@ -22,7 +22,7 @@ export function registerShow({ app, auth, hub: { shows, remote } }: ServerContex
   app.post('/api/show/start', signedIn, (request, response) => {
     const room = userRoom(auth.getUserId(request));
     shows.startTimeline(room, asText(bodyOf(request).group));
-    remote.done(request.get(RUN_HEADER));
+    remote.done(request.get(CALL_HEADER));
     response.json(shows.tellOf(room));
   });
   app.post('/api/show/stop', signedIn, (request, response) => {

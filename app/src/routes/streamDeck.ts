@@ -1,5 +1,5 @@
 import type { Server } from 'node:http';
-import { RUN_HEADER } from '../../shared/show.ts';
+import { CALL_HEADER } from '../../shared/show.ts';
 import { StreamDeckController } from '../controllers/streamDeck/StreamDeckController.ts';
 import { TokenControlController } from '../controllers/streamDeck/TokenControlController.ts';
 import { validateStreamDeckToken } from '../controllers/streamDeck/tokenGuard.ts';
@@ -10,7 +10,7 @@ import type { ServerContext } from './context.ts';
 /** What a controller does for somebody outside comes too late once he was told that it failed. */
 export function refuseLateCommands({ app, hub }: ServerContext): void {
   app.use(['/api/playlist/open', '/api/show'], (request, _response, next) => {
-    const call = request.get(RUN_HEADER);
+    const call = request.get(CALL_HEADER);
     if (call && !hub.remote.isAwaited(call)) throw refusal('Nobody waits for it any more', 409);
     next();
   });

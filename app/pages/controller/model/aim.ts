@@ -21,16 +21,16 @@ export interface Aim {
 export const NO_AIM: Aim = { out: null, next: null, send: null, at: 0 };
 
 export const aimAt = (scene: Scene, now: number): Aim => ({
-  out: onAirNow(scene),
+  out: leavingNext(scene),
   next: nextOf(scene),
   send: unsentRow(scene),
   at: now,
 });
 
-/** The selected graphic when it is on air, else the one that was put on air here last. */
-function onAirNow({ selected, current, air }: Scene): string | null {
-  if (selected && air.has(selected)) return selected;
-  return current && air.has(current) ? current : null;
+/** The selected graphic, unless only the one that was put on air here last is there. */
+function leavingNext({ selected, current, air }: Scene): string | null {
+  const isSelectedOn = selected !== null && air.has(selected);
+  return current && air.has(current) && !isSelectedOn ? current : selected;
 }
 
 export function selectedGroup({ rows, selected }: Scene): Group | undefined {

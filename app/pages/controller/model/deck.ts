@@ -117,12 +117,14 @@ function groupOut(scene: Scene, group: Group): KeyCap {
 }
 
 function outKey(scene: Scene): KeyCap {
-  const { aim, air, ended } = scene;
+  const { aim, air, ended, played } = scene;
   const { out } = aim;
   if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
-  return lost(`${numberIn(scene, out)} is out already${ended[out] === 'over' ? ': its time was over' : ''}`);
+  const number = numberIn(scene, out);
+  if ((played[out] ?? 0) <= aim.at) return lost(`${number} is not on air`);
+  return lost(`${number} is out already${ended[out] === 'over' ? ': its time was over' : ''}`);
 }
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */

@@ -403,14 +403,19 @@ describe('the bottom row', () => {
       ['a colleague plays another one', { air: airOf(1, 4) }, 'on 1 Guest 1', 'on 2 in, 1 and 4 out'],
       [
         'and mine is over',
-        { air: airOf(4), ended: { 1: 'over' } },
+        { air: airOf(4), ended: { 1: 'over' }, played: { 1: 5 } },
         'off 1 is out already: its time was over',
         'on 2 in, 4 out',
       ],
-      ['a colleague was faster', { air: airOf(2) }, 'off 1 is out already', 'off 2 is on air already'],
+      [
+        'a colleague was faster',
+        { air: airOf(2), played: { 1: 5 } },
+        'off 1 is out already',
+        'off 2 is on air already',
+      ],
       [
         'and took it out again',
-        { air: airOf(4), played: { 2: 5 } },
+        { air: airOf(4), played: { 1: 5, 2: 5 } },
         'off 1 is out already',
         'off 2 was played already',
       ],
@@ -418,6 +423,10 @@ describe('the bottom row', () => {
     ];
     for (const [name, change, out, next] of cases)
       assert.deepEqual(says({ ...before, ...change }).slice(1), [out, next], name);
+
+    const chosen = scene(rows, { selected: '4' });
+    assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is not on air');
+    assert.equal(says({ ...chosen, air: airOf(1, 4) })[1], 'on 4 Guest 4', 'a colleague plays what is selected here');
 
     const lost = { ...before, air: airOf(2, 4) };
     const anew = { ...lost, aim: aimedAnew({ ...lost, aim: aimedAnew(lost, 'out', 9) }, 'next', 9) };

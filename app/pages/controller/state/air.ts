@@ -12,6 +12,12 @@ import { selectFirst } from './selection.ts';
 /** Which telling of the server this desk holds. */
 let held: Pick<Show, 'life' | 'changes'> = { life: '', changes: 0 };
 
+/** How far this page's clock is ahead of the server's. Each telling was under way for a while, so the least counts. */
+let ahead = Number.POSITIVE_INFINITY;
+
+/** A time of this page, as the server reads it; nothing before that has told its own. */
+export const onServerClock = (at: number) => (Number.isFinite(ahead) ? at - ahead : undefined);
+
 /** The server knows the show; a controller holds what it was told last, with all times on its own clock. */
 export function followShow(): void {
   socket.on('connect', () => {
@@ -48,15 +54,16 @@ function memory(): Show {
 }
 
 export function take(news: Show): void {
-  if (news.isWhole && news.life === held.life && news.changes < held.changes) return;
+  const isSameServer = news.life === held.life;
+  ahead = Math.min(steady() - news.now, isSameServer ? ahead : Number.POSITIVE_INFINITY);
+  if (news.isWhole && isSameServer && news.changes < held.changes) return;
   held = { life: news.life, changes: news.changes };
   const told = onClock(news, steady());
   const before = desk.get();
   const items = new Map(told.isWhole ? told.items : [...before.air, ...told.items]);
   const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
-  const about = before.notice?.about;
-  const isOutdated = about !== undefined && air.has(about) !== before.air.has(about);
+  const isOutdated = before.notice?.isTrue?.(air) === false;
   const { runs, silent, current: latest } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };

@@ -34,8 +34,10 @@ async function deleteSelected(): Promise<void> {
   remember({ text, takeBack });
 }
 
-const sayOnAir = (about: string) =>
-  desk.set({ notice: { text: `${titleIn(desk.get(), about)} is on air: take it out first`, about } });
+const sayOnAir = (key: string) =>
+  desk.set({
+    notice: { text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) },
+  });
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();

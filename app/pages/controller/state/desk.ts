@@ -5,12 +5,14 @@ import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
 import type { Step } from './undo.ts';
 
+export type Claim = (air: Air) => boolean;
+
 export interface Notice {
   text: string;
   /** Something failed, as against something that was done. */
   problem?: boolean;
-  /** The row of which it says that it is on air, or isn't: once that changes, it is no longer true. */
-  about?: string;
+  /** For what says how the air stands: it goes as soon as that has changed. */
+  isTrue?: Claim;
   action?: { label: string; run: () => void };
 }
 
@@ -106,14 +108,14 @@ export const note = (text: string, action?: Notice['action']) =>
   desk.set({ notice: { text, ...(action && { action }) } });
 
 /** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
-export async function attempt<T>(what: string, run: () => Promise<T>, about?: string): Promise<T | undefined> {
+export async function attempt<T>(what: string, run: () => Promise<T>, isTrue?: Claim): Promise<T | undefined> {
   try {
     const answer = await run();
     if (desk.get().notice?.text.startsWith(`${what}: `)) desk.set({ notice: null });
     return answer;
   } catch (error) {
     const text = `${what}: ${error instanceof Error ? error.message : error}`;
-    desk.set({ notice: { text, problem: true, ...(about && { about }) } });
+    if (!isTrue || isTrue(desk.get().air)) desk.set({ notice: { text, problem: true, ...(isTrue && { isTrue }) } });
     return undefined;
   }
 }

@@ -1,14 +1,14 @@
-import { type Output, targetOf } from '../../../shared/air.ts';
+import { type Air, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
-import { type Leaving, takeOver } from '../model/places.ts';
-import { CLIP, NOTE, type Row } from '../model/rundown.ts';
-import { rowIn, titleIn } from '../model/scene.ts';
+import { inPlaceOf, type Leaving, takeOver } from '../model/places.ts';
+import { CLIP, keyOf, NOTE, type Row } from '../model/rundown.ts';
+import { namedIn, rowIn, titleIn } from '../model/scene.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
-import { desk } from './desk.ts';
-import { allSent, tell, tellClear, tellOut } from './relay.ts';
+import { desk, note } from './desk.ts';
+import { allSent, clear, goings, relay, takeOut } from './relay.ts';
 import { startTimeline, stopTimeline } from './runs.ts';
 import { selectBy } from './selection.ts';
 
@@ -25,16 +25,12 @@ export interface ByTimeline {
  * everything was sent.
  */
 export async function perform(act: Act, timeline?: ByTimeline): Promise<void> {
-  const timelines = [
-    act.start && startTimeline(act.start, timeline?.run),
-    act.stop && stopTimeline(act.stop, timeline?.run),
-  ];
-  if (!act.stop) {
-    const out = act.in ? putIn(act.in, act.out ?? [], timeline) : act.out;
-    for (const { key, outputs } of out ?? []) takeOut(key, outputs, timeline?.run);
-  }
+  const run = timeline?.run;
+  const timelines = [act.start && startTimeline(act.start, run), act.stop && stopTimeline(act.stop, run)];
+  if (act.in && !act.stop) putIn(act.in, act.out ?? [], timeline);
+  else if (act.out && !act.stop) takeOut(act.out, run);
   if (act.send) sendChanges(act.send);
-  if (act.clear) tellClear();
+  if (act.clear) clear();
   await Promise.all(timelines);
   await allSent();
 }
@@ -78,51 +74,53 @@ export function play(key: string, timeline?: ByTimeline): void {
   if (row && row.template !== NOTE) void perform(playing(row, atHand()), timeline);
 }
 
-/** Gives back what still has to go out for it. */
-function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): readonly Leaving[] {
-  const scene = desk.get();
+function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): void {
+  const scene = atHand();
   const row = rowIn(scene, key);
-  if (!row) return out;
+  if (!row) return;
   const failure = `${titleIn(scene, key)} did not go on air`;
-  if (row.template === CLIP) return startClip(row, out, failure, timeline);
-  const command = commandFor(row, scene.templates.get(row.template), scene.look);
+  const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
+  if (row.template === CLIP) {
+    const { command, out: left } = takeOver(row, out, scene.air, lateStart(timeline));
+    relay([{ command, target: row.renderTarget }, ...goings(left)], press);
+    return;
+  }
   const late = timeline?.late !== undefined && { airedFor: timeline.late };
-  tell({ ...command, animation: 'animate-in', ...late }, row.renderTarget, failure, timeline?.run);
-  return out;
+  const values = commandFor(row, scene.templates.get(row.template), scene.look);
+  const command = { ...values, animation: 'animate-in' as const, ...late };
+  const onHeard = () => makeRoom(row);
+  relay([{ command, target: row.renderTarget }, ...goings(out)], { ...press, onHeard });
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */
 const LATE_MS = 1000;
 
-function startClip(
-  row: Row,
-  out: readonly Leaving[],
-  failure: string,
-  { late, run }: Partial<ByTimeline> = {},
-): readonly Leaving[] {
-  const { command, out: left } = takeOver(row, out, atHand().air, late && late >= LATE_MS ? late / 1000 : 0);
-  tell(command, row.renderTarget, failure, run);
-  return left;
-}
+const lateStart = ({ late = 0 }: Partial<ByTimeline> = {}) => (late >= LATE_MS ? late / 1000 : 0);
 
-function takeOut(key: string, outputs: readonly Output[], run?: string): void {
-  const onAir = atHand().air.get(key);
-  if (onAir) tellOut(onAir.command, outputs, run);
+/** Two windows have played into one place at once, and neither could know of the other: what came last stays. */
+function makeRoom(row: Row): void {
+  const scene = atHand();
+  const order = [...scene.air.keys()];
+  const earlier = order.slice(0, Math.max(0, order.indexOf(keyOf(row))));
+  const below = inPlaceOf(row, scene).filter(({ key }) => earlier.includes(key));
+  if (!below.length) return;
+  takeOut(below);
+  note(`${below.map(({ key }) => namedIn(scene, key)).join(' and ')} came at the same moment, and made room`);
 }
 
 function sendChanges(key: string): void {
   const scene = atHand();
   const row = rowIn(scene, key);
-  const onAir = scene.air.get(key);
-  if (!row || !onAir) return;
-  const failure = `${titleIn(scene, key)} was not changed on air`;
-  if (onAir.command.ndiVideo) {
-    tell(muteCommand(row), targetOf(onAir.outputs), failure);
+  const item = scene.air.get(key);
+  if (!row || !item) return;
+  const press = { failure: `${titleIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
+  if (item.command.ndiVideo) {
+    relay([{ command: muteCommand(row), target: targetOf(item.outputs) }], press);
     return;
   }
-  const command = commandFor(row, scene.templates.get(row.template), scene.look);
-  const outputs = outputsFor(row, onAir);
-  tell({ ...command, animation: 'animate-in' }, targetOf(outputs), failure);
-  const left = onAir.outputs.filter((output) => !outputs.includes(output));
-  if (left.length) tellOut(onAir.command, left);
+  const values = commandFor(row, scene.templates.get(row.template), scene.look);
+  const outputs = outputsFor(row, item);
+  const left = item.outputs.filter((output) => !outputs.includes(output));
+  const change = { command: { ...values, animation: 'animate-in' as const }, target: targetOf(outputs) };
+  relay([change, ...goings(left.length ? [{ key, outputs: left }] : [])], { ...press, isChange: true });
 }

@@ -1,73 +1,125 @@
-import { type Air, afterCommand, again, goingOut, type Output, targetOf } from '../../../shared/air.ts';
+import { afterCommand, again, goingOut, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import { COMMAND_HEADER, RUN_HEADER } from '../../../shared/show.ts';
-import { request } from '../../shared/api.ts';
+import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../shared/show.ts';
+import { ApiError, request } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { steady } from '../../shared/steady.ts';
+import type { Leaving } from '../model/places.ts';
 import { titleIn } from '../model/scene.ts';
-import { readShow } from './air.ts';
-import { attempt, desk, type Sent } from './desk.ts';
+import { atHand } from './aim.ts';
+import { onServerClock, readShow } from './air.ts';
+import { attempt, type Claim, desk, type Sent } from './desk.ts';
 import { socket } from './events.ts';
 
+export interface Told {
+  command: GraphicCommand;
+  target: RenderTarget;
+}
+
+interface Doing extends Omit<Press, 'commands'> {
+  /** What the operator reads when it didn't work, in front of the reason, and as long as it is true. */
+  failure: string;
+  isTrue: Claim;
+  /** This desk knows what came of it. */
+  onHeard?(): void;
+}
+
 /**
- * Sends a command to the render pages, and to the team's while the broadcast is on: those of a desktop follow its air by
- * another road. Clips stay in the studio. What no key was pressed for names what it belongs to.
+ * Sends all that a key does to the render pages, in one go, and to the team's while the broadcast is on: those of a
+ * desktop follow its air by another road. Clips stay in the studio.
  */
-export function tell(command: GraphicCommand, target: RenderTarget, failure: string, run?: string): void {
+export function relay(told: readonly Told[], { failure, isTrue, onHeard, ...press }: Doing): void {
   const { team } = desk.get();
-  const broadcast = team.on && !desktop && !command.ndiVideo ? { broadcast: true, teamBroadcastToken: team.token } : {};
-  const body = { ...command, ...broadcast, renderTarget: target };
-  const after = (air: Air) => afterCommand(air, command, target, steady());
-  queue({ failure, path: '/api/update', body, after, about: command.itemId, ...(run && { run }) });
+  const broadcast = team.on && !desktop ? { broadcast: true, teamBroadcastToken: team.token } : {};
+  const commands = told.map(({ command, target }) => ({
+    ...{ ...command, renderTarget: target },
+    ...(!command.ndiVideo && broadcast),
+  }));
+  queue({
+    ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard },
+    after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
+  });
 }
 
-export function tellOut(command: GraphicCommand, outputs: readonly Output[], run?: string): void {
-  tell(goingOut(command), targetOf(outputs), `${titleIn(desk.get(), command.itemId)} is still on air`, run);
+export function goings(out: readonly Leaving[]): Told[] {
+  const { air } = atHand();
+  return out.flatMap(({ key, outputs }) => {
+    const item = air.get(key);
+    return item ? { command: goingOut(item.command), target: targetOf(outputs) } : [];
+  });
 }
 
-export const tellClear = () =>
-  queue({ failure: 'The outputs were not cleared', path: '/api/clear-all', body: {}, after: () => new Map() });
+export function takeOut(out: readonly Leaving[], run?: string): void {
+  const names = out.map(({ key }) => titleIn(atHand(), key));
+  const failure = `${names.join(' and ')} ${names.length > 1 ? 'are' : 'is'} still on air`;
+  if (out.length) relay(goings(out), { failure, isTrue: (air) => out.some(({ key }) => air.has(key)), run });
+}
+
+export const clear = () =>
+  queue({
+    ...{ failure: 'The outputs were not cleared', isTrue: ({ size }) => size > 0 },
+    ...{ path: '/api/clear-all', body: {}, after: () => new Map() },
+  });
 
 /** What is on air already, for a team that comes to it. */
 export function tellAgain(): void {
   for (const item of desk.get().air.values()) {
     if (item.command.ndiVideo) continue;
-    tell(again(item, steady()), targetOf(item.outputs), 'The team did not get what is on air');
+    const told = { command: again(item, steady()), target: targetOf(item.outputs) };
+    relay([told], { failure: 'The team did not get what is on air', isTrue: () => true });
   }
 }
 
-/** One command at a time, in the order of the keys: an out must never overtake the in before it. */
+/** One key at a time, in their order: an out must never overtake the in before it. */
 const road = inOrder();
 
 /** Done once everything was sent that has been told until now. */
 export const allSent = () => road(async () => {});
 
-interface Order extends Pick<Sent, 'after'> {
-  failure: string;
+/** What happens later than this surprises whoever pressed the key. */
+const PATIENCE_MS = 3000;
+
+interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard'> {
   path: string;
   body: object;
-  about?: string;
-  run?: string;
 }
 
 /** Sent from this page alone; only secure addresses draw better names. */
 const sender = `${Date.now()}-${Math.random()}`;
 let count = 0;
 
-function queue({ failure, path, body, after, about, run }: Order): void {
+function queue({ after, failure, isTrue, onHeard, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
-  const headers = { [COMMAND_HEADER]: id, ...(run && { [RUN_HEADER]: run }) };
+  const until = steady() + PATIENCE_MS;
   desk.set({ sent: [...desk.get().sent, { id, after }] });
   road(async () => {
-    const answer = await attempt(
-      failure,
-      () => request<{ status: string }>(path, { body, headers, timeout: 3000 }),
-      about,
-    );
-    if (answer && answer.status !== 'stopped') void hearOf(id);
+    if (await attempt(failure, () => insist(id, asked, until), isTrue)) void hearOf(id).then(onHeard);
     else forget(id);
   });
+}
+
+const AGAIN_MS = 100;
+
+/** Asks until there is an answer, and the server does it once. False: it isn't wanted any more. */
+async function insist(id: string, { path, body }: Pick<Order, 'path' | 'body'>, until: number): Promise<boolean> {
+  for (let left = until - steady(); left > 0; left = until - steady()) {
+    const theirs = onServerClock(until);
+    const headers = { [COMMAND_HEADER]: id, ...(theirs !== undefined && { [UNTIL_HEADER]: String(theirs) }) };
+    const asked = request<{ status: string } | null>(path, { body, headers, timeout: left });
+    const status = await asked.then((answer) => answer?.status, statusIfLost);
+    if (status === 'out') throw new Error('It was out already');
+    if (status !== 'lost' && status !== 'late') return status !== 'stopped';
+    // This computer may have slept, and its clock with it.
+    if (status === 'late') await readShow();
+    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+  }
+  throw new Error('The server did not answer');
+}
+
+function statusIfLost(error: unknown): 'lost' {
+  if (error instanceof ApiError && error.status === 0) return 'lost';
+  throw error;
 }
 
 const isUnderWay = (id: string) => desk.get().sent.some((sent) => sent.id === id);

@@ -1,9 +1,9 @@
-import { RUN_HEADER, type Show, type TimelineStep } from '../../../shared/show.ts';
+import { CALL_HEADER, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
 import { keyOf } from '../model/rundown.ts';
 import { take } from './air.ts';
 import { attempt, desk } from './desk.ts';
-import { tellOut } from './relay.ts';
+import { takeOut } from './relay.ts';
 
 // Timelines belong to all controllers of the account: the server knows which are running.
 
@@ -15,14 +15,15 @@ export const stopTimeline = (group: string, call?: string) =>
   attempt('The timeline is still running', async () => {
     take(await ask('stop', group, call));
     const { rows, air } = desk.get();
-    for (const key of rows.filter(({ bucketId }) => bucketId === group).map(keyOf)) {
-      const item = air.get(key);
-      if (item) tellOut(item.command, item.outputs, call);
-    }
+    const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
+    takeOut(
+      members.flatMap((key) => (air.has(key) ? { key, outputs: air.get(key)!.outputs } : [])),
+      call,
+    );
   });
 
 const ask = (what: 'start' | 'stop', group: string, call?: string) =>
-  request<Show>(`/api/show/${what}`, { body: { group }, ...(call && { headers: { [RUN_HEADER]: call } }) });
+  request<Show>(`/api/show/${what}`, { body: { group }, ...(call && { headers: { [CALL_HEADER]: call } }) });
 
 /** The rows that nobody else plays. However late a busy server gives them, they are this controller's. */
 export async function askForRows(step: TimelineStep): Promise<string[]> {

@@ -1,5 +1,5 @@
 import { TURN_HEADER } from '../../../shared/rundown.ts';
-import { RUN_HEADER } from '../../../shared/show.ts';
+import { CALL_HEADER } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
 import type { Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
@@ -17,7 +17,7 @@ export function send<Reply>(
   body: object,
   { turn = desk.get().turn, keepalive = false, call = '' } = {},
 ): Promise<Reply> {
-  const headers = { [TURN_HEADER]: String(turn), ...(call && { [RUN_HEADER]: call }) };
+  const headers = { [TURN_HEADER]: String(turn), ...(call && { [CALL_HEADER]: call }) };
   return request<Reply>(`/api/playlist/${path}`, { body, headers, keepalive });
 }
 

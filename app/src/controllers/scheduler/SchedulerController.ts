@@ -21,8 +21,11 @@ export class SchedulerController {
   readonly read = answering(
     'message',
     (request, response) => {
+      const { query } = request;
       const scope = this.resolveSchedulerScope(request);
-      response.json({ status: 'ok', ...this.scheduler.read(scope, request.query) });
+      const calendar =
+        query.known === undefined ? this.scheduler.read(scope, query) : this.scheduler.readNews(scope, query);
+      response.json({ status: 'ok', ...(calendar ?? { unchanged: true }) });
     },
     '[PlaylistScheduler] Failed to load scheduler:',
   );

@@ -35,6 +35,10 @@ export interface FallbackColumns {
   fallback_playlist_json: string | null;
 }
 
+export interface FallbackRow extends FallbackColumns {
+  updated_at: string;
+}
+
 /** The rows of one calendar only: a row that has both owners, or none, belongs to no calendar. */
 export function buildSchedulerWhere(owner: CalendarOwner): { condition: string; values: number[] } {
   return owner.scopeType === 'team'
@@ -50,13 +54,21 @@ export class SchedulerRepository {
 
   /** The bookings that touch a span of days, in the order of their start. */
   blocksBetween(owner: CalendarOwner, firstDay: string, lastDay: string): BlockRow[] {
+    const touching = "date_key <= ? AND COALESCE(NULLIF(end_date_key, ''), date_key) >= ?";
+    return this.blocksWhere(owner, touching, lastDay, firstDay);
+  }
+
+  block(owner: CalendarOwner, id: number): BlockRow | undefined {
+    return this.blocksWhere(owner, 'id = ?', id)[0];
+  }
+
+  private blocksWhere(owner: CalendarOwner, sought: string, ...given: unknown[]): BlockRow[] {
     const { condition, values } = buildSchedulerWhere(owner);
     const sql = `SELECT block.*, COALESCE(users.name, users.email) AS updated_by_name
-      FROM (SELECT * FROM playlist_hour_schedules
-            WHERE ${condition} AND date_key <= ? AND COALESCE(NULLIF(end_date_key, ''), date_key) >= ?) AS block
+      FROM (SELECT * FROM playlist_hour_schedules WHERE ${condition} AND ${sought}) AS block
       LEFT JOIN users ON users.id = block.updated_by
       ORDER BY block.date_key, block.start_time, block.slot, block.id`;
-    return this.db.prepare<unknown[], BlockRow>(sql).all(...values, lastDay, firstDay);
+    return this.db.prepare<unknown[], BlockRow>(sql).all(...values, ...given);
   }
 
   addBlock(owner: CalendarOwner, block: BlockColumns, editor: number): number {
@@ -92,13 +104,10 @@ export class SchedulerRepository {
     return team?.name ?? null;
   }
 
-  fallback(owner: CalendarOwner): (FallbackColumns & { updated_at: string }) | undefined {
+  fallback(owner: CalendarOwner): FallbackRow | undefined {
     const { condition, values } = buildSchedulerWhere(owner);
-    return this.db
-      .prepare<unknown[], FallbackColumns & { updated_at: string }>(
-        `SELECT * FROM playlist_scheduler_settings WHERE ${condition}`,
-      )
-      .get(...values);
+    const sql = `SELECT * FROM playlist_scheduler_settings WHERE ${condition}`;
+    return this.db.prepare<unknown[], FallbackRow>(sql).get(...values);
   }
 
   saveFallback(owner: CalendarOwner, fallback: FallbackColumns, editor: number): void {

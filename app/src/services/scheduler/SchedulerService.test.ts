@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { after, beforeEach, test } from 'node:test';
 import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
+import { formatDateKeyFromDate } from '../../../shared/calendarDays.ts';
 import type { CalendarOwner } from '../../repositories/scheduler/SchedulerRepository.ts';
 import { TeamRepository } from '../../repositories/TeamRepository.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
 import { TeamService } from '../TeamService.ts';
-import { formatDateKeyFromDate, resolveSchedulerEndDateKey } from './calendarDays.ts';
 import { resolveSchedulerDataScope } from './SchedulerScope.ts';
 import { SchedulerService } from './SchedulerService.ts';
 
@@ -45,20 +45,6 @@ test('the window of days shown', (t) => {
   }
 });
 
-test('the day on which a booking ends', () => {
-  const cases: [string | null, string | null, unknown, string][] = [
-    ['23:00', '01:00', undefined, '2025-01-01'],
-    ['10:00', '10:00', '', '2025-01-01'],
-    ['10:00', '11:00', null, '2024-12-31'],
-    ['23:00', null, undefined, '2024-12-31'],
-    ['10:00', '11:00', '2024-12-30', '2024-12-31'],
-    ['23:00', '01:00', '2025-01-03', '2025-01-03'],
-  ];
-  for (const [start, end, asked, expected] of cases) {
-    assert.equal(resolveSchedulerEndDateKey('2024-12-31', start, end, asked), expected);
-  }
-});
-
 test('a booking comes back as it was sent, with defaults for what is unusable', () => {
   const sent = {
     name: ' News ',
@@ -94,6 +80,46 @@ test('a booking comes back as it was sent, with defaults for what is unusable', 
   const changed = read().blocks[0]!;
   assert.deepEqual([changed.name, changed.eventStatus, changed.startTime, changed.loop], ['', 'new', null, false]);
   assert.deepEqual(changed.studioPlan, { cameras: 2 });
+});
+
+test('who says what was edited changes only that; a booking of three days stays one', () => {
+  const times = { startTime: '10:00', endTime: '12:00' };
+  const fair = { ...block, ...times, slot: 20, endDateKey: '2024-04-01', studioPlan: { things: [1] } };
+  const { id } = scheduler.saveBlock(own(), fair, user);
+  const changes = [
+    { name: 'Fair', edited: ['name'] },
+    { notes: 'Bring lamps', edited: ['notes', 'constructor'] },
+    { dateKey: '2024-04-02', edited: ['dateKey'] },
+    { endTime: '09:00', edited: ['endTime'] },
+    { edited: [] },
+  ];
+  // Each form was opened before any of the others was stored.
+  for (const change of changes) scheduler.saveBlock(own(), { ...fair, id, ...change }, user);
+  const { updatedAt, ...shown } = read({ startDate: '2024-04-04' }).blocks[0]!;
+  assert.deepEqual(shown, {
+    ...{ id, name: 'Fair', notes: 'Bring lamps', contentType: 'general', eventStatus: 'new', color: '', loop: false },
+    ...{ dateKey: '2024-04-02', slot: 20, startTime: '10:00', endDateKey: '2024-04-04', endTime: '09:00' },
+    ...{ productionInfo: {}, teamRoles: {}, studioPlan: { things: [1] }, playlist: [{ id: 1 }], updatedByName: 'Ada' },
+  });
+  scheduler.saveBlock(own(), { id, endDateKey: '2024-04-01', edited: ['endDateKey'] }, user);
+  assert.equal(read({ startDate: '2024-04-02' }).blocks[0]!.endDateKey, '2024-04-02');
+  assert.throws(() => scheduler.saveBlock(own(), { id: 999_999, edited: ['name'] }, user), /not found/);
+});
+
+test('a calendar is news as soon as anything in it changed', () => {
+  const news = (known?: string) => scheduler.readNews(scopeOf('personal'), { startDate: block.dateKey, known });
+  const changes = [
+    () => scheduler.saveBlock(own(), block, user),
+    () => scheduler.saveBlock(own(), { ...block, name: 'Second' }, user),
+    () => scheduler.saveFallback(own(), { playlist: [] }, user),
+    () => scheduler.deleteBlock(own(), block),
+  ];
+  for (const change of changes) {
+    const { version } = news()!;
+    assert.equal(news(version), null);
+    change();
+    assert.ok(news(version));
+  }
 });
 
 test('JSON fields are kept, cleared or dropped as a whole', () => {

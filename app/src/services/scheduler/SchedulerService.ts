@@ -1,22 +1,24 @@
+import { createHash } from 'node:crypto';
+import {
+  addDaysToDateKey,
+  formatDateKeyFromDate,
+  keptEndDateKey,
+  normalizeDateKey,
+  parseTimeString,
+  resolveSchedulerEndDateKey,
+} from '../../../shared/calendarDays.ts';
 import type { Connection } from '../../database/connection.ts';
 import {
   type BlockColumns,
   type BlockRow,
   type CalendarOwner,
+  type FallbackRow,
   SchedulerRepository,
 } from '../../repositories/scheduler/SchedulerRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import { leadingInteger, limited, parseJson } from '../../utils/looseValues.ts';
-import {
-  addDaysToDateKey,
-  formatDateKeyFromDate,
-  normalizeDateKey,
-  parseHourValue,
-  parseTimeString,
-  resolveSchedulerEndDateKey,
-} from './calendarDays.ts';
 import type { SchedulerScope } from './SchedulerScope.ts';
-import { parseLoopFlag, serializeSchedulerJsonPayload } from './schedulerPayload.ts';
+import { parseHourValue, parseLoopFlag, serializeSchedulerJsonPayload } from './schedulerPayload.ts';
 
 const EVENT_STATUSES = ['new', 'todo', 'postponed', 'requested', 'playout', 'cancelled', 'done'];
 const DAYS = { shown: 7, most: 14 };
@@ -31,33 +33,62 @@ export class SchedulerService {
     this.calendars = new SchedulerRepository(db);
   }
 
-  read({ owner, team, ...scope }: SchedulerScope, request: Request) {
+  read(scope: SchedulerScope, request: Request, found = this.find(scope, request)) {
+    const { owner, team, ...shown } = scope;
+    return {
+      scopeType: owner.scopeType,
+      ...shown,
+      teamId: team?.id ?? null,
+      teamName: found.teamName,
+      ...found.span,
+      serverTime: new Date().toISOString(),
+      blocks: found.blocks.map(scheduledBlock),
+      fallback: shownFallback(found.fallback),
+    };
+  }
+
+  /** For pages that ask again and again: null while the calendar is still the version that they know. */
+  readNews(scope: SchedulerScope, request: Request) {
+    const found = this.find(scope, request);
+    const version = createHash('sha1')
+      .update(JSON.stringify([scope, found]))
+      .digest('base64url');
+    return request.known === version ? null : { version, ...this.read(scope, request, found) };
+  }
+
+  private find({ owner, team }: SchedulerScope, request: Request) {
     const days = limited(leadingInteger(request.days), 1, DAYS.most, DAYS.shown);
     const startDate = normalizeDateKey(request.startDate) ?? formatDateKeyFromDate(new Date());
     const endDate = addDaysToDateKey(startDate, days - 1);
     return {
-      scopeType: owner.scopeType,
-      ...scope,
-      teamId: team?.id ?? null,
+      span: { days, startDate, endDate },
       teamName: team && this.calendars.teamName(team.id),
-      days,
-      startDate,
-      endDate,
-      serverTime: new Date().toISOString(),
-      blocks: this.calendars.blocksBetween(owner, startDate, endDate).map(scheduledBlock),
-      fallback: this.fallback(owner),
+      blocks: this.calendars.blocksBetween(owner, startDate, endDate),
+      fallback: this.calendars.fallback(owner),
     };
   }
 
+  /** A request that says which fields were edited changes only those; any other one replaces the whole booking. */
   saveBlock(owner: CalendarOwner, request: Request, editor: number) {
-    const { dateKey, slot } = placeOf(request);
-    const block = blockColumns(request, dateKey, slot);
     const asked = leadingInteger(request.id);
-    if (asked > 0 && !this.calendars.updateBlock(owner, asked, block, editor)) {
-      throw refusal('Scheduled block not found', 404);
-    }
+    const { edited } = request;
+    const booking = asked > 0 && Array.isArray(edited) ? this.withEdits(owner, asked, request, edited) : request;
+    const { dateKey, slot } = placeOf(booking);
+    const block = blockColumns(booking, dateKey, slot);
+    if (asked > 0 && !this.calendars.updateBlock(owner, asked, block, editor)) throw blockNotFound();
     const id = asked > 0 ? asked : this.calendars.addBlock(owner, block, editor);
     return { id, dateKey, slot, endDateKey: block.end_date_key };
+  }
+
+  /** The booking as it is now: a colleague may have changed the other fields since they were read. */
+  private withEdits(owner: CalendarOwner, id: number, request: Request, edited: unknown[]): Request {
+    const row = this.calendars.block(owner, id);
+    if (!row) throw blockNotFound();
+    // What has a column of JSON stays when it is left out.
+    const { productionInfo, teamRoles, studioPlan, ...stored } = scheduledBlock(row);
+    const edits: Request = Object.fromEntries(Object.entries(request).filter(([field]) => edited.includes(field)));
+    const endDateKey = keptEndDateKey(stored, normalizeDateKey(edits.dateKey) ?? stored.dateKey);
+    return { ...stored, endDateKey, ...edits };
   }
 
   /** Deletes one booking, or without an id all that start in that half hour. */
@@ -78,19 +109,9 @@ export class SchedulerService {
     };
     this.calendars.saveFallback(owner, fallback, editor);
   }
-
-  private fallback(owner: CalendarOwner) {
-    const stored = this.calendars.fallback(owner);
-    if (!stored?.fallback_playlist_json) return null;
-    return {
-      name: stored.fallback_name || 'Fallback',
-      contentType: stored.fallback_content_type || 'fallback',
-      color: stored.fallback_color || '',
-      playlist: listFrom(stored.fallback_playlist_json),
-      updatedAt: stored.updated_at,
-    };
-  }
 }
+
+const blockNotFound = () => refusal('Scheduled block not found', 404);
 
 function placeOf(request: Request): { dateKey: string; slot: number } {
   const dateKey = normalizeDateKey(request.dateKey);
@@ -152,6 +173,17 @@ function scheduledBlock(row: BlockRow) {
     playlist: listFrom(row.playlist_json),
     updatedAt: row.updated_at,
     updatedByName: row.updated_by_name || 'Unknown',
+  };
+}
+
+function shownFallback(stored: FallbackRow | undefined) {
+  if (!stored?.fallback_playlist_json) return null;
+  return {
+    name: stored.fallback_name || 'Fallback',
+    contentType: stored.fallback_content_type || 'fallback',
+    color: stored.fallback_color || '',
+    playlist: listFrom(stored.fallback_playlist_json),
+    updatedAt: stored.updated_at,
   };
 }
 

@@ -1,4 +1,4 @@
-import { isTooDeep, parseJson } from '../../utils/looseValues.ts';
+import { isTooDeep, leadingInteger, parseJson } from '../../utils/looseValues.ts';
 
 const LONGEST_JSON = 75_000;
 
@@ -23,4 +23,10 @@ export function serializeSchedulerJsonPayload(
 
 export function parseLoopFlag(value: unknown): boolean {
   return value === true || value === 1 || value === '1' || value === 'true';
+}
+
+/** The half hour of the day, 0 to 47. */
+export function parseHourValue(value: unknown): number | null {
+  const slot = leadingInteger(value);
+  return slot >= 0 && slot <= 47 ? slot : null;
 }

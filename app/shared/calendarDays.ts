@@ -1,5 +1,3 @@
-import { leadingInteger } from '../../utils/looseValues.ts';
-
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 /** The day that a text names as YYYY-MM-DD, or null when the calendar has no such day. */
@@ -8,7 +6,7 @@ export function normalizeDateKey(value: unknown): string | null {
   return /^\d{4}-\d{2}-\d{2}$/.test(key) && addDaysToDateKey(key, 0) === key ? key : null;
 }
 
-/** The day on the server's own calendar. */
+/** The day on this computer's own calendar. */
 export function formatDateKeyFromDate(date: Date): string {
   const [year, month, day] = [date.getFullYear(), date.getMonth() + 1, date.getDate()];
   return [String(year).padStart(4, '0'), ...[month, day].map((part) => String(part).padStart(2, '0'))].join('-');
@@ -17,12 +15,6 @@ export function formatDateKeyFromDate(date: Date): string {
 export function addDaysToDateKey(dateKey: string, days: number): string {
   const time = Date.parse(`${dateKey}T00:00:00Z`) + days * DAY_MS;
   return Number.isNaN(time) ? '' : new Date(time).toISOString().split('T')[0]!;
-}
-
-/** The half hour of the day, 0 to 47. */
-export function parseHourValue(value: unknown): number | null {
-  const slot = leadingInteger(value);
-  return slot >= 0 && slot <= 47 ? slot : null;
 }
 
 export function parseTimeString(value: unknown): string | null {
@@ -46,4 +38,17 @@ export function resolveSchedulerEndDateKey(
   if (asked) return asked < dateKey ? dateKey : asked;
   const [start, end] = [timeStringToMinutes(startTime), timeStringToMinutes(endTime)];
   return start !== null && end !== null && end <= start ? addDaysToDateKey(dateKey, 1) : dateKey;
+}
+
+interface Span {
+  dateKey: string;
+  startTime: string | null;
+  endDateKey?: string;
+  endTime: string | null;
+}
+
+/** Where a booking ends that begins on another day now, or at another time. Undefined where its times alone say it. */
+export function keptEndDateKey({ dateKey, startTime, endDateKey, endTime }: Span, newDateKey: string) {
+  if (!endDateKey || endDateKey === resolveSchedulerEndDateKey(dateKey, startTime, endTime, null)) return undefined;
+  return addDaysToDateKey(newDateKey, (Date.parse(endDateKey) - Date.parse(dateKey)) / DAY_MS);
 }

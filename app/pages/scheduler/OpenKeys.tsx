@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import { findOpenedBefore, openAnew, openEdited, type Planned } from './savedRundowns.ts';
+
+interface Props {
+  rundown: Planned;
+  /** What the schedule has it as. */
+  as: 'booked' | 'chosen';
+  attempt: (run: () => Promise<unknown>, done: string) => Promise<void>;
+}
+
+/** A rundown that was opened before has been edited since, perhaps: both can be had. */
+export function OpenKeys({ rundown, as, attempt }: Props) {
+  const [before, setBefore] = useState<string | null>(null);
+  const { key } = rundown;
+  useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
+  const open = (run: () => Promise<unknown>) => attempt(run, 'It is open in the controller');
+  return (
+    <>
+      {before && (
+        <button type="button" className="button" onClick={() => open(() => openEdited(before))}>
+          Open as edited
+        </button>
+      )}
+      <button
+        type="button"
+        className="button"
+        disabled={!rundown.playlist.length}
+        onClick={() => open(async () => setBefore(await openAnew(rundown)))}
+      >
+        {before ? `Open as ${as}` : 'Open in controller'}
+      </button>
+    </>
+  );
+}

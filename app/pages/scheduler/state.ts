@@ -1,0 +1,46 @@
+import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
+import { wordsOf } from '../shared/api.ts';
+import { openSocket } from '../shared/socket.ts';
+import { createStore } from '../shared/store.ts';
+import { isElsewhere, readCalendar } from './calendar.ts';
+import type { Calendar, Scope } from './model.ts';
+
+export const DAYS = 7;
+/** No event of the service elsewhere reaches this page. */
+const LOOK_AGAIN_MS = 5000;
+
+/** What the page shows, and why that may be old. Whatever is done on the page is done in this calendar. */
+export const schedule = createStore<{ calendar: Calendar | null; problem: string }>({ calendar: null, problem: '' });
+
+let question = { scope: 'team' as Scope, first: formatDateKeyFromDate(new Date()), days: DAYS };
+let asked = 0;
+let answered = 0;
+
+export function show(scope: Scope, first: string): void {
+  question = { scope, first, days: DAYS };
+  void look();
+}
+
+/** Answers overtake each other: one to an older question than the last, or than the one on the page, is ignored. */
+export async function look(): Promise<void> {
+  asked += 1;
+  const [number, about] = [asked, question];
+  const tell = (news: Partial<ReturnType<typeof schedule.get>>) => {
+    if (about !== question || number < answered) return;
+    answered = number;
+    schedule.set(news);
+  };
+  try {
+    tell({ calendar: await readCalendar(about, schedule.get().calendar), problem: '' });
+  } catch (error) {
+    tell({ problem: wordsOf(error) });
+  }
+}
+
+/** Nobody tells a page of what was booked before it is connected. */
+export function stayUpToDate(): void {
+  const socket = openSocket();
+  for (const event of ['connect', 'playlist-scheduler:update']) socket.on(event, look);
+  window.addEventListener('focus', look);
+  if (isElsewhere) setInterval(look, LOOK_AGAIN_MS);
+}

@@ -1,0 +1,126 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import type { Browser, Page, Request } from 'playwright-core';
+import type { Block } from '../app/pages/scheduler/model.ts';
+import { addDaysToDateKey, formatDateKeyFromDate } from '../app/shared/calendarDays.ts';
+import type { PlaylistItem } from '../app/shared/rundown.ts';
+import { postJson } from './support/accounts.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
+import { startDesk } from './support/startDesk.ts';
+import type { TestServer } from './support/startTestServer.ts';
+
+let server: TestServer;
+let browser: Browser;
+before(async () => {
+  server = (await startDesk()).server;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+async function open(prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
+  const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
+  await prepare?.(page);
+  await page.goto(`${server.url}/scheduler.html`);
+  await page.locator('.week').waitFor();
+  return page;
+}
+
+const today = () => formatDateKeyFromDate(new Date());
+const book = (booking: object) =>
+  postJson(`${server.url}/api/playlist-scheduler/block`, { dateKey: today(), slot: 20, playlist: [], ...booking });
+const get = async <T>(path: string) => (await (await fetch(`${server.url}/api/${path}`)).json()) as T;
+
+const bookingOn = (page: Page, text: string) => page.locator('.booking', { hasText: text }).first();
+const titleOn = (page: Page) => page.locator('.booking-form input').first();
+const notesOn = (page: Page) => page.locator('.booking-form textarea').last();
+const store = (page: Page) => page.getByRole('button', { name: 'Store' }).click();
+
+test('two people write into one booking at once: all of it is kept, and its end on another day', async () => {
+  const times = { startTime: '10:00', endTime: '12:00', endDateKey: addDaysToDateKey(today(), 2) };
+  await book({ name: 'Fair', ...times, playlist: [{ id: 1 }] });
+  const [ada, bea] = [await open(), await open()];
+  for (const page of [ada, bea]) await bookingOn(page, 'Fair').click();
+  await titleOn(ada).fill('Spring fair');
+  await notesOn(bea).fill('Bring lamps');
+  await bea.getByPlaceholder('Director: Name').fill('Camera: Ada\nCamera: Bea\nCamera: Cleo');
+  await store(bea);
+  await ada.waitForFunction('document.querySelector(".booking-form textarea").value.includes("Cleo")');
+  assert.deepEqual([await titleOn(ada).inputValue(), await notesOn(ada).inputValue()], ['Spring fair', 'Bring lamps']);
+  await store(ada);
+  await bookingOn(bea, 'Spring fair').waitFor();
+
+  const { blocks } = await get<{ blocks: Block[] }>('playlist-scheduler');
+  const { name, notes, teamRoles, playlist, startTime, endTime, endDateKey } = blocks[0]!;
+  assert.deepEqual([name, notes, playlist], ['Spring fair', 'Bring lamps', [{ id: 1 }]]);
+  assert.deepEqual(teamRoles, { Camera: ['Ada', 'Bea', 'Cleo'] });
+  assert.deepEqual({ startTime, endTime, endDateKey }, times);
+  await Promise.all([ada, bea].map((page) => page.context().close()));
+});
+
+test('while a calendar is slow to come, people book in the one they see, and it stays when the other one comes too late', async () => {
+  const late: Request[] = [];
+  let release = () => {};
+  const isReleased = new Promise<void>((done) => {
+    release = done;
+  });
+  const page = await open((opened) =>
+    opened.route(/scope=personal/, async (route) => {
+      late.push(route.request());
+      await isReleased;
+      await route.continue();
+    }),
+  );
+  await page.getByRole('button', { name: 'Mine' }).click();
+  await page.getByRole('button', { name: 'New booking' }).click();
+  await titleOn(page).fill('Seen');
+  const answered = page.waitForResponse(/block$/);
+  await page.getByRole('button', { name: 'Book', exact: true }).click();
+  await answered;
+  const team = page.getByRole('button', { name: /Team$/ });
+  await team.click();
+  await bookingOn(page, 'Seen').waitFor();
+  release();
+  for (const request of late) await (await request.response())!.finished();
+  await page.evaluate('new Promise(requestAnimationFrame)');
+  assert.equal(await team.getAttribute('aria-pressed'), 'true');
+  await bookingOn(page, 'Seen').waitFor();
+  await page.context().close();
+});
+
+/** The controller's way to a service elsewhere, whose events reach no page here. */
+const BRIDGE = `window.torvaDesktop = { playlistSchedulerRequest: async ({ method, path }) => {
+  return { success: true, data: await (await fetch(path, { method })).json() };
+} }`;
+
+test('a schedule that stays open on a desktop shows what others book, and begins with the new day after midnight', async () => {
+  const page = await open(async (opened) => {
+    await opened.clock.install({ time: new Date('2030-05-31T23:58:00') });
+    await opened.addInitScript(BRIDGE);
+    await opened.routeWebSocket(/socket.io/, () => {});
+  });
+  const firstDay = page.locator('.heads b').first();
+  assert.equal(await firstDay.innerText(), '31 May');
+  await book({ dateKey: '2030-06-01', name: 'From elsewhere' });
+  await page.clock.runFor(10_000);
+  await bookingOn(page, 'From elsewhere').waitFor();
+  await page.clock.runFor(120_000);
+  await firstDay.getByText('1 Jun').waitFor();
+  await page.getByRole('button', { name: 'New booking' }).click();
+  assert.equal(await page.locator('input[type=date]').inputValue(), '2030-06-01');
+  await page.context().close();
+});
+
+test('the spare rundown opens in the controller', async () => {
+  const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Good night' }];
+  await postJson(`${server.url}/api/playlist/save`, { filename: 'Pause', playlist });
+  const page = await open();
+  const fallback = page.locator('.fallback');
+  await fallback.getByRole('combobox').selectOption({ label: 'Pause' });
+  await fallback.getByRole('button', { name: 'Open in controller' }).click();
+  await fallback.getByRole('button', { name: 'Open as edited' }).waitFor();
+  assert.equal((await get<{ playlist: PlaylistItem[] }>('playlist/open')).playlist[0]!.f0, 'Good night');
+  await page.context().close();
+});
