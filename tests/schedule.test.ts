@@ -66,13 +66,14 @@ test('while a calendar is slow to come, people book in the one they see, and it 
   const isReleased = new Promise<void>((done) => {
     release = done;
   });
-  const page = await open((opened) =>
-    opened.route(/scope=personal/, async (route) => {
+  const page = await open(async (opened) => {
+    await opened.clock.setFixedTime(Date.now()); // it may be midnight
+    await opened.route(/scope=personal/, async (route) => {
       late.push(route.request());
       await isReleased;
       await route.continue();
-    }),
-  );
+    });
+  });
   await page.getByRole('button', { name: 'Mine' }).click();
   await page.getByRole('button', { name: 'New booking' }).click();
   await titleOn(page).fill('Seen');
