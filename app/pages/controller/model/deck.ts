@@ -59,7 +59,7 @@ function rowInKey(scene: Scene): KeyCap {
   const { selected, current, air } = scene;
   const row = rowIn(scene, selected);
   if (selected && air.has(selected)) {
-    const says = `Already on air: ${namedIn(scene, selected)}`;
+    const says = `${numberIn(scene, selected)} is on air`;
     return selected === current ? off(says) : lost(says);
   }
   if (!row) return off(scene.rows.length ? 'Select a row' : 'Add a graphic first');
@@ -89,11 +89,10 @@ function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
     return `${shortened(namedIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
   const covered = under.map(({ key }) => numberIn(scene, key));
   const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}`;
-  const goes = out.map(({ key, outputs }) => {
-    const isPart = outputs.length < scene.air.get(key)!.outputs.length;
-    return isPart ? `${numberIn(scene, key)} on ${outputs}` : numberIn(scene, key);
-  });
-  return out.length ? `${comes}, ${listed(goes)} out` : comes;
+  const isPart = ({ key, outputs }: Leaving) => outputs.length < scene.air.get(key)!.outputs.length;
+  const whole = out.filter((leaving) => !isPart(leaving)).map(({ key }) => numberIn(scene, key));
+  const parts = out.filter(isPart).map(({ key, outputs }) => `${numberIn(scene, key)} on ${outputs}`);
+  return out.length ? `${comes}, ${listed([...whole, ...parts])} out` : comes;
 }
 
 /** As much of a long title as a key has room for, so that the outputs behind it are read as well. */
@@ -122,9 +121,8 @@ function outKey(scene: Scene): KeyCap {
   if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
-  const number = numberIn(scene, out);
-  if ((played[out] ?? 0) <= aim.at) return lost(`${number} is not on air`);
-  return lost(`${number} is out already${ended[out] === 'over' ? ': its time was over' : ''}`);
+  const isOver = ended[out] === 'over' && (played[out] ?? 0) > aim.at;
+  return lost(`${numberIn(scene, out)} is out${isOver ? ': its time was over' : ''}`);
 }
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
@@ -135,8 +133,8 @@ function nextKey(scene: Scene): KeyCap {
   const row = rowIn(scene, aim.next);
   if (!row) return lost('The next row was deleted');
   const number = numberIn(scene, aim.next);
-  if (air.has(aim.next)) return lost(`${number} is on air already`);
-  if ((played[aim.next] ?? 0) > aim.at) return lost(`${number} was played already`);
+  if (air.has(aim.next)) return lost(`${number} is on air`);
+  if ((played[aim.next] ?? 0) > aim.at) return lost(`${number} was played`);
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return lost(hindrance);
   const inPlace = inPlaceOf(row, scene);
