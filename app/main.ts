@@ -8,7 +8,6 @@ import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnosti
 import { greetInTerminal } from './src/desktop/greetInTerminal.ts';
 import { createGuards } from './src/desktop/guards.ts';
 import { findHostedService } from './src/desktop/hosted/hostedService.ts';
-import { localRequester } from './src/desktop/hosted/jsonClient.ts';
 import { registerHostedRelays } from './src/desktop/hosted/registerHostedRelays.ts';
 import { LocalServer } from './src/desktop/LocalServer.ts';
 import { logStart } from './src/desktop/logStart.ts';
@@ -92,7 +91,7 @@ const windows = new Windows({
 });
 
 const hosted = findHostedService(platform);
-registerHostedRelays({ ...shell, hosted, local: localRequester(port) });
+registerHostedRelays({ ...shell, hosted });
 registerSignIn({
   ...shell,
   ...running,

@@ -60,7 +60,6 @@ before(async () => {
       windows: () => ['controller', 'ograf-designer.html', 'music-player.html'].map(windowAt),
     },
     hosted: service,
-    local: async () => Promise.reject(new Error('no local server in this test')),
     isLocalAppUrl: (url: string) => url.startsWith('http://127.0.0.1:9156/'),
     controllerWindow: () => controller,
     assertTrustedLocalControllerIpc: () => {},

@@ -71,15 +71,22 @@ test('one update reaches every page of the account once, whatever rooms it is in
 
 test("a team hears what its members broadcast, and a stranger's token opens no room", async () => {
   const [annTeam, benTeam] = [await teamOf(ann), await teamOf(ben)];
-  const annDisplay = await connectPage(server.url, { renderToken: annTeam });
-  const benDisplay = await connectPage(server.url, { renderToken: benTeam });
-  const firstAt = (display: Socket) => new Promise((done) => display.once('update', done));
-  const firsts = [firstAt(annDisplay), firstAt(benDisplay)];
-  await update({ f0: 'from ann', broadcast: true, teamBroadcastToken: benTeam }, ann);
+  const displays = await Promise.all([annTeam, benTeam].map((renderToken) => connectPage(server.url, { renderToken })));
+  const heard = displays.map((display) => listen(display).heard);
+  const foreign = await update({ f0: 'from ann', broadcast: true, teamBroadcastToken: benTeam }, ann);
+  assert.equal(
+    ((await foreign.json()) as { teamError: string }).teamError,
+    'Broadcast token does not belong to this user',
+  );
+  // Former members keep a team's address.
+  displays[1]!.emit('clear:all');
+  const last = displays.map((display) => next(display, 'update'));
+  await update({ f0: 'from ann', broadcast: true }, ann);
   await update({ f0: 'from ben', broadcast: true }, ben);
-  assert.deepEqual(await Promise.all(firsts), [{ f0: 'from ann' }, { f0: 'from ben' }]);
-  annDisplay.disconnect();
-  benDisplay.disconnect();
+  await Promise.all(last);
+  const updates = heard.map((events) => events.filter(([event]) => event !== 'broadcast:status'));
+  assert.deepEqual(updates, [[['update', { f0: 'from ann' }]], [['update', { f0: 'from ben' }]]]);
+  for (const display of displays) display.disconnect();
 });
 
 test('a team display that comes late sees what is live, and nothing once the team is off the air', async () => {
@@ -225,7 +232,8 @@ test('a page that sends more than any page has to say is cut off', async () => {
 });
 
 test('a page that takes nothing any more is let go, and the others hear everything', async () => {
-  const pages = [{ token: ann.token }, {}, {}].map((auth) => connectPage(server.url, auth));
+  const output = { renderToken: ann.render_token };
+  const pages = [{ token: ann.token }, output, output].map((auth) => connectPage(server.url, auth));
   const [talker, hearing, deaf] = await Promise.all(pages);
   const { _socket: connection } = (deaf!.io.engine.transport as unknown as { ws: { _socket: Duplex } }).ws;
   const outcome = Promise.race([next(deaf!, 'disconnect').then(() => 'let go'), next(deaf!, 'clear:all')]);

@@ -1,4 +1,5 @@
 import type { RequestHandler, Response } from 'express';
+import { parseStoredTime } from '../../shared/storedTime.ts';
 import type { MessageService } from '../services/MessageService.ts';
 import type { TeamService } from '../services/TeamService.ts';
 import type { SocketHandler } from '../socket/SocketHandler.ts';
@@ -39,7 +40,10 @@ export class ChatController {
     const { friendId, timestamp } = request.body ?? {};
     const caller = request.user!.id;
     const friend = leadingInteger(friendId);
-    if (!friend || !timestamp) return answerError(response, 400, 'FriendId and Timestamp are required');
+    // It is passed on to open pages, so it has to be a time.
+    if (!friend || !parseStoredTime(asText(timestamp))) {
+      return answerError(response, 400, 'FriendId and Timestamp are required');
+    }
     this.messages.deleteMessage(caller, friend, timestamp);
     this.hub.emitToUser('message:delete', { timestamp, friendId: caller }, friend);
     this.hub.emitToUser('message:delete', { timestamp, friendId }, caller);

@@ -11,7 +11,7 @@ import { isDamage, isMarked, lookCloser, removeMark, watchForDamage, withAdvice 
 import { initializeDesktopDirectories } from './desktopFolders.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
-import { createDefaultAdmin, createPersonalTeams, generateRenderTokens } from './repairs.ts';
+import { createDefaultAdmin, createPersonalTeams, generateRenderTokens, leaveFormerTeams } from './repairs.ts';
 import { type Rescue, rescue } from './rescue.ts';
 import { indexes, tables } from './schema/index.ts';
 
@@ -107,6 +107,7 @@ export class DatabaseService {
     db.transaction(() => db.exec(indexes))();
     createDefaultAdmin(db);
     generateRenderTokens(db);
+    leaveFormerTeams(db);
     createPersonalTeams(db);
   }
 }

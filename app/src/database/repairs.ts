@@ -30,6 +30,13 @@ interface TeamlessAccount {
   email: string;
 }
 
+/** Once, who was removed from a team could keep it as the active one. */
+export function leaveFormerTeams(db: Connection): void {
+  const former = `active_team_id IS NOT NULL AND NOT EXISTS (
+    SELECT 1 FROM team_members WHERE team_id = active_team_id AND user_id = users.id)`;
+  db.prepare(`UPDATE users SET active_team_id = NULL WHERE ${former}`).run();
+}
+
 /** Templates, settings, sources and bookings hang on an account's active team, so everybody has one. */
 export function createPersonalTeams(db: Connection): void {
   const accounts = db.prepare<[], TeamlessAccount>('SELECT id, name, email FROM users WHERE active_team_id IS NULL');

@@ -192,6 +192,13 @@ export class TeamRepository {
       .all(userId);
   }
 
+  /** Of the teams that an account entered by its own doing the one it joined last. */
+  newestEntered(userId: number): TeamWithRole | undefined {
+    const sql = `SELECT teams.*, role FROM team_members JOIN teams ON teams.id = team_members.team_id
+      WHERE user_id = ? AND entered = 1 ORDER BY joined_at DESC, team_members.id DESC LIMIT 1`;
+    return this.db.prepare<[number], TeamWithRole>(sql).get(userId);
+  }
+
   getOwner(teamId: number): TeamMemberEntry | undefined {
     return this.db.prepare<[number], TeamMemberEntry>(`${MEMBER_ENTRIES} AND role = 'owner'`).get(teamId);
   }

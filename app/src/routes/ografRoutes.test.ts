@@ -11,8 +11,8 @@ const told: unknown[] = [];
 const services: Record<string, unknown> = {
   templateScopes: {
     resolveTemplateScope: async () => ({ userId: 7, teamId: 1, scopeId: 'team_1' }),
-    teamOf: () => ({ id: 1 }),
   },
+  teamService: { getActiveTeam: () => ({ id: 1 }) },
   templateService: { reloadCache: async () => told.push('reloaded') },
   ografCreateService: {
     create: async (scopeId: string, form: { name?: string }) => {

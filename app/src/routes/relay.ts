@@ -12,6 +12,7 @@ import {
   broadcastTokenOf,
   commandOf,
   type GraphicUpdateCommand,
+  requestedToken,
   type Sender,
   targetOf,
 } from '../services/relay/GraphicsRelay.ts';
@@ -31,6 +32,8 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
 const isDesktopOperator = (sender: Sender | undefined, { container }: ServerContext): boolean =>
   sender !== undefined && sender.id === resolveDesktopSessionUser(container.resolve('userRepository'))?.id;
 
+const FOREIGN_TEAM = 'Broadcast token does not belong to this user';
+
 /** As large as an event of a page may be. */
 const LARGEST_STATE = 1_000_000;
 
@@ -43,8 +46,8 @@ export function registerGraphicsUpdate(server: ServerContext): void {
   const play = playerOf(server);
 
   app.post('/api/update', (request, response) => {
-    const commands = play(request, response, [bodyOf(request)]);
-    if (commands) response.json({ status: 'success', state: commands[0] });
+    const played = play(request, response, [bodyOf(request)]);
+    if (played) response.json({ status: 'success', state: played.commands[0], ...played.team });
   });
 
   app.post('/api/show/press', auth.requireAuth(), onceInTime, (request, response) => {
@@ -55,21 +58,27 @@ export function registerGraphicsUpdate(server: ServerContext): void {
     const by = asText(run);
     if (by && !remote.isAwaited(by) && !shows.mayPlay(room, by, first)) response.json({ status: 'stopped' });
     else if (isChange && !shows.of(room).air.has(itemOf(first))) response.json({ status: 'out' });
-    else if (play(request, response, bodies)) {
+    else {
+      const played = play(request, response, bodies);
+      if (!played) return;
       remote.done(by);
-      response.json({ status: 'success' });
+      response.json({ status: 'success', ...played.team });
     }
   });
 }
 
-/**
- * What relays commands, all at one moment, and gives them back as the render pages get them. Of commands that may not be
- * played it relays none, and answers why.
- */
+interface Played {
+  /** As the render pages get them. */
+  commands: GraphicUpdateCommand[];
+  /** Says so when the team that was named got nothing of them. */
+  team: { teamError?: string };
+}
+
+/** What relays commands, all at one moment. Of commands that may not be played it relays none, and answers why. */
 function playerOf(server: ServerContext) {
   const { relay, shows } = server.hub;
   const palettes = newsPaletteController(server);
-  return (request: Request, response: Response, bodies: Body[]): GraphicUpdateCommand[] | undefined => {
+  return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
     const commands = bodies.map(commandOf);
     const sender = senderOf(request, server);
     if (!isDesktopRuntime() && commands.some(({ ndiVideo }) => ndiVideo)) {
@@ -85,15 +94,17 @@ function playerOf(server: ServerContext) {
       answerError(response, 400, 'Unable to load rundown colours.');
       return undefined;
     }
+    let isForeign = false;
     for (const [at, command] of commands.entries()) {
       const body = bodies[at]!;
       if (command.ndiVideo && isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
       const target = targetOf(body.renderTarget);
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
+      isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length === 1);
       if (target) for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target, by);
     }
-    return commands;
+    return { commands, team: isForeign ? { teamError: FOREIGN_TEAM } : {} };
   };
 }
 
@@ -122,7 +133,7 @@ export function registerTeamRelay(server: ServerContext): void {
     }
     const teams = container.resolve('teamService').getUserTeams(auth.getUserId(request));
     if (!teams.some((team) => team.broadcast_token === token)) {
-      response.status(403).json({ error: 'Broadcast token does not belong to this user' });
+      response.status(403).json({ error: FOREIGN_TEAM });
       return;
     }
     hub.setBroadcastTokenActive(token, active === true, auth.getUserId(request));

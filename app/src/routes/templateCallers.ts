@@ -31,7 +31,7 @@ export function emitTemplateCatalogUpdated(
   action: TemplateCatalogUpdate['action'],
   templateName: string | null = null,
 ): void {
-  const team = container.resolve('templateScopes').teamOf(userId);
+  const team = container.resolve('teamService').getActiveTeam(userId);
   const update: TemplateCatalogUpdate = {
     action,
     templateName,

@@ -97,7 +97,10 @@ test('moves an account whose active team ends to its newest other one, or to non
   service.switchTeam(admin, team);
   service.deleteTeam(team, owner);
   assert.equal(activeTeamOf(owner), later);
-  assert.equal(service.getActiveTeam(admin), null);
+  // Anybody may put others into a team of his: that never takes over.
+  service.addUserDirectly(later, owner, `admin${round}@example.com`);
+  assert.deepEqual([activeTeamOf(admin), service.getActiveTeam(admin)?.name], [null, "admin's Team"]);
+  teams.removeMember(later, admin);
 
   teams.addMember(later, admin, 'member');
   for (const { id } of service.getUserTeams(admin)) if (id !== later) teams.removeMember(id, admin);

@@ -229,12 +229,12 @@ export class TeamService {
     this.endMembership(teamId, userId, () => this.teams.removeMember(teamId, userId));
   }
 
-  /** An account whose active team ends moves to the team it joined last, or to none. */
+  /** An account whose active team ends moves to the one it entered last, or to none: anybody may have put it into others. */
   private endMembership(teamId: number, userId: number, end: () => void): void {
     this.teams.atomically(() => {
       const wasActive = this.users.findById(userId)?.active_team_id === teamId;
       end();
-      if (wasActive) this.users.updateActiveTeam(userId, this.teams.getUserTeams(userId)[0]?.id ?? null);
+      if (wasActive) this.users.updateActiveTeam(userId, this.teams.newestEntered(userId)?.id ?? null);
     });
   }
 
@@ -251,20 +251,18 @@ export class TeamService {
     return this.teams.hasEntered(teamId, userId);
   }
 
+  /** The team that an account works in, whatever it does: the active one, else the one that it entered last. */
   getActiveTeam(userId: number): TeamWithRole | null {
     const teamId = this.users.findById(userId)?.active_team_id;
-    return teamId ? this.getTeam(teamId, userId) : null;
+    const team = teamId ? this.teams.findById(teamId) : undefined;
+    const membership = team && this.teams.findMember(team.id, userId);
+    return membership ? { ...team, role: membership.role } : (this.teams.newestEntered(userId) ?? null);
   }
 
-  /** The team that an account broadcasts for: the one asked for, else the active one, else any that can. */
-  broadcastingTeam(userId: number, requestedToken?: string): TeamWithRole | UserTeamEntry | undefined {
-    const own = this.getUserTeams(userId);
-    const requested = requestedToken && own.find((team) => team.broadcast_token === requestedToken);
-    if (requested) return requested;
-    if (requestedToken)
-      console.warn('[UpdateAPI] Broadcast token was provided but does not belong to the authenticated user');
-    const active = this.getActiveTeam(userId) ?? undefined;
-    return active?.broadcast_token ? active : (own.find((team) => team.broadcast_token) ?? active);
+  /** The team that an account broadcasts for. Whoever names one means no other. */
+  broadcastingTeam(userId: number, requestedToken?: string): TeamWithRole | UserTeamEntry | null {
+    if (!requestedToken) return this.getActiveTeam(userId);
+    return this.getUserTeams(userId).find((team) => team.broadcast_token === requestedToken) ?? null;
   }
 
   requireMembership(teamId: number, userId: number): TeamMembership {

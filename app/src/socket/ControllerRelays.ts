@@ -1,4 +1,5 @@
 import type { Server } from 'socket.io';
+import { isDesktopRuntime } from '../config/index.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 import { accountOf, type HubSocket, isGuest } from './hubState.ts';
 import { GUEST, userRoom } from './rooms.ts';
@@ -37,8 +38,10 @@ export class ControllerRelays {
   }
 }
 
+/** On a desktop its guests are the studio's own pages; on the hosted service anybody is one, and hears nobody else. */
 function ownRooms(sender: HubSocket): string[] {
-  return isGuest(sender) ? [GUEST] : [sender.data.roomName, GUEST];
+  if (isGuest(sender)) return [GUEST];
+  return isDesktopRuntime() ? [sender.data.roomName, GUEST] : [sender.data.roomName];
 }
 
 function log(event: string, sender: HubSocket): void {

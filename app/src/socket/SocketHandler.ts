@@ -88,11 +88,9 @@ export class SocketHandler {
   private listen(socket: HubSocket): void {
     const on: Listening = (event, handle) =>
       socket.on(event, (payload, answer) => survives(event, () => !isTooDeep(payload) && handle(payload, answer)));
-    on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
-    on('clear:all', () => this.handleClearAll(socket));
+    if (!socket.data.isTeamBroadcast) this.listenToOperator(socket, on);
     on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
     on('item:auto-stop', (payload) => this.handleRenderAutoStop(socket, payload));
-    on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
     on('broadcast:status', (payload) => this.handleBroadcastStatus(socket, payload));
     on('stage-timer:update', (payload) => this.handleStageTimerUpdate(socket, payload));
     on('stage-timer:local-update', (payload) => this.displays.updateStageTimer(socket, payload));
@@ -103,6 +101,13 @@ export class SocketHandler {
     this.listenForRemote(socket, on);
     this.listenForMusic(socket, on);
     on('disconnect', () => this.handleDisconnect(socket));
+  }
+
+  /** Whoever has a team's address sees its programme, and doesn't steer it: former members keep the address. */
+  private listenToOperator(socket: HubSocket, on: Listening): void {
+    on('colors:change', (payload) => this.relays.handleColorsChange(socket, payload));
+    on('clear:all', () => this.handleClearAll(socket));
+    on('render:reload', (payload) => this.relays.handleRenderReload(socket, payload));
   }
 
   /** What controllers and render pages of this system tell each other by way of the server's knowledge. */
@@ -217,9 +222,10 @@ export class SocketHandler {
   /** One emission to every room of a programme: a page that got a second one late would lose what came after the first. */
   clearOutputs(
     account: number | undefined,
-    { room = GUEST, by }: { room?: string; by?: string | undefined } = {},
+    { room = account ? userRoom(account) : GUEST, by }: { room?: string; by?: string | undefined } = {},
   ): void {
-    const rooms = new Set([GUEST, room]);
+    // On a desktop its guests are the studio's own pages.
+    const rooms = new Set(isDesktopRuntime() ? [GUEST, room] : [room]);
     if (account) {
       const team = this.activeTeamOf(account, 'clear:all')?.broadcast_token;
       rooms.add(userRoom(account));

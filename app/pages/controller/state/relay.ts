@@ -11,6 +11,7 @@ import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 import { attempt, type Claim, desk, type Sent } from './desk.ts';
 import { socket } from './events.ts';
+import { leaveBroadcast, type TeamAnswer } from './teamAnswer.ts';
 
 export interface Told {
   command: GraphicCommand;
@@ -106,8 +107,11 @@ async function insist(id: string, { path, body }: Pick<Order, 'path' | 'body'>, 
   for (let left = until - steady(); left > 0; left = until - steady()) {
     const theirs = onServerClock(until);
     const headers = { [COMMAND_HEADER]: id, ...(theirs !== undefined && { [UNTIL_HEADER]: String(theirs) }) };
-    const asked = request<{ status: string } | null>(path, { body, headers, timeout: left });
-    const status = await asked.then((answer) => answer?.status, statusIfLost);
+    const asked = request<({ status: string } & TeamAnswer) | null>(path, { body, headers, timeout: left });
+    const status = await asked.then((answer) => {
+      if (answer?.teamError) leaveBroadcast();
+      return answer?.status;
+    }, statusIfLost);
     if (status === 'out') throw new Error('It was out already');
     if (status !== 'lost' && status !== 'late') return status !== 'stopped';
     // This computer may have slept, and its clock with it.

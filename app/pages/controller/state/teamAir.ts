@@ -3,6 +3,7 @@ import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { steady } from '../../shared/steady.ts';
 import { attempt, desk } from './desk.ts';
+import { leaveBroadcast, type TeamAnswer } from './teamAnswer.ts';
 
 // The team's render pages hang on the hosted service, which only the desktop can reach: they follow what is on air here.
 
@@ -86,8 +87,11 @@ function note(key: string, item: OnAir | undefined): void {
 async function send(command: GraphicCommand, outputs: readonly Output[]): Promise<boolean> {
   const { standardLogoWhiteUrl: _white, standardLogoRgbUrl: _rgb, ...update } = command;
   const answer = await attempt('The team did not get it', async () => {
-    const result = await desktop!.sendTeamBroadcastUpdate({ ...update, renderTarget: targetOf(outputs) });
+    const { team } = desk.get();
+    const meant = { teamBroadcastToken: team.token, renderTarget: targetOf(outputs) };
+    const result = await desktop!.sendTeamBroadcastUpdate({ ...update, ...meant });
     if (!result.success) throw new Error(result.error);
+    if ((result.data as TeamAnswer | undefined)?.teamError) leaveBroadcast();
     return result;
   });
   return answer !== undefined;

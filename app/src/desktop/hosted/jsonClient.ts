@@ -1,4 +1,5 @@
-import http, { type IncomingHttpHeaders } from 'node:http';
+import type http from 'node:http';
+import type { IncomingHttpHeaders } from 'node:http';
 import https from 'node:https';
 import { messageOf } from '../../utils/errors.ts';
 
@@ -41,14 +42,6 @@ export function hostedRequester(address: () => Promise<HostedAddress>): Requeste
     });
     const send = https.request(`https://${host}`, { ...optionsOf(path, request), ca: certificate });
     return readJson(send, request?.body, 'Torva server', 'response from the Torva server');
-  };
-}
-
-/** Talks to the server in this process. */
-export function localRequester(port: () => number): Requester {
-  return (path, request) => {
-    const send = http.request(`http://127.0.0.1:${port()}`, optionsOf(path, request));
-    return readJson(send, request?.body, 'local Torva server', 'local Torva response');
   };
 }
 

@@ -4,7 +4,7 @@ import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
 import { type DesktopSession, readDesktopSession } from '../desktopSession.ts';
 import { normalizeRemoteApiPath, normalizeRemoteChatApiPath } from './allowedPaths.ts';
 import type { HostedService } from './hostedService.ts';
-import type { JsonAnswer, Requester } from './jsonClient.ts';
+import type { JsonAnswer } from './jsonClient.ts';
 import { broadcastTeamIn, buildRemoteSessionHeaders, findBroadcastTeam, isSuccess } from './teamBroadcast.ts';
 
 type HostedRequestResult = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };
@@ -12,8 +12,6 @@ type HostedRequestResult = { success: true; data: unknown } | { success: false; 
 interface HostedShell {
   readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
   readonly hosted: HostedService;
-  /** The server in this process. */
-  readonly local: Requester;
   isLocalAppUrl(url: string): boolean;
 }
 
@@ -25,7 +23,7 @@ const errorIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.error) :
 const messageIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.message) : '');
 
 /** Takes the controller's team requests to the hosted service, with the operator's session. Every request is answered. */
-export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }: HostedShell): void {
+export function registerHostedRelays({ platform, hosted, isLocalAppUrl }: HostedShell): void {
   const relay = <Result>(channel: string, answer: (session: DesktopSession | null, payload: unknown) => Result) =>
     platform.handle(channel, (from: Sender, payload) =>
       isLocalAppUrl(from.url)
@@ -36,7 +34,7 @@ export function registerHostedRelays({ platform, hosted, local, isLocalAppUrl }:
   relay('get-team-broadcast-info', async (session) => {
     if (!session || !hasCredentials(session)) return refused(NO_TOKEN);
     try {
-      const answer = await findBroadcastTeam(hosted.request, local, session);
+      const answer = await findBroadcastTeam(hosted.request, session);
       const team = broadcastTeamIn(answer);
       if (!team) return teamNotFound(answer, session);
       return { success: true, team, publicBaseUrl: (await hosted.address()).outputs };

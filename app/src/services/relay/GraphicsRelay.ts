@@ -88,7 +88,8 @@ export class GraphicsRelay {
   }
 }
 
-function requestedToken(body: Record<string, unknown>): string | undefined {
+/** The team that a caller names. */
+export function requestedToken(body: Record<string, unknown>): string | undefined {
   const sent = [body.teamBroadcastToken, body.broadcastToken, body.teamToken];
   return broadcastTokenOf(sent.find((token) => typeof token === 'string' && token.trim() !== ''));
 }

@@ -1,5 +1,5 @@
 import type { CalendarOwner } from '../../repositories/scheduler/SchedulerRepository.ts';
-import type { TeamWithRole, UserTeamEntry } from '../../repositories/TeamRepository.ts';
+import type { TeamWithRole } from '../../repositories/TeamRepository.ts';
 import { asText } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
 
@@ -13,7 +13,7 @@ export interface SchedulerScope {
   calendarScope: ScopeChoice;
   availableScopes: { team: boolean; personal: true };
   owner: CalendarOwner;
-  team: TeamWithRole | UserTeamEntry | null;
+  team: TeamWithRole | null;
 }
 
 export function normalizeSchedulerScopeChoice(value: unknown): ScopeChoice {
@@ -24,10 +24,10 @@ export function normalizeSchedulerScopeChoice(value: unknown): ScopeChoice {
 export function resolveSchedulerDataScope(
   userId: number,
   requestedScope: unknown,
-  teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams'>,
+  teams: Pick<TeamService, 'getActiveTeam'>,
 ): SchedulerScope {
   const choice = normalizeSchedulerScopeChoice(requestedScope);
-  const team = teams.getActiveTeam(userId) ?? teams.getUserTeams(userId)[0] ?? null;
+  const team = teams.getActiveTeam(userId);
   const shared = { requestedScope: choice, availableScopes: { team: team !== null, personal: true as const } };
   return choice === TEAM_SCOPE && team
     ? { ...shared, calendarScope: TEAM_SCOPE, owner: { scopeType: 'team', teamId: team.id }, team }

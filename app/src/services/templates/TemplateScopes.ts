@@ -21,13 +21,13 @@ export class TemplateScopes {
   private readonly migrations = new SerialQueue();
 
   constructor(
-    private readonly teams: Pick<TeamService, 'getActiveTeam' | 'getUserTeams' | 'hasEntered'>,
+    private readonly teams: Pick<TeamService, 'getActiveTeam' | 'hasEntered'>,
     private readonly userTemplates = config.paths.userTemplates,
   ) {}
 
   async resolveTemplateScope(userId: number | null | undefined): Promise<TemplateScope> {
     if (userId === null || userId === undefined) return { userId: null, teamId: null, scopeId: null };
-    const team = this.teamOf(userId);
+    const team = this.teams.getActiveTeam(userId);
     if (!team) return { userId, teamId: null, scopeId: String(userId) };
     const scopeId = `team_${team.id}`;
     await this.migrateLegacyTemplatesToTeam(userId, scopeId);
@@ -38,11 +38,6 @@ export class TemplateScopes {
   isTrustedBy(userId: number, scopeId: string): boolean {
     const team = /^team_(\d+)$/.exec(scopeId)?.[1];
     return team ? this.teams.hasEntered(Number(team), userId) : scopeId === String(userId);
-  }
-
-  /** The active team, else the one joined last. */
-  teamOf(userId: number) {
-    return this.teams.getActiveTeam(userId) ?? this.teams.getUserTeams(userId)[0] ?? null;
   }
 
   /** A user's personal templates are copied into each team once, when he first works there. */

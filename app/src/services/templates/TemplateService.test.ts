@@ -173,7 +173,7 @@ test('personal templates are copied once into the team, under free names', async
 });
 
 test('a migration that fails leaves nothing behind, and the scope is still answered', async () => {
-  const teams = { getActiveTeam: () => null, getUserTeams: () => [{ id: 9 }] } as never;
+  const teams = { getActiveTeam: () => ({ id: 9 }) } as never;
   const scopes = new TemplateScopes(teams, roots.userTemplatesRoot);
   writeFiles(join(roots.userTemplatesRoot, '6'), { 'Good/a.html': '' });
   // A marker that can't be written, as on a full disk.
