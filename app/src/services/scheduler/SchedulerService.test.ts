@@ -122,7 +122,7 @@ test('a calendar is news as soon as anything in it changed', () => {
   }
 });
 
-test('JSON fields are kept, cleared or dropped as a whole', () => {
+test('JSON fields are kept or cleared as a whole, and refused when they are too long', () => {
   const { id } = scheduler.saveBlock(own(), { ...block, productionInfo: '{"a":1}' }, user);
   const stored = () =>
     db.prepare('SELECT production_info_json FROM playlist_hour_schedules WHERE id = ?').pluck().get(id);
@@ -130,13 +130,14 @@ test('JSON fields are kept, cleared or dropped as a whole', () => {
     [{}, '{"a":1}'],
     [{ productionInfo: 'no json' }, '{}'],
     [{ productionInfo: ['x'.repeat(49_996)] }, JSON.stringify(['x'.repeat(49_996)])],
-    [{ productionInfo: ['x'.repeat(49_997)] }, '{}'],
     [{ productionInfo: null }, '{}'],
   ];
   for (const [change, expected] of cases) {
     scheduler.saveBlock(own(), { ...block, id, ...change }, user);
     assert.equal(stored(), expected);
   }
+  const tooLong = { ...block, id, productionInfo: ['x'.repeat(49_997)] };
+  assert.throws(() => scheduler.saveBlock(own(), tooLong, user), { statusCode: 413 });
 });
 
 test('what is no place on the calendar or no rundown is refused', () => {

@@ -1,3 +1,4 @@
+import { refusal } from '../../utils/errors.ts';
 import { isTooDeep, leadingInteger, parseJson } from '../../utils/looseValues.ts';
 
 const LONGEST_JSON = 75_000;
@@ -9,7 +10,7 @@ export function parseSchedulerJsonPayload(value: unknown, fallback: unknown): un
   return typeof value === 'object' && value !== null ? value : fallback;
 }
 
-/** The text to store: nothing for an absent value, the fallback's for one that is too long. */
+/** The text to store: nothing for an absent value. What is too long is refused, so that nobody believes it kept. */
 export function serializeSchedulerJsonPayload(
   value: unknown,
   fallback: unknown,
@@ -18,7 +19,8 @@ export function serializeSchedulerJsonPayload(
   const parsed = parseSchedulerJsonPayload(value, fallback);
   if (parsed === undefined) return undefined;
   const text = JSON.stringify(isTooDeep(parsed) ? fallback : (parsed ?? fallback));
-  return text.length > maxLength ? JSON.stringify(fallback) : text;
+  if (text.length > maxLength) throw refusal('The plan or the list of people is too long for one booking', 413);
+  return text;
 }
 
 export function parseLoopFlag(value: unknown): boolean {
