@@ -444,6 +444,29 @@ test('a key whose answer got lost has had its effect once, also when a colleague
   await Promise.all([controller.context().close(), colleague.context().close()]);
 });
 
+test('a key whose graphic a colleague took out touches no other one, however nervously it is pressed', async () => {
+  const [first, second] = guests(2);
+  await post('playlist/import', { playlist: [first, { ...second, renderTarget: 2 }] });
+  const [controller, colleague] = [await open('/controller'), await open('/controller')];
+  await row(colleague, 'Guest 2').click();
+  await colleague.keyboard.press('F1');
+  await keySays(controller, /^F12 Clear all Hold: 1 goes out/);
+  await row(controller, 'Guest 1').click();
+  await controller.keyboard.press('F1');
+  await keySays(colleague, /^F12 Clear all Hold: 2 go out/);
+  await row(colleague, 'Guest 1').click();
+  await colleague.keyboard.press('F2');
+  await keySays(controller, /^F2 Out 1 is not on air/);
+  await controller.evaluate(
+    `for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
+  );
+  await keySays(controller, /^F2 Out 2 Guest 2/);
+  await controller.keyboard.press('F1');
+  await airIs('2', '1');
+  await post('clear-all', {});
+  await Promise.all([controller.context().close(), colleague.context().close()]);
+});
+
 test('of two graphics that two people play into one place at the same moment, the later one stays', async () => {
   await post('playlist/import', { playlist: guests(2) });
   let isLate = true;

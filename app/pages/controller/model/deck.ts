@@ -122,7 +122,7 @@ function outKey(scene: Scene): KeyCap {
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
   const isOver = ended[out] === 'over' && (played[out] ?? 0) > aim.at;
-  return lost(`${numberIn(scene, out)} is out${isOver ? ': its time was over' : ''}`);
+  return lost(`${numberIn(scene, out)} is ${isOver ? 'out: its time was over' : 'not on air'}`);
 }
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */

@@ -407,15 +407,15 @@ describe('the bottom row', () => {
         'off 1 is out: its time was over',
         'on 2 in, 4 out',
       ],
-      ['a colleague was faster', { air: airOf(2), played: { 1: 5 } }, 'off 1 is out', 'off 2 is on air'],
-      ['and took it out again', { air: airOf(4), played: { 1: 5, 2: 5 } }, 'off 1 is out', 'off 2 was played'],
+      ['a colleague was faster', { air: airOf(2), played: { 1: 5 } }, 'off 1 is not on air', 'off 2 is on air'],
+      ['and took it out again', { air: airOf(4), played: { 1: 5, 2: 5 } }, 'off 1 is not on air', 'off 2 was played'],
       ['it was deleted', { rows: [row(1), row(4)] }, 'on 1 Guest 1', 'off The next row was deleted'],
     ];
     for (const [name, change, out, next] of cases)
       assert.deepEqual(says({ ...before, ...change }).slice(1), [out, next], name);
 
     const chosen = scene(rows, { selected: '4' });
-    assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is out');
+    assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is not on air');
     assert.equal(says({ ...chosen, air: airOf(1, 4) })[1], 'on 4 Guest 4', 'a colleague plays what is selected here');
 
     const lost = { ...before, air: airOf(2, 4) };

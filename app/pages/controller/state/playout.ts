@@ -5,7 +5,7 @@ import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
 import { inPlaceOf, type Leaving, takeOver } from '../model/places.ts';
 import { CLIP, keyOf, NOTE, type Row } from '../model/rundown.ts';
-import { namedIn, rowIn, titleIn } from '../model/scene.ts';
+import { namedIn, rowIn } from '../model/scene.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
 import { desk, note } from './desk.ts';
 import { allSent, clear, goings, relay, takeOut } from './relay.ts';
@@ -35,17 +35,15 @@ export async function perform(act: Act, timeline?: ByTimeline): Promise<void> {
   await allSent();
 }
 
-/** A nervous finger that presses "Next" twice must not skip a graphic. */
-const NEXT_REST_MS = 300;
-let nextAt = 0;
+/** A nervous finger that presses twice means it once: nobody reads so soon what the key has come to say. */
+const REST_MS = 300;
+let last: { name: keyof Deck; at: number } | null = null;
 
 /** The key of the bottom row as it stands now, pressed once. */
 export function press(name: keyof Deck): void {
+  if (last?.name === name && steady() < last.at + REST_MS) return;
+  last = { name, at: steady() };
   const { act, isLost } = deckOf(atHand())[name];
-  if (name === 'next') {
-    if (steady() < nextAt + NEXT_REST_MS) return;
-    nextAt = steady();
-  }
   if (!act) {
     if (isLost) takeNextTarget(name);
     return;
@@ -78,7 +76,7 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const scene = atHand();
   const row = rowIn(scene, key);
   if (!row) return;
-  const failure = `${titleIn(scene, key)} did not go on air`;
+  const failure = `${namedIn(scene, key)} did not go on air`;
   const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
   if (row.template === CLIP) {
     const { command, out: left } = takeOver(row, out, scene.air, lateStart(timeline));
@@ -113,7 +111,7 @@ function sendChanges(key: string): void {
   const row = rowIn(scene, key);
   const item = scene.air.get(key);
   if (!row || !item) return;
-  const press = { failure: `${titleIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
+  const press = { failure: `${namedIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
   if (item.command.ndiVideo) {
     relay([{ command: muteCommand(row), target: targetOf(item.outputs) }], press);
     return;

@@ -6,7 +6,7 @@ import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Leaving } from '../model/places.ts';
-import { titleIn } from '../model/scene.ts';
+import { namedIn } from '../model/scene.ts';
 import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 import { attempt, type Claim, desk, type Sent } from './desk.ts';
@@ -52,7 +52,7 @@ export function goings(out: readonly Leaving[]): Told[] {
 }
 
 export function takeOut(out: readonly Leaving[], run?: string): void {
-  const names = out.map(({ key }) => titleIn(atHand(), key));
+  const names = out.map(({ key }) => namedIn(atHand(), key));
   const failure = `${names.join(' and ')} ${names.length > 1 ? 'are' : 'is'} still on air`;
   if (out.length) relay(goings(out), { failure, isTrue: (air) => out.some(({ key }) => air.has(key)), run });
 }
