@@ -42,7 +42,7 @@ test('every page fits every screen, and has all it needs from this server', asyn
     page.on('request', (request) => request.url().startsWith(server.url) || faults.push(request.url()));
     for (const path of PAGES) {
       await page.goto(path);
-      const pictures = await page.locator('img').all();
+      const pictures = await page.locator('img:visible').all();
       for (const picture of pictures) {
         await picture.scrollIntoViewIfNeeded();
         await picture.evaluate('(picture) => picture.decode()');

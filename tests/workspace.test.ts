@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { Browser, Page } from 'playwright-core';
+import type { Browser, Locator, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -57,7 +57,9 @@ test('a new team gets its people, and graphics at the addresses that are copied 
   assert.equal(await toldAfter(page, () => key(page, 'Send Invitation').click()), 'Invitation sent successfully!');
   await page.getByText('Pending Invitations (1)').waitFor();
   const ben = await openWorkspace(benAccount);
-  assert.equal(await toldAfter(ben, () => key(ben, 'Accept').click()), `You have joined ${MARKUP}!`);
+  const [question] = await Promise.all([ben.waitForEvent('dialog'), key(ben, 'Accept').click({ noWaitAfter: true })]);
+  assert.equal(question.message(), `You have joined ${MARKUP}! Switch to this team now?`);
+  await question.dismiss();
   await ben.locator('#teamList').getByText(MARKUP).waitFor();
   await key(ben, 'Accept').waitFor({ state: 'detached' });
 
@@ -149,7 +151,7 @@ test('a team is switched to, renamed, rid of people and invitations, and deleted
   assert.equal(await remove(), 'Failed to delete team: Cannot delete your only team');
 });
 
-test('whoever is invited before having an account comes by the link, and declines or joins', async () => {
+test("whoever is invited before having an account comes from the link to the team's output, on a phone", async () => {
   const ivy = await registerAccount(server.url, 'ivy@example.com');
   const ask = (path: string, body: object) => postJson(`${server.url}/api/teams${path}`, body, ivy.headers);
   const { team } = (await (await ask('', { name: 'Regatta' })).json()) as { team: { id: number } };
@@ -158,15 +160,31 @@ test('whoever is invited before having an account comes by the link, and decline
   await page.locator('#teamList').getByText('Regatta').click();
   assert.equal(await toldAfter(page, () => key(page, 'Copy link').click()), 'Invitation link copied to clipboard!');
   const link = (await page.evaluate('navigator.clipboard.readText()')) as string;
+  await page.getByText('Its invitation links open here only').waitFor();
 
-  const jon = await (await browser.newContext()).newPage();
+  const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+  const jon = await (await browser.newContext(phone)).newPage();
+  /** Without scrolling. */
+  const sees = async (part: Locator) => {
+    await part.waitFor();
+    const { y, height } = (await part.boundingBox())!;
+    assert.ok(y >= 0 && y + height <= phone.viewport.height, `${part} lies at ${y}`);
+  };
   await jon.goto(link);
   await jon.waitForURL('**/login');
-  const { token } = await registerAccount(server.url, 'jon@example.com');
-  await jon.context().addCookies([{ name: 'token', value: token, url: server.url }]);
-  await jon.goto(`${server.url}/dashboard`);
-  await jon.getByText('You are invited by ivy').waitFor();
-  jon.once('dialog', (question) => question.accept());
+  await sees(jon.getByText('You are invited to a team.'));
+  await sees(key(jon, 'Log in →'));
+  await jon.getByRole('link', { name: 'create an account', exact: true }).click();
+  await sees(jon.getByText('You are invited to a team.'));
+  await sees(key(jon, 'Create test account →'));
+  await jon.getByLabel('Work email').fill('jon@example.com');
+  await jon.getByLabel('Password').fill('correct horse');
+  await key(jon, 'Create test account →').click();
+  await jon.getByRole('button', { name: 'No, download the code' }).click();
+  await jon.getByRole('button', { name: 'Continue to Dashboard' }).click();
+  await sees(jon.getByText('You are invited by ivy'));
+  await sees(key(jon, 'Accept'));
+  jon.on('dialog', (question) => question.accept());
   await key(jon, 'Decline').click();
   await key(jon, 'Decline').waitFor({ state: 'detached' });
   assert.equal(await jon.locator('#uselessInvitation').isVisible(), false);
@@ -174,7 +192,19 @@ test('whoever is invited before having an account comes by the link, and decline
   await jon.getByText('The invitation of this link has been answered').waitFor();
 
   await ask(`/${team.id}/members/invite`, { email: 'jon@example.com' });
-  await jon.getByText('You are invited by ivy').waitFor();
+  await key(jon, 'Accept').click();
+  await jon.getByText('You are now using Regatta.').waitFor();
+  await key(jon, 'See its outputs').click();
+  const opened = jon.context().waitForEvent('page');
+  await key(jon, 'Open Render 1 URL').click();
+  const output = await opened;
+  const connected = hearsHub(output);
+  await output.reload(); // or it may have connected before anybody looked
+  await connected;
+  await output.waitForFunction('window.__torvaReady');
+  const graphic = { itemId: '1', template: 'RU3/RU3.html', f0: 'Ivy Example', animation: 'animate-in' };
+  await postJson(`${server.url}/api/update`, { ...graphic, renderTarget: '1', broadcast: true }, ivy.headers);
+  await output.frameLocator('#graphics iframe:not(.waiting)').getByText('Ivy Example').first().waitFor();
 });
 
 test('a changed password and a new recovery code are the ones that sign in', async () => {

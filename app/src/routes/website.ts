@@ -60,6 +60,7 @@ const showWorkspace: RequestHandler = (request, response) =>
     ...localsOf(request, 'dashboard'),
     dashboardMenuLinks: menuConfig.dashboardMenu,
     ...teamOutputs(request),
+    invitesHereOnly: isLoopbackHost(request.hostname),
   });
 
 /** Where the teams' outputs open, and whether they do on this computer only. */

@@ -3,6 +3,7 @@ import { showForgotPasswordModal } from './forms/forgotPasswordModal.ts';
 import { handleLoginSubmit } from './forms/loginForm.ts';
 import { handleRegisterSubmit } from './forms/registerForm.ts';
 import { offerSignInProviders } from './forms/signInProviders.ts';
+import { linkedInvitation } from './teams/invitationLink.ts';
 
 const form = (id: string) => document.getElementById(id) as HTMLFormElement | null;
 
@@ -31,6 +32,7 @@ function initializeFormHandlers(): void {
   if (document.getElementById('oauth-buttons')) offerSignInProviders();
 
   open(form('registerForm'), handleRegisterSubmit);
+  if (linkedInvitation.get()) document.getElementById('waitingInvitation')?.removeAttribute('hidden');
 
   const contactForm = form('contactForm');
   if (contactForm) initializeContactSubmitDelay(contactForm);

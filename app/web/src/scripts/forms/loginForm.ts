@@ -1,5 +1,6 @@
 import { forgottenPassword } from '../forgottenPassword.ts';
 import { postJson, readApiResponse } from '../requests.ts';
+import { linkedInvitation } from '../teams/invitationLink.ts';
 import type { User } from '../types.ts';
 import { alertArea, FAILED, hideAlert, showAlert } from './alerts.ts';
 import { typedIn } from './typedIn.ts';
@@ -19,7 +20,8 @@ export async function handleLoginSubmit(event: SubmitEvent): Promise<void> {
       return showAlert(alertArea(), 'Session mismatch detected. Please try logging in again.', 'error');
     }
     forgottenPassword.clear();
-    location.assign(form.dataset.kalvo === 'true' ? '/kalvo' : user.is_admin ? '/admin' : '/dashboard');
+    const home = user.is_admin && !linkedInvitation.get() ? '/admin' : '/dashboard';
+    location.assign(form.dataset.kalvo === 'true' ? '/kalvo' : home);
   } catch {
     showAlert(alertArea(), FAILED, 'error');
   }

@@ -4,8 +4,8 @@ import { localDate } from '../localTimes.ts';
 import { part } from '../page.ts';
 import { attempt } from './attempt.ts';
 import { linkedInvitation } from './invitationLink.ts';
-import { loadTeams } from './teamList.ts';
-import type { ReceivedInvitation } from './types.ts';
+import { loadTeams, switchTeam } from './teamList.ts';
+import type { ReceivedInvitation, Team } from './types.ts';
 import { roleName } from './words.ts';
 
 let received: ReceivedInvitation[] = [];
@@ -50,13 +50,15 @@ const findReceived = (invitationId: number) => received.find(({ id }) => id === 
 
 export async function acceptInvitation(invitationId: number): Promise<void> {
   const { token, team_name } = findReceived(invitationId);
-  const joined = await attempt('accept invitation', () => post('/api/teams/invitations/accept', { token }));
+  const joined = await attempt('accept invitation', () =>
+    post<{ team: Team }>('/api/teams/invitations/accept', { token }),
+  );
   if (!joined) {
     await loadReceivedInvitations();
     return;
   }
   await Promise.all([showAnswered(token), loadTeams()]);
-  alert(`You have joined ${team_name}!`);
+  if (confirm(`You have joined ${team_name}! Switch to this team now?`)) await switchTeam(joined.team.id);
 }
 
 export async function declineInvitation(invitationId: number): Promise<void> {

@@ -48,6 +48,7 @@ export async function switchTeam(teamId: number): Promise<void> {
   const { broadcast_token: token, name = 'team' } = answer.team ?? {};
   activeTeamToken.set(token);
   await loadTeams();
+  part('switchedTeamOutputs').dataset.id = String(teamId);
   showTeamSwitchedModal(name);
 }
 
