@@ -2,23 +2,18 @@ import type { Request, RequestHandler, Response } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
-import { SignInAttempts } from '../services/SignInAttempts.ts';
 import { type UserService, withoutSecrets } from '../services/UserService.ts';
 import { refusal } from '../utils/errors.ts';
 import { leadingInteger, typedText } from '../utils/looseValues.ts';
 import { refuseLongNames } from '../utils/refuseLongNames.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { bodyOf, refusing, typedIn } from './answers.ts';
+import { inTheirTurn } from './inTheirTurn.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
 
 const MIN_PASSWORD_LENGTH = 6;
 const ADDRESS_STAYS = 'The email address can’t be changed: desktops and invitations know your account by it.';
 const NAMED_ELSEWHERE = 'This desktop is signed in to a hosted service. Change your name on its website.';
-const attempts = new SignInAttempts();
-
-/** For all that hashes a password or a code. */
-const inTheirTurn = <Result>(request: Request, account: string, prove: () => Promise<Result>) =>
-  attempts.run(request.ip ?? '', account, prove);
 
 /** Registration, sign-in and recovery over HTTP. */
 export class AuthController {

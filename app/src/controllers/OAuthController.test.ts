@@ -1,135 +1,15 @@
 import assert from 'node:assert/strict';
-import { generateKeyPairSync } from 'node:crypto';
-import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
-import cookieParser from 'cookie-parser';
-import express from 'express';
 import jwt from 'jsonwebtoken';
-import { openTestDatabase } from '../../../tests/support/testDatabase.ts';
-import type { Services } from '../appContainer.ts';
+import { encoded, type Person, startSignInSite } from '../../../tests/support/signInSite.ts';
 import { config } from '../config/index.ts';
 import type { ProviderName } from '../config/oauth/provider.ts';
-import { PassportConfig } from '../config/PassportConfig.ts';
-import { Container } from '../container.ts';
-import { ErrorHandler } from '../middleware/ErrorHandler.ts';
-import { registerServices } from '../register.ts';
-import type { ServerContext } from '../routes/context.ts';
-
-process.env.TORVA_KALVO_ORIGIN = 'http://kalvo.localhost/';
-const { registerOAuthRoutes } = await import('../routes/oauth.ts');
 
 const PROVIDERS: ProviderName[] = ['google', 'apple', 'facebook'];
-const SITE = 'https://site.example';
 
-const folder = mkdtempSync(join(tmpdir(), 'torva-oauth-'));
-const appleKey = generateKeyPairSync('ec', { namedCurve: 'P-256' });
-const privateKeyLocation = join(folder, 'apple.p8');
-writeFileSync(privateKeyLocation, appleKey.privateKey.export({ type: 'pkcs8', format: 'pem' }));
-
-const { database, cleanUp } = openTestDatabase();
-const provider = await listen(standInProvider());
-const site = await listen(signInSite());
-after(() => {
-  for (const { server } of [provider, site]) {
-    server.closeAllConnections();
-    server.close();
-  }
-  cleanUp();
-  rmSync(folder, { recursive: true });
-});
-
-interface Person {
-  id: string;
-  email?: string;
-  verified?: boolean;
-  /** What goes wrong when the code is exchanged. */
-  fault?: 'silence' | 'nonsense' | 'refusal' | 'hang up' | 'other client' | 'expired';
-}
-
-/** Google, Apple and Facebook in one small server. A code carries the person who gave consent. */
-function standInProvider() {
-  const app = express();
-  app.use(express.urlencoded());
-  app.post('/:name/token', (request, response) => {
-    const { code, client_id, client_secret, redirect_uri, grant_type } = request.body;
-    const { name } = request.params;
-    const person = decoded(code);
-    if (person.fault === 'silence') return;
-    if (person.fault === 'hang up') return response.destroy();
-    if (person.fault === 'nonsense') return response.send('<h1>Down for maintenance</h1>');
-    const isClient = name === 'apple' ? isApplesClient(client_secret) : client_secret === `${name} secret`;
-    const isAsked = client_id === `${name} client` && redirect_uri === `${SITE}/api/auth/${name}/callback`;
-    if (person.fault === 'refusal' || !isClient || !isAsked || grant_type !== 'authorization_code') {
-      return response.status(400).json({ error: 'invalid_grant' });
-    }
-    const audience = person.fault === 'other client' ? 'somebody else' : client_id;
-    const claims = { sub: person.id, email: person.email, email_verified: person.verified ?? true, name: 'Ann Lee' };
-    const expiresIn = person.fault === 'expired' ? -60 : 60;
-    const id_token = jwt.sign(claims, 'any', { issuer: `${provider.url}/${name}`, audience, expiresIn });
-    response.json({ access_token: code, id_token });
-  });
-  app.get('/facebook/me', (request, response) => {
-    const { id, email } = decoded(request.get('Authorization')!.replace('Bearer ', ''));
-    response.json({ id, email, name: 'Ann Lee' });
-  });
-  return app;
-}
-
-const encoded = (person: Person) => Buffer.from(JSON.stringify(person)).toString('base64url');
-const decoded = (code: string): Person => JSON.parse(Buffer.from(code, 'base64url').toString());
-
-function isApplesClient(secret: string): boolean {
-  const claims = jwt.verify(secret, appleKey.publicKey, { audience: `${provider.url}/apple`, issuer: 'team' });
-  return claims.sub === 'apple client';
-}
-
-function signInSite() {
-  const container = new Container<Services>();
-  registerServices(container);
-  container.register('database', () => database);
-  const callbackURL = (name: ProviderName) => `${SITE}/api/auth/${name}/callback`;
-  const openId = (name: ProviderName) => ({
-    consent: `${provider.url}/${name}/consent`,
-    token: `${provider.url}/${name}/token`,
-    issuer: `${provider.url}/${name}`,
-  });
-  const passport = new PassportConfig(
-    {
-      google: { clientID: 'google client', clientSecret: 'google secret', callbackURL: callbackURL('google') },
-      apple: {
-        clientID: 'apple client',
-        teamID: 'team',
-        keyID: 'key',
-        privateKeyLocation,
-        callbackURL: callbackURL('apple'),
-      },
-      facebook: { clientID: 'facebook client', clientSecret: 'facebook secret', callbackURL: callbackURL('facebook') },
-    },
-    {
-      google: openId('google'),
-      apple: openId('apple'),
-      facebook: { ...openId('facebook'), profile: `${provider.url}/facebook/me` },
-    },
-  );
-  passport.initialize();
-  container.register('passportConfig', () => passport);
-  const auth = container.resolve('authMiddleware');
-  const app = express().set('trust proxy', 'loopback');
-  app.use(express.json(), express.urlencoded({ extended: true }), cookieParser(), auth.authenticate());
-  registerOAuthRoutes({ app, auth, container } as ServerContext);
-  app.use(ErrorHandler.handle());
-  return app;
-}
-
-async function listen(app: express.Express) {
-  const server = app.listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  return { server, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` };
-}
+const site = await startSignInSite();
+const { db } = site;
+after(site.close);
 
 /** Keeps cookies as browsers do, behind the TLS proxy of the hosted service. */
 class Browser {
@@ -171,7 +51,7 @@ class Browser {
   async start(name: ProviderName, query = ''): Promise<string> {
     const response = await this.request(`/api/auth/${name}${query}`);
     const consent = new URL(response.headers.get('Location')!);
-    assert.equal(consent.origin + consent.pathname, `${provider.url}/${name}/consent`);
+    assert.equal(consent.origin + consent.pathname, `${site.consentUrl}/${name}/consent`);
     assert.equal(consent.searchParams.get('client_id'), `${name} client`);
     assert.equal(consent.searchParams.get('response_type'), 'code');
     return consent.searchParams.get('state')!;
@@ -198,7 +78,6 @@ class Browser {
   }
 }
 
-const db = database.getDb();
 const count = (table: string) => db.prepare(`SELECT count(*) FROM ${table}`).pluck().get();
 
 for (const name of PROVIDERS) {
@@ -283,10 +162,8 @@ for (const name of PROVIDERS) {
   });
 }
 
-test('a verified address joins the account that has it; its last way in can not be unlinked', async () => {
-  const { lastInsertRowid } = db
-    .prepare("INSERT INTO users (email, password_hash) VALUES ('bo@x.example', 'hash')")
-    .run();
+test('a verified address joins an account that has no password; its last way in can not be unlinked', async () => {
+  const { lastInsertRowid } = db.prepare("INSERT INTO users (email) VALUES ('bo@x.example')").run();
   const browser = new Browser();
   await browser.signIn('google', { id: 'bo', email: 'bo@x.example' });
   assert.equal(browser.account, lastInsertRowid);
@@ -303,7 +180,6 @@ test('a verified address joins the account that has it; its last way in can not 
   };
   assert.deepEqual(await unlink(), [400, 'Provider name required']);
   assert.deepEqual(await unlink('apple'), [400, 'Provider not linked']);
-  db.exec("UPDATE users SET password_hash = NULL WHERE email = 'bo@x.example'");
   assert.deepEqual(await unlink('google'), [
     400,
     'Cannot unlink the only authentication method. Please set a password first.',
@@ -311,4 +187,86 @@ test('a verified address joins the account that has it; its last way in can not 
   db.exec("UPDATE users SET password_hash = 'hash' WHERE email = 'bo@x.example'");
   assert.deepEqual(await unlink('google'), [200, 'google unlinked successfully']);
   assert.deepEqual(await providers(), []);
+});
+
+/** Somebody registers with an address, whosever it is. */
+async function register(email: string) {
+  const answer = await new Browser().request('/api/auth/register', { json: { email, password: 'on air' } });
+  const { user } = (await answer.json()) as { user: { id: number; recovery_code: string } };
+  return user;
+}
+
+const linksOf = (userId: number) =>
+  db.prepare('SELECT provider FROM oauth_providers WHERE user_id = ?').pluck().all(userId);
+
+/** What the server says to an answer to its question whose the account is. */
+async function prove(browser: Browser, proof: string) {
+  const response = await browser.request('/api/auth/link', { json: { proof } });
+  return { status: response.status, ...((await response.json()) as { next?: string; error?: string }) };
+}
+
+for (const name of PROVIDERS) {
+  test(`${name}: opens an account with a password once its password or a recovery code was given`, async () => {
+    for (const [proofOf, query, next] of [
+      [() => 'on air', '', `https://${config.domains.app}/`],
+      [(code: string) => ` ${code} `, '?source=kalvo', '/kalvo'],
+    ] as const) {
+      const email = `Cy${next.length}@${name}.Example`;
+      const cy = { id: email, email: email.toLowerCase() };
+      const { id, recovery_code } = await register(email);
+      const stranger = await register(`other-${email}`);
+      const browser = new Browser();
+      assert.equal(await browser.signIn(name, cy, query), '/login/link');
+      const page = await (await browser.request('/login/link', { fromOtherSite: true })).text();
+      assert.ok(page.includes(email) && page.includes('An administrator can delete that account'));
+
+      for (const wrong of ['off air', stranger.recovery_code]) assert.equal((await prove(browser, wrong)).status, 401);
+      assert.equal((await prove(new Browser(), 'on air')).status, 400, 'in a browser that has not come from there');
+      assert.deepEqual([browser.account, linksOf(id)], [undefined, []]);
+
+      const proof = proofOf(recovery_code);
+      assert.equal((await prove(browser, proof)).next, next);
+      assert.deepEqual([browser.account, linksOf(id), [...browser.cookies.keys()]], [id, [name], ['token']]);
+      const later = new Browser();
+      await later.signIn(name, cy);
+      assert.equal(later.account, id, 'nobody is asked twice');
+
+      const another = PROVIDERS.find((other) => other !== name)!;
+      await later.signIn(another, cy);
+      assert.equal((await prove(later, recovery_code)).status, proof === 'on air' ? 200 : 401, 'a code counts once');
+    }
+  });
+}
+
+test('whoever guesses whose an account is has as many tries as at the sign-in form', async () => {
+  const email = 'di@x.example';
+  const { id } = await register(email);
+  const browser = new Browser();
+  await browser.signIn('google', { id: 'di', email });
+  for (let tries = 0; tries < 5; tries++) {
+    await prove(browser, 'off air');
+    await browser.request('/api/auth/login', { json: { email, password: 'off air' } });
+  }
+  assert.equal((await prove(browser, 'on air')).status, 429);
+  assert.deepEqual(linksOf(id), []);
+});
+
+test('an identity waits for ten minutes, and for no account that an administrator has deleted', async (t) => {
+  const email = 'ed@x.example';
+  const ed = { id: 'ed', email };
+  const { id } = await register(email);
+  const late = new Browser();
+  await late.signIn('google', ed);
+  const now = Date.now();
+  const clock = t.mock.method(Date, 'now', () => now + 11 * 60_000);
+  assert.equal((await prove(late, 'on air')).status, 400);
+  clock.mock.restore();
+
+  const browser = new Browser();
+  await browser.signIn('google', ed);
+  db.prepare('DELETE FROM users WHERE id = ?').run(id);
+  assert.equal((await browser.request('/login/link')).headers.get('Location'), '/login?error=auth_failed');
+  assert.equal((await prove(browser, 'on air')).status, 400);
+  await browser.signIn('google', ed);
+  assert.ok(browser.account && browser.account !== id);
 });

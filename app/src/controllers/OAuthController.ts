@@ -7,6 +7,7 @@ import type { AuthService } from '../services/AuthService.ts';
 import type { PassportAuthService } from '../services/PassportAuthService.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
+import { type AccountLinking, titleOf } from './AccountLinking.ts';
 import { setSessionCookie } from './sessionCookie.ts';
 
 const STATE_COOKIE = 'torva_oauth_state';
@@ -20,6 +21,7 @@ export class OAuthController {
     private readonly passport: PassportConfig,
     private readonly accounts: PassportAuthService,
     private readonly auth: AuthService,
+    private readonly linking: AccountLinking,
   ) {}
 
   /** Sends the browser to the provider's consent page. */
@@ -36,15 +38,19 @@ export class OAuthController {
     };
   }
 
-  /** Takes the browser back from the provider and signs it in. */
+  /** Takes the browser back from the provider and signs it in, or asks whether the account is its visitor's. */
   callback(name: ProviderName): RequestHandler {
     return async (request, response) => {
       const profile = await this.profileFrom(name, request, response);
-      const user = profile && this.accounts.findOrCreateOAuthUser(name, profile);
-      if (!user) return response.redirect(`/login?error=${name}_auth_failed`);
+      const opened = profile && this.accounts.findOrCreateOAuthUser(name, profile);
+      if (!opened) return response.redirect(`/login?error=${name}_auth_failed`);
       try {
-        setSessionCookie(request, response, this.auth.generateToken(user));
-        finishOAuth(name, request, response);
+        const next = placeAfterSignIn(name, request, response);
+        if ('toProve' in opened) {
+          return this.linking.ask(request, response, { provider: name, profile, userId: opened.toProve.id, next });
+        }
+        setSessionCookie(request, response, this.auth.generateToken(opened.user));
+        response.redirect(next);
       } catch (error) {
         console.error(`[OAuth] ${titleOf(name)} callback error:`, error);
         response.redirect('/login?error=auth_failed');
@@ -83,8 +89,6 @@ export class OAuthController {
   };
 }
 
-const titleOf = (name: ProviderName) => name[0]!.toUpperCase() + name.slice(1);
-
 /**
  * A cookie for the way to the provider and back. Apple posts its answer from its own site, and browsers send only
  * secure cookies along with that.
@@ -98,8 +102,8 @@ function callbackCookie(request: Request, name: ProviderName): CookieOptions {
   };
 }
 
-function finishOAuth(name: ProviderName, request: Request, response: Response): void {
+function placeAfterSignIn(name: ProviderName, request: Request, response: Response): string {
   const returnsToKalvo = kalvoOrigin && request.cookies?.[KALVO_COOKIE] === '1';
   response.clearCookie(KALVO_COOKIE, callbackCookie(request, name));
-  response.redirect(returnsToKalvo ? '/kalvo' : `${request.protocol}://${config.domains.app}/`);
+  return returnsToKalvo ? '/kalvo' : `${request.protocol}://${config.domains.app}/`;
 }

@@ -45,7 +45,7 @@ const localsOf = (request: Request, currentPage: string) => ({
   accountsSite: isFromThisComputer(request) ? request.app.locals.accountsSite : undefined,
 });
 
-function page(name: string, more: (request: Request) => object = () => ({})): RequestHandler {
+export function page(name: string, more: (request: Request) => object = () => ({})): RequestHandler {
   return (request, response) =>
     response.render(name, {
       ...localsOf(request, name === 'index' ? 'home' : name),
@@ -71,7 +71,7 @@ function teamOutputs({ protocol, host }: Request) {
 
 const fromKalvo = ({ query }: Request) => ({ kalvoSource: kalvoOrigin !== undefined && query.source === 'kalvo' });
 
-const websiteOnly: RequestHandler = (request, response, next) => {
+export const websiteOnly: RequestHandler = (request, response, next) => {
   if (request.isAppDomain) response.status(404).type('text').send('Not found');
   else next();
 };

@@ -34,6 +34,7 @@ const NEVER = '2999-12-31T23:59:59.000Z';
 const INVALID_CREDENTIALS = 'Invalid credentials';
 const INVALID_RECOVERY_CODE = 'Invalid recovery code';
 const EMAIL_TAKEN = 'Email already registered';
+const NOT_THE_OWNER = 'That is neither the password nor a valid recovery code of this account';
 const WRONG_PASSWORD = 'Current password is incorrect';
 const USER_NOT_FOUND = 'User not found';
 const PASSWORD_NOT_STORED = 'Failed to update password';
@@ -144,6 +145,24 @@ export class AuthService {
     });
     this.onSessionsEnded(match.user_id);
     return true;
+  }
+
+  /** For whoever has come to this account by its address: takes its password or a recovery code, which is spent. */
+  async signInAsOwner(userId: number, proof: string): Promise<{ token: string; usedCode: boolean }> {
+    const usedCode = !(await this.hasPassword(userId, proof));
+    if (usedCode && !(await this.spendRecoveryCode(userId, proof.trim()))) throw wrongProof(NOT_THE_OWNER, 401);
+    const { token } = this.signIn(this.users.findById(userId)!);
+    return { token, usedCode };
+  }
+
+  private async hasPassword(userId: number, password: string): Promise<boolean> {
+    const hash = this.users.findById(userId)?.password_hash;
+    return (await isPasswordOf(hash, password)) && this.users.findById(userId)?.password_hash === hash;
+  }
+
+  private async spendRecoveryCode(userId: number, code: string): Promise<boolean> {
+    const match = await this.matchRecoveryCode(this.users.findById(userId)?.email ?? '', code);
+    return match?.user_id === userId && this.users.markRecoveryCodeUsed(match.id);
   }
 
   private async matchRecoveryCode(email: string, code: string): Promise<RecoveryCodeRecord | undefined> {

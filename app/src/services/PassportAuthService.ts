@@ -9,6 +9,9 @@ export interface LinkedProvider {
   linked_at: string;
 }
 
+/** The account that an identity opens, or the one that it opens once its owner has proved himself. */
+export type Opened = { user: UserRecord } | { toProve: UserRecord };
+
 /** Which account an identity at a provider opens. */
 export class PassportAuthService {
   constructor(
@@ -17,13 +20,14 @@ export class PassportAuthService {
   ) {}
 
   /** The identity's account; null when the address that it would join or found an account with isn't verified. */
-  findOrCreateOAuthUser(provider: ProviderName, profile: OAuthProfile): UserRecord | null {
+  findOrCreateOAuthUser(provider: ProviderName, profile: OAuthProfile): Opened | null {
     const { email } = profile;
     if (!email) throw new Error('Email not provided by OAuth provider');
     return this.users.atomically(() => {
-      const user = this.linkedUser(provider, profile) ?? this.joinWithAddress(provider, profile, email);
-      if (user) this.users.updateLastLogin(user.id);
-      return user;
+      const linked = this.linkedUser(provider, profile);
+      const opened = linked ? { user: linked } : this.joinWithAddress(provider, profile, email);
+      if (opened && 'user' in opened) this.users.updateLastLogin(opened.user.id);
+      return opened;
     });
   }
 
@@ -36,18 +40,21 @@ export class PassportAuthService {
     return user;
   }
 
-  private joinWithAddress(provider: ProviderName, profile: OAuthProfile, email: string): UserRecord | null {
+  private joinWithAddress(provider: ProviderName, profile: OAuthProfile, email: string): Opened | null {
     if (!profile.emailVerified) return null;
-    const user = this.users.findByAddress(email) ?? this.users.create({ email, name: nameOf(profile) });
+    const existing = this.users.findByAddress(email);
+    // Nobody verified its address: whoever chose the password may be somebody else.
+    if (existing?.password_hash) return { toProve: existing };
+    const user = existing ?? this.users.create({ email, name: nameOf(profile) });
     this.links.linkProvider(user.id, provider, profile);
-    return user;
+    return { user };
   }
 
   linkProviderToUser(userId: number, provider: ProviderName, profile: OAuthProfile): void {
     const link = this.links.findByProviderAndUserId(provider, profile.id);
     if (!link) this.links.linkProvider(userId, provider, profile);
     else if (link.user_id === userId) this.links.update(link.id, profile);
-    else throw new Error('This OAuth account is already linked to another user');
+    else throw refusal('This OAuth account is already linked to another user');
   }
 
   getLinkedProviders(userId: number): LinkedProvider[] {

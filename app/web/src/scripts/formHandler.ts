@@ -1,5 +1,6 @@
 import { handleContactSubmit, initializeContactSubmitDelay } from './forms/contactForm.ts';
 import { showForgotPasswordModal } from './forms/forgotPasswordModal.ts';
+import { handleLinkSubmit } from './forms/linkForm.ts';
 import { handleLoginSubmit } from './forms/loginForm.ts';
 import { handleRegisterSubmit } from './forms/registerForm.ts';
 import { offerSignInProviders } from './forms/signInProviders.ts';
@@ -28,6 +29,7 @@ function open(accountForm: HTMLFormElement | null, handle: (event: SubmitEvent) 
 /** Each page has one of the forms. */
 function initializeFormHandlers(): void {
   open(form('loginForm'), handleLoginSubmit);
+  open(form('linkForm'), handleLinkSubmit);
   document.getElementById('forgotPasswordButton')?.addEventListener('click', showForgotPasswordModal);
   if (document.getElementById('oauth-buttons')) offerSignInProviders();
 
