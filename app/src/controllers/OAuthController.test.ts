@@ -25,6 +25,7 @@ class Browser {
       Cookie: sent.map(([name, { value }]) => `${name}=${value}`).join('; '),
     });
     if (init.json) headers.set('Content-Type', 'application/json');
+    if (init.fromOtherSite) headers.set('Sec-Fetch-Site', 'cross-site');
     const body = init.form ? new URLSearchParams(init.form) : init.json ? JSON.stringify(init.json) : undefined;
     const response = await fetch(site.url + path, { method: body ? 'POST' : 'GET', headers, body, redirect: 'manual' });
     for (const line of response.headers.getSetCookie()) this.store(line);
@@ -222,6 +223,8 @@ for (const name of PROVIDERS) {
 
       for (const wrong of ['off air', stranger.recovery_code]) assert.equal((await prove(browser, wrong)).status, 401);
       assert.equal((await prove(new Browser(), 'on air')).status, 400, 'in a browser that has not come from there');
+      const elsewhere = await browser.request('/api/auth/link', { form: { proof: 'on air' }, fromOtherSite: true });
+      assert.equal(elsewhere.status, 403);
       assert.deepEqual([browser.account, linksOf(id)], [undefined, []]);
 
       const proof = proofOf(recovery_code);
