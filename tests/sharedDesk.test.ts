@@ -495,6 +495,71 @@ test('of two graphics that two people play into one place at the same moment, th
   await Promise.all([late.context().close(), colleague.context().close()]);
 });
 
+const nameField = (page: Page) => page.getByLabel('Fields').getByLabel('Name', { exact: true });
+const rowTexts = (page: Page) => page.locator('.run .txt').allInnerTexts();
+
+test('in the middle of a show a rundown is opened with the second press, and a colleague goes back to all he typed', async () => {
+  const [first, second] = [await open('/controller'), await open('/controller')];
+  await post('playlist/import', { playlist: guests(2) });
+  await row(first, 'Guest 1').click();
+  await first.keyboard.press('F1');
+  await row(second, 'Guest 2').click();
+  await nameField(second).selectText();
+  await second.keyboard.type('Ada');
+  await files(first);
+  await first.locator('.files').getByRole('button', { name: 'New rundown' }).dblclick();
+  const sure = first.getByRole('button', { name: 'On air: open it for everybody' });
+  await sure.waitFor();
+  assert.equal(await first.locator('.run li').count(), 2);
+
+  await sure.click();
+  await second.getByText('A new rundown was opened elsewhere').waitFor();
+  await second.keyboard.type(' Lovelace'); // he has not looked up yet
+  await post('playlist/save', { filename: 'Sport', playlist: [{ id: 7, template: 'RU3/RU3.html', fields: 'f0' }] });
+  await post('playlist/open', { file: 'Sport.json' });
+  await second.getByText('“Sport” was opened elsewhere').waitFor();
+  await second.getByRole('button', { name: /^Open “Rundown .*” again$/ }).click();
+  await row(second, 'Guest 1').waitFor();
+  await settled(first, second);
+  assert.deepEqual(await rowTexts(second), ['Guest 1', 'Ada Lovelace']);
+  assert.equal(await nameField(second).inputValue(), 'Ada Lovelace');
+  await post('clear-all', {});
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
+test('of two who type into one field, each reads when the other’s word took the place of his, and can put it back', async () => {
+  await post('playlist/import', { playlist: guests(1) });
+  const [first, second] = [await open('/controller'), await open('/controller')];
+  const lost = (word: string) => `Row 1: “${word}” was typed over elsewhere`;
+  const type = async (page: Page, word: string) => {
+    await row(page, 'Guest').click();
+    await nameField(page).selectText();
+    await page.keyboard.insertText(word);
+  };
+  // The second one's word is on its way while the first one's is stored.
+  const isStored = first.waitForResponse(/update$/);
+  await second.route('**/playlist/update', async (route) => {
+    await isStored;
+    await route.continue();
+  });
+  await type(second, 'Grace');
+  await type(first, 'Ada');
+  await first.getByText(lost('Ada')).waitFor();
+  await settled(first, second);
+  assert.deepEqual([await rowTexts(first), await second.getByText('typed over').count()], [['Grace'], 0]);
+
+  await first.getByRole('button', { name: 'Put it back' }).click();
+  await second.getByText(lost('Grace')).waitFor();
+  await settled(first, second);
+  assert.deepEqual([await rowTexts(second), await first.getByText('typed over').count()], [['Ada'], 0]);
+
+  // What he has read before he changes it is nobody's loss.
+  await nameField(second).fill('Ada Lovelace');
+  await settled(first, second);
+  assert.equal(await first.getByText('typed over').count(), 0);
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
   const openController = () => open('/controller', (page) => diary.follow(page));

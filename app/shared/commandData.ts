@@ -7,7 +7,7 @@ const ENVELOPE = `itemId template animation templateDescriptor instanceTransform
 const LOOK = 'placement colors newsSuitePalette font standardLogoWhiteUrl standardLogoRgbUrl'.split(' ');
 /** What rows and the relay keep for themselves. */
 const KEPT = `id data fields position duration renderTarget poolId playlistId insertAt startOffset rowName
-  presenterText bucketId bucketName bucketType bucketDuration bucketCollapsed bucketStartFloor
+  presenterText typedOver bucketId bucketName bucketType bucketDuration bucketCollapsed bucketStartFloor
   broadcast broadcastToken teamToken teamBroadcastToken`.split(/\s+/);
 const TAKEN = new Set([...ENVELOPE, ...LOOK, ...KEPT]);
 const MARK = 'field:';

@@ -34,12 +34,22 @@ export interface OpenRundown {
   titles: Titles;
   /** Counts the rundowns that were opened. */
   turn: number;
+  /** Where those of earlier turns are saved; null for one that had no rows. */
+  earlier: Readonly<Record<string, string | null>>;
+  /** The window that opened this one, as it calls itself; empty for anybody else. */
+  by: string;
 }
 
 /** What people call their saved rundowns: the server keeps file names in plain letters. */
 export type Titles = Readonly<Record<string, string>>;
 
 export const titleOf = (file: string, titles: Titles) => titles[file] ?? file.replace(/\.json$/i, '');
+
+/** Texts of a row that somebody typed over without having seen them. */
+export interface TypedOver {
+  id: number;
+  texts: Readonly<Record<string, string>>;
+}
 
 /** Carries the turn in which a change was made: one that comes late still reaches the rundown it was made in. */
 export const TURN_HEADER = 'X-Torva-Rundown-Turn';

@@ -1,6 +1,7 @@
 // Runs in a controller's page, and hears of everything before the page does.
 const selected = () => Number(document.querySelector('.run li[aria-current]')?.dataset.key);
 const isGone = () => document.querySelector('.form h2 small')?.textContent === 'No longer in this rundown';
+const isLeft = () => document.querySelector('.form h2 small')?.textContent === 'In the rundown before this';
 
 /** The form repeats the number of its row, which need not be the selected one any more. */
 function rowOfForm() {
@@ -13,11 +14,14 @@ function rowOfForm() {
 
 let pressedAt = 0;
 
-function record(deed) {
+function shown() {
   const title = document.querySelector('.name .menu span')?.textContent;
   const rows = [...document.querySelectorAll('.run li')].map(({ dataset }) => Number(dataset.key));
-  window.record({ at: Date.now(), from: performance.timeOrigin + pressedAt, title, rows, ...deed });
+  return { title, rows };
 }
+
+const record = (deed) =>
+  window.record({ at: Date.now(), from: performance.timeOrigin + pressedAt, ...shown(), ...deed });
 
 function listen(event, heard) {
   window.addEventListener(event, heard, true);
@@ -29,9 +33,18 @@ for (const press of ['keydown', 'mousedown']) {
   });
 }
 
+/** Where a word was begun: it ends there, also when another rundown is opened meanwhile. */
+let begun = {};
+const begin = () => {
+  begun = { ...shown(), row: rowOfForm() };
+};
+listen('focusin', begin);
 listen('input', ({ target }) => {
   const field = target.closest('.fields') && target.labels?.[0]?.textContent;
-  if (field && !isGone() && rowOfForm()) record({ typed: { row: rowOfForm(), field, value: target.value } });
+  if (!field || isGone()) return;
+  if (!isLeft()) begin();
+  const { row, ...place } = begun;
+  if (row) record({ ...place, typed: { row, field, value: target.value } });
 });
 
 listen('keydown', ({ key, target }) => {

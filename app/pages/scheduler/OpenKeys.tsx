@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import { AskingButton } from '../shared/AskingButton.tsx';
 import { findOpenedBefore, openAnew, openEdited, type Planned } from './savedRundowns.ts';
+import { isOnAir } from './state.ts';
 
 interface Props {
   rundown: Planned;
@@ -14,21 +16,21 @@ export function OpenKeys({ rundown, as, attempt }: Props) {
   const { key } = rundown;
   useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
   const open = (run: () => Promise<unknown>) => attempt(run, 'It is open in the controller');
+  const asking = { className: 'button', asks: isOnAir, question: 'On air: open it for everybody' };
   return (
     <>
       {before && (
-        <button type="button" className="button" onClick={() => open(() => openEdited(before))}>
+        <AskingButton {...asking} run={() => open(() => openEdited(before))}>
           Open as edited
-        </button>
+        </AskingButton>
       )}
-      <button
-        type="button"
-        className="button"
+      <AskingButton
+        {...asking}
         disabled={!rundown.playlist.length}
-        onClick={() => open(async () => setBefore(await openAnew(rundown)))}
+        run={() => open(async () => setBefore(await openAnew(rundown)))}
       >
         {before ? `Open as ${as}` : 'Open in controller'}
-      </button>
+      </AskingButton>
     </>
   );
 }

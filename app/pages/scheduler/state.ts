@@ -1,4 +1,5 @@
 import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
+import type { Show } from '../../shared/show.ts';
 import { wordsOf } from '../shared/api.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
@@ -37,9 +38,17 @@ export async function look(): Promise<void> {
   }
 }
 
+let onAir: Show['order'] = [];
+export const isOnAir = () => onAir.length > 0;
+
 /** Nobody tells a page of what was booked before it is connected. */
 export function stayUpToDate(): void {
   const socket = openSocket();
+  const hearShow = ({ order }: Show) => {
+    onAir = order;
+  };
+  socket.on('connect', () => socket.emit('show:join', hearShow));
+  socket.on('show', hearShow);
   for (const event of ['connect', 'playlist-scheduler:update']) socket.on(event, look);
   window.addEventListener('focus', look);
   if (isElsewhere) setInterval(look, LOOK_AGAIN_MS);

@@ -96,7 +96,7 @@ function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
 }
 
 /** As much of a long title as a key has room for, so that the outputs behind it are read as well. */
-function shortened(title: string): string {
+export function shortened(title: string): string {
   const letters = [...title];
   return letters.length > 32 ? `${letters.slice(0, 30).join('').trimEnd()}…` : title;
 }

@@ -1,4 +1,5 @@
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
+import { AskingButton } from '../../shared/AskingButton.tsx';
 
 interface Props {
   remove: () => void;
@@ -11,20 +12,14 @@ interface Props {
   children?: ReactNode;
 }
 
-/** Deletes at the second press; whoever turns away has thought better of it. */
-export function Delete({ remove, count = 1, className = 'link', question, children = 'Delete' }: Props) {
-  const [asked, setAsked] = useState(false);
-  return (
-    <button
-      type="button"
-      className={`${className} ${asked ? 'sure' : ''}`}
-      aria-label={asked || question ? undefined : 'Delete'}
-      onClick={() => (asked ? remove() : setAsked(true))}
-      // a finger leaves with every press
-      onPointerLeave={({ pointerType }) => pointerType !== 'touch' && setAsked(false)}
-      onBlur={() => setAsked(false)}
-    >
-      {asked ? (question ?? `Delete ${count > 1 ? `all ${count} ` : ''}for good`) : children}
-    </button>
-  );
-}
+/** Deletes at the second press. */
+export const Delete = ({ remove, count = 1, className = 'link', question, children = 'Delete' }: Props) => (
+  <AskingButton
+    run={remove}
+    className={className}
+    label={question ? undefined : 'Delete'}
+    question={question ?? `Delete ${count > 1 ? `all ${count} ` : ''}for good`}
+  >
+    {children}
+  </AskingButton>
+);

@@ -1,9 +1,11 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
+import { AskingButton } from '../../shared/AskingButton.tsx';
 import { openExport } from '../../shared/exportWindow.ts';
 import { desk } from '../state/desk.ts';
 import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
+import { isAnythingOnAir } from '../state/outputs.ts';
 import { Delete } from './Delete.tsx';
 
 const close = () => desk.set({ sheet: null });
@@ -29,14 +31,18 @@ export function Files() {
       <ul>
         {files?.map((file) => (
           <li key={file} className={file === open ? 'on' : ''}>
-            <button type="button" onClick={() => run(async () => file !== open && openFile(file))}>
-              <span dir="auto">{titleOf(file, titles)}</span>
-              {file === open && <small>Open</small>}
-            </button>
-            {file !== open && (
-              <Delete className="delete" remove={() => remove(file)}>
-                <Trash2 size="1.1em" strokeWidth={1.75} />
-              </Delete>
+            {file === open ? (
+              <button type="button" onClick={close}>
+                <span dir="auto">{titleOf(file, titles)}</span>
+                <small>Open</small>
+              </button>
+            ) : (
+              <>
+                <Opening title={titleOf(file, titles)} open={() => run(() => openFile(file))} />
+                <Delete className="delete" remove={() => remove(file)}>
+                  <Trash2 size="1.1em" strokeWidth={1.75} />
+                </Delete>
+              </>
             )}
           </li>
         ))}
@@ -54,9 +60,7 @@ export function Files() {
           Save as…
         </button>
       )}
-      <button type="button" onClick={() => run(newRundown)}>
-        New rundown
-      </button>
+      <Opening title="New rundown" open={() => run(newRundown)} />
       <button type="button" onClick={() => [close(), window.open('/scheduler.html', 'torva-schedule')]}>
         Schedule
       </button>
@@ -66,6 +70,22 @@ export function Files() {
     </div>
   );
 }
+
+/** Everybody's desk changes: in the middle of a show that takes a second press. */
+const Opening = ({ title, open }: { title: string; open: () => void }) => (
+  <AskingButton
+    run={open}
+    asks={isAnythingOnAir}
+    question={
+      <>
+        <span dir="auto">{title}</span>
+        <small>On air: open it for everybody</small>
+      </>
+    }
+  >
+    <span dir="auto">{title}</span>
+  </AskingButton>
+);
 
 interface NamingProps {
   title: string;

@@ -1,7 +1,7 @@
 import { desktop } from '../../shared/desktop.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
-import { desk } from '../state/desk.ts';
+import { desk, forgetLoss } from '../state/desk.ts';
 import { diagnostics, forgetError, openDiagnostics } from '../state/diagnostics.ts';
 import { select } from '../state/selection.ts';
 
@@ -42,12 +42,15 @@ function LastError() {
 
 function Message() {
   const state = desk.use((all) => all);
-  const { contact, connected, loaded, notice, rows, templates } = state;
+  const { contact, connected, loaded, notice, losses, rows, templates } = state;
   if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
   if (!connected && loaded)
     return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
-  if (notice) {
-    const { text, problem, action } = notice;
+  const [lost = '', loss] = [...losses].at(-1) ?? [];
+  const said = notice ?? loss;
+  if (said) {
+    const dismiss = () => (notice ? desk.set({ notice: null }) : forgetLoss(lost));
+    const { text, problem, action } = said;
     return (
       <>
         <span className={problem ? 'warn' : ''}>
@@ -59,7 +62,7 @@ function Message() {
             {action.label}
           </button>
         )}
-        <button type="button" className="link" onClick={() => desk.set({ notice: null })}>
+        <button type="button" className="link" onClick={dismiss}>
           Dismiss
         </button>
       </>

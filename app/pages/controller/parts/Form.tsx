@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { type RefObject, useEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
 import { clipKind, lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
@@ -7,8 +7,9 @@ import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
 import { valueIn } from '../model/values.ts';
 import { desk } from '../state/desk.ts';
-import { edit } from '../state/edits.ts';
+import { edit, typeOn } from '../state/edits.ts';
 import { nameGroup, setGroupLength, ungroup } from '../state/rundown.ts';
+import type { Patch } from '../state/server.ts';
 import { useSuggestions } from '../state/suggestions.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import { ClipFields } from './ClipFields.tsx';
@@ -25,7 +26,7 @@ export function Form() {
   const about = typed.selected;
   return (
     <section className="form" aria-label={about?.startsWith('group:') ? 'Group' : 'Fields'} {...watch}>
-      <Content about={about} isTyped={isTyped} isLeft={typed.turn !== turn} />
+      <Content about={about} isTyped={isTyped} typedIn={typed.turn} />
     </section>
   );
 }
@@ -33,13 +34,15 @@ export function Form() {
 interface ContentProps {
   about: string | null;
   isTyped: boolean;
-  /** Another rundown was opened meanwhile. */
-  isLeft: boolean;
+  /** The turn that it is about: another rundown may have been opened meanwhile. */
+  typedIn: number | null;
 }
 
-function Content({ about, isTyped, isLeft }: ContentProps) {
+function Content({ about, isTyped, typedIn }: ContentProps) {
   const state = desk.use((all) => all);
   const { air, templates } = state;
+  const isLeft = typedIn !== state.turn;
+  const [, redraw] = useReducer((times: number) => times + 1, 0);
   const present = isLeft ? undefined : rowIn(state, about);
   // Another controller may delete the row under a word: the field stays, so that the rest of the word is no command.
   const last = useRef(present);
@@ -47,7 +50,17 @@ function Content({ about, isTyped, isLeft }: ContentProps) {
   const row = last.current;
   if (row) {
     const template = templates.get(row.template);
-    return <RowForm key={row.id} row={row} template={template} onAir={air.get(keyOf(row))} isGone={!present} />;
+    const set = (patch: Patch) => {
+      if (present) edit(row.id, patch);
+      if (!isLeft) return;
+      // The rundown went away under a word, which belongs there to its end.
+      typeOn(typedIn, row.id, patch);
+      last.current = { ...row, ...patch };
+      redraw();
+    };
+    const onAir = air.get(keyOf(row));
+    const gone = isLeft ? 'In the rundown before this' : present ? '' : 'No longer in this rundown';
+    return <RowForm key={row.id} row={row} template={template} onAir={onAir} gone={gone} set={set} />;
   }
   if (about?.startsWith('group:'))
     return <GroupForm key={about} group={groupOf(state.rows, about.slice(6))} isTyped={isTyped} />;
@@ -67,13 +80,15 @@ interface RowFormProps {
   row: Row;
   template: Template | undefined;
   onAir: OnAir | undefined;
-  isGone: boolean;
+  /** Why the row doesn't stand on the desk, if so. */
+  gone: string;
+  set: (patch: Patch) => void;
 }
 
 /** So many stand one below the other on every screen. */
 const FEW = 4;
 
-function RowForm({ row, template, onAir, isGone }: RowFormProps) {
+function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
   const number = linesIn(desk.get().rows).find((line) => line.key === keyOf(row));
   const list = useRef<HTMLDivElement>(null);
   const fields = fieldsOf(template, row);
@@ -81,7 +96,6 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
   useFreshRowFocus(row, list);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
-  const set = (patch: Record<string, unknown>) => !isGone && edit(row.id, patch);
   const note = row.template === NOTE;
   const clip = row.template === CLIP;
   return (
@@ -96,10 +110,8 @@ function RowForm({ row, template, onAir, isGone }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
-        <small>
-          {isGone ? 'No longer in this rundown' : row.rowName ? (clip ? clipKind(row) : template?.name) : ''}
-        </small>
-        {!note && !clip && !isGone && <FillKey />}
+        <small>{gone || (row.rowName ? (clip ? clipKind(row) : template?.name) : '')}</small>
+        {!note && !clip && !gone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className={`fields ${fields.length > FEW ? 'many' : ''}`} ref={list}>

@@ -47,6 +47,8 @@ export interface Desk extends Scene {
   turn: number | null;
   savedAt: number | null;
   notice: Notice | null;
+  /** What others did to the work of this window: the last one stands below the notice until somebody has answered it. */
+  losses: ReadonlyMap<string, Notice>;
   sheet: Sheet;
   /** The page of "Set up" that is open, or was last. */
   setupPage: string;
@@ -99,6 +101,7 @@ export const desk = createStore<Desk>({
   turn: null,
   savedAt: null,
   notice: null,
+  losses: new Map(),
   sheet: null,
   setupPage: 'Colours',
   team: { on: false, name: '', token: '', renderUrl: '' },
@@ -106,6 +109,17 @@ export const desk = createStore<Desk>({
 
 export const note = (text: string, action?: Notice['action']) =>
   desk.set({ notice: { text, ...(action && { action }) } });
+
+/** Each loss goes by what was lost: what was said of that before is outdated. */
+export function lose(what: string, loss: Notice): void {
+  forgetLoss(what);
+  desk.set({ notice: null, losses: new Map([...desk.get().losses, [what, loss]]) });
+}
+
+export function forgetLoss(what: string): void {
+  const { losses } = desk.get();
+  if (losses.has(what)) desk.set({ losses: new Map([...losses].filter(([each]) => each !== what)) });
+}
 
 /** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
 export async function attempt<T>(what: string, run: () => Promise<T>, isTrue?: Claim): Promise<T | undefined> {

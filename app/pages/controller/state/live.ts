@@ -7,6 +7,7 @@ import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
 import { desk } from './desk.ts';
 import { followDiagnostics } from './diagnostics.ts';
+import { onTypedOver } from './edits.ts';
 import { socket } from './events.ts';
 import { loadLook } from './look.ts';
 import { watchFiles } from './lostFiles.ts';
@@ -39,6 +40,7 @@ export function goLive(): void {
 
   socket.on('playlist:open', onOpened);
   socket.on('playlist:update', onRows);
+  socket.on('playlist:typed-over', onTypedOver);
   socket.on('templates:updated', loadTemplates);
   socket.on('colors:change', loadLook);
 

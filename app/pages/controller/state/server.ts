@@ -4,7 +4,8 @@ import { request } from '../../shared/api.ts';
 import type { Row } from '../model/rundown.ts';
 import { attempt, type Desk, desk } from './desk.ts';
 
-type Patch = Record<string, unknown>;
+/** New values of a row's fields. */
+export type Patch = Record<string, unknown>;
 
 export interface Answer {
   playlist: Row[];

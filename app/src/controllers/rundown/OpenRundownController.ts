@@ -6,6 +6,7 @@ import { ANOTHER_OPENED, type OpenRundownService } from '../../services/rundown/
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { refusal } from '../../utils/errors.ts';
+import { asText } from '../../utils/looseValues.ts';
 import { answering, bodyOf, typedIn } from '../answers.ts';
 import { needFilled, needPresent, rundownIdOf } from './requests.ts';
 
@@ -21,13 +22,13 @@ export class OpenRundownController {
 
   readonly get = answering('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
-    response.json({ status: 'ok', ...this.openRundowns.get(userId), playlist: this.working.getUserPlaylist(userId) });
+    response.json({ status: 'ok', ...this.openRundowns.desk(userId), playlist: this.working.getUserPlaylist(userId) });
   });
 
   readonly open = answering('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
-    this.openRundowns.open(userId, this.fileOf(request, userId));
-    const open = this.openRundowns.get(userId);
+    this.openRundowns.open(userId, this.fileOf(request, userId), asText(bodyOf(request).by));
+    const open = this.openRundowns.desk(userId);
     const playlist = this.working.getUserPlaylist(userId);
     this.socketHandler.emitToUser('playlist:open', open, userId);
     this.socketHandler.emitToUser('playlist:update', playlist, userId);
@@ -40,7 +41,7 @@ export class OpenRundownController {
     // Whoever still shows an earlier one means that one, and it is saved.
     if (this.openRundowns.rundownOfTurn(userId, request.get(TURN_HEADER))) throw refusal(ANOTHER_OPENED, 409);
     this.openRundowns.saveAs(userId, titleOf(request), bodyOf(request).replace === true);
-    const open = this.openRundowns.get(userId);
+    const open = this.openRundowns.desk(userId);
     this.socketHandler.emitToUser('playlist:open', open, userId);
     response.json({ status: 'ok', ...open });
   });

@@ -51,8 +51,10 @@ export class PlaylistController {
     const body = this.aimed(bodyOf(request), userId);
     needPresent('missing id', body.id);
     const rundown = this.rundownOfLate(request, userId) ?? rundownIdOf(body.playlistId);
+    const texts = rundown ? {} : this.openRundowns.unseenTexts(userId, body);
     const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
     if (!rundown) this.openRundowns.changed(userId);
+    if (Object.keys(texts).length) this.socketHandler.emitToUser('playlist:typed-over', { id: body.id, texts }, userId);
     const filename = savedRundownOf(request);
     if (filename && !rundown) this.projectService.savePlaylist(userId, filename, playlist);
     response.json({ status: 'ok', playlist });
@@ -119,9 +121,9 @@ export class PlaylistController {
     console.log(`[PlaylistImport] userId=${userId} ${callerOf(request)}`);
     const { playlist: rows, newsSuitePalette } = bodyOf(request);
     needFilled('missing playlist array', rows);
-    const { turn } = this.openRundowns.get(userId);
+    const { turn } = this.openRundowns.desk(userId);
     const playlist = this.openRundowns.import(userId, rows, newsSuitePalette, savedRundownOf(request));
-    const open = this.openRundowns.get(userId);
+    const open = this.openRundowns.desk(userId);
     if (open.turn !== turn) this.socketHandler.emitToUser('playlist:open', open, userId);
     this.socketHandler.emitToUser('playlist:update', playlist, userId);
     this.publishNewsSuitePalette(this.playlistService.getWorkingPalette(userId), userId);

@@ -73,6 +73,6 @@ export class SavedRundownController {
 
   private letGo(userId: number, file: string): void {
     if (!this.openRundowns.letGo(userId, file)) return;
-    this.socketHandler.emitToUser('playlist:open', this.openRundowns.get(userId), userId);
+    this.socketHandler.emitToUser('playlist:open', this.openRundowns.desk(userId), userId);
   }
 }

@@ -6,11 +6,6 @@ import { SettingsRepository } from '../settings/SettingsRepository.ts';
 const SETTING = 'open_rundown';
 
 /** What stands on an account's desk, as it is stored among the account's settings. */
-export interface StoredDesk extends OpenRundown {
-  /** Where the rundowns of earlier turns are saved; null for one that had no rows. */
-  earlier: Readonly<Record<string, string | null>>;
-}
-
 export class OpenRundownRepository {
   private readonly settings: SettingsRepository;
 
@@ -19,17 +14,18 @@ export class OpenRundownRepository {
   }
 
   /** Pages may write any setting: what makes no sense is left out. */
-  read(userId: number): StoredDesk {
-    const { file, titles, turn, earlier } = recordFromJson(this.settings.get('user', userId, SETTING));
+  read(userId: number): OpenRundown {
+    const { file, titles, turn, earlier, by } = recordFromJson(this.settings.get('user', userId, SETTING));
     return {
       file: typeof file === 'string' && file ? file : null,
       titles: textsOf(titles),
       turn: limited(turn, 0, Number.MAX_SAFE_INTEGER, 0),
-      earlier: isRecord(earlier) ? (earlier as StoredDesk['earlier']) : {},
+      earlier: isRecord(earlier) ? (earlier as OpenRundown['earlier']) : {},
+      by: typeof by === 'string' ? by : '',
     };
   }
 
-  write(userId: number, desk: StoredDesk): void {
+  write(userId: number, desk: OpenRundown): void {
     this.settings.set('user', userId, SETTING, JSON.stringify(desk));
   }
 }

@@ -75,7 +75,7 @@ test('each title has a file of its own, and none is replaced unasked', () => {
   for (const [title, replace, file, shown] of cases) {
     type(title);
     open.saveAs(user, title, replace);
-    const { file: named, titles } = open.get(user);
+    const { file: named, titles } = open.desk(user);
     assert.deepEqual([named, titles[file]], [file, shown]);
     assert.equal(wordsIn(file), onDesk());
   }
@@ -83,7 +83,7 @@ test('each title has a file of its own, and none is replaced unasked', () => {
 });
 
 test('a late change reaches the rundown that it was made in', () => {
-  const turn = () => String(open.get(user).turn);
+  const turn = () => String(open.desk(user).turn);
   const idOf = (name: string) => working.getUserPlaylists(user).find((rundown) => rundown.name === name)!.id;
   type('unnamed');
   const unnamed = turn();
@@ -115,6 +115,22 @@ test('a late change reaches the rundown that it was made in', () => {
   for (const none of [undefined, 'null', turn()]) assert.equal(open.rundownOfTurn(user, none), undefined);
 });
 
+test('a text counts as lost when its place was taken by somebody who had seen another there', () => {
+  type('Ada');
+  const { id } = working.getUserPlaylist(user)[0]!;
+  const cases = [
+    [{ f0: 'Grace', typedOver: { f0: 'Guest' } }, { f0: 'Ada' }],
+    [{ f0: 'Grace', typedOver: {} }, { f0: 'Ada' }],
+    [{ f0: 'Grace', typedOver: { f0: 'Ada' } }, {}],
+    [{ f0: 'Ada', typedOver: { f0: 'Guest' } }, {}],
+    [{ f1: 'Grace', typedOver: { f1: '' } }, {}],
+    [{ f0: 'Grace' }, {}],
+  ] as const;
+  for (const [change, lost] of cases) assert.deepEqual(open.unseenTexts(user, { id, ...change }), lost);
+  const [row] = working.updateItem(user, id, cases[0][0]);
+  assert.deepEqual([row!.f0, 'typedOver' in row!], ['Grace', false]);
+});
+
 test('rows from elsewhere touch the saved rundown that they name, and no other', () => {
   type('mine');
   open.saveAs(user, 'News', false);
@@ -122,14 +138,14 @@ test('rows from elsewhere touch the saved rundown that they name, and no other',
   open.import(user, rows('theirs'), {}, '');
   type('more');
   open.save(user);
-  assert.deepEqual([wordsIn('News'), open.get(user).file], ['mine', null]);
+  assert.deepEqual([wordsIn('News'), open.desk(user).file], ['mine', null]);
 
   open.import(user, rows('late'), {}, 'Late Show');
   type('later');
   open.save(user);
   assert.deepEqual([wordsIn('Late Show'), wordsIn('News')], ['late later', 'mine']);
   assert.throws(() => open.import(user, 'rows', {}, 'News'), /Invalid playlist format/);
-  assert.deepEqual([onDesk(), open.get(user).file], ['late later', 'Late Show.json']);
+  assert.deepEqual([onDesk(), open.desk(user).file], ['late later', 'Late Show.json']);
 
   saved.savePlaylist(user, 'Late Show', rows('newsroom'));
   assert.ok(open.letGo(user, 'Late Show.json'));

@@ -1,11 +1,13 @@
-import { type OpenRundown, type PlaylistItem, titleOf } from '../../../shared/rundown.ts';
+import { type OpenRundown, type PlaylistItem, type TypedOver, titleOf } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
-import { OpenRundownRepository, type StoredDesk } from '../../repositories/rundown/OpenRundownRepository.ts';
+import { OpenRundownRepository } from '../../repositories/rundown/OpenRundownRepository.ts';
 import { PlaylistRepository } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
+import { isRecord, recordFromJson } from '../../utils/looseValues.ts';
 import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from './names.ts';
 import type { PlaylistService } from './PlaylistService.ts';
 import type { ProjectService } from './ProjectService.ts';
+import type { RowRequest } from './rowRequest.ts';
 
 /** The saved rundown follows in the first quiet moment: it costs milliseconds, and nothing is lost without it. */
 const QUIET_MS = 500;
@@ -36,9 +38,11 @@ export class OpenRundownService {
     this.rundowns = new PlaylistRepository(db);
   }
 
-  get(userId: number): OpenRundown {
-    const { earlier, ...open } = this.desk(userId);
-    return open;
+  /** Pages once named it themselves, also like the working rundown: that is none. */
+  desk(userId: number): OpenRundown {
+    const desk = this.desks.read(userId);
+    const file = desk.file && fileOf(rundownNameOf(desk.file));
+    return { ...desk, file: file === WORKING_FILE ? null : file };
   }
 
   /** While a saved rundown stands on the desk, it is the working one that has its latest rows. */
@@ -55,7 +59,7 @@ export class OpenRundownService {
   }
 
   /** Opens a saved rundown, or a new one. What stood on the desk is kept: without a name it gets the day and time. */
-  open(userId: number, filename: string | null): void {
+  open(userId: number, filename: string | null, by = ''): void {
     const file = filename === null ? null : fileOf(rundownNameOf(filename));
     this.save(userId);
     const desk = this.desk(userId);
@@ -66,7 +70,7 @@ export class OpenRundownService {
       const kept = desk.file || this.rundowns.isEmpty(working) ? desk : this.saveNew(userId, desk, dayAndTime());
       if (chosen === null) this.working.importPlaylist(userId, []);
       else this.rundowns.copy(chosen, working);
-      this.turn(userId, kept, file);
+      this.turn(userId, kept, file, by);
     });
   }
 
@@ -108,6 +112,17 @@ export class OpenRundownService {
       if (file || desk.file) this.turn(userId, desk, file);
       return playlist;
     });
+  }
+
+  /** The texts of a row that a change replaces, though who typed it saw something else there (`typedOver`). */
+  unseenTexts(userId: number, { id, typedOver, ...change }: RowRequest): TypedOver['texts'] {
+    if (!isRecord(typedOver)) return {};
+    const row = this.rundowns.row(this.working.ensureDefaultPlaylist(userId), id);
+    const unseen = Object.entries(recordFromJson(row?.data)).filter(
+      ([key, text]) =>
+        text && typeof text === 'string' && key in change && ![change[key], typedOver[key]].includes(text),
+    );
+    return Object.fromEntries(unseen) as TypedOver['texts'];
   }
 
   changed(userId: number): void {
@@ -153,13 +168,6 @@ export class OpenRundownService {
     return this.find(userId, file);
   }
 
-  /** Pages once named it themselves, also like the working rundown: that is none. */
-  private desk(userId: number): StoredDesk {
-    const desk = this.desks.read(userId);
-    const file = desk.file && fileOf(rundownNameOf(desk.file));
-    return { ...desk, file: file === WORKING_FILE ? null : file };
-  }
-
   private find(userId: number, file: string): number {
     const rundown = this.rundowns.findByName(userId, rundownNameOf(file));
     if (rundown === undefined) throw refusal(NO_SUCH_RUNDOWN, 404);
@@ -175,23 +183,23 @@ export class OpenRundownService {
     this.rundowns.copy(this.working.ensureDefaultPlaylist(userId), saved);
   }
 
-  private saveNew(userId: number, desk: StoredDesk, title: string): StoredDesk {
+  private saveNew(userId: number, desk: OpenRundown, title: string): OpenRundown {
     const named = this.named(userId, desk, title);
     this.copyTo(userId, named.file);
     return named;
   }
 
   /** A title and a file that no other rundown has: "Café" and "Cafè" are two. */
-  private named(userId: number, desk: StoredDesk, wanted: string): StoredDesk & { file: string } {
+  private named(userId: number, desk: OpenRundown, wanted: string): OpenRundown & { file: string } {
     const files = this.files(userId);
     const title = firstFree(wanted, (each) => files.some((file) => titleOf(file, desk.titles) === each));
     const file = fileOf(firstFree(plainLetters(title), (each) => files.includes(fileOf(each))));
     return { ...desk, file, titles: { ...desk.titles, [file]: title } };
   }
 
-  private turn(userId: number, desk: StoredDesk, file: string | null): void {
+  private turn(userId: number, desk: OpenRundown, file: string | null, by = ''): void {
     const earlier = [...Object.entries(desk.earlier), [desk.turn, desk.file] as const].slice(-REMEMBERED_TURNS);
-    this.desks.write(userId, { ...desk, file, turn: desk.turn + 1, earlier: Object.fromEntries(earlier) });
+    this.desks.write(userId, { ...desk, file, turn: desk.turn + 1, earlier: Object.fromEntries(earlier), by });
     this.onOpened(userId);
   }
 }

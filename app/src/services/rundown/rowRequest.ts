@@ -45,7 +45,7 @@ const COLUMNS = [
 const COLUMN_KEYS = COLUMNS.map(({ key }) => key as string);
 /** The id of a new row is drawn: one that was sent must not stand in its data either. */
 const NOT_DATA_OF_NEW = new Set([...COLUMN_KEYS, 'id', 'itemId', 'playlistId', 'bucketStartFloor', 'insertAt']);
-const NOT_DATA_OF_UPDATE = new Set([...COLUMN_KEYS, 'id', 'itemId', 'playlistId']);
+const NOT_DATA_OF_UPDATE = new Set([...COLUMN_KEYS, 'id', 'itemId', 'playlistId', 'typedOver']);
 const NOT_DATA_OF_COPY = new Set([...COLUMN_KEYS, 'id', 'data']);
 
 type Columns = Omit<NewRundownRow, 'playlist_id' | 'item_id' | 'data' | 'position'>;
