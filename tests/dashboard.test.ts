@@ -200,6 +200,7 @@ test('a team writes to each other from every view', async () => {
     .waitFor();
 
   inDatabase('UPDATE users SET active_team_id = NULL WHERE id = ?', cleo.id);
+  inDatabase('DELETE FROM team_members WHERE user_id = ?', cleo.id);
   const answered = page.waitForResponse('**/api/teams/active');
   await page.reload();
   assert.equal((await answered).status(), 404);

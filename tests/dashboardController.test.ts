@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { openSignedIn } from './support/openSignedIn.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -181,6 +182,20 @@ test('the previews show what the active team has on air, also where outputs have
     await shown.first().waitFor();
     await setLive(false);
     await shown.first().waitFor({ state: 'detached' });
+
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    await page.locator('.render').nth(1).hover();
+    await page.getByRole('button', { name: 'Copy URL' }).nth(1).click();
+    const address = await page.evaluate<string>('navigator.clipboard.readText()');
+    assert.equal(address, `${website}/2/${broadcast_token}`);
+    const stranger = await browser.newPage();
+    const isHearing = hearsHub(stranger);
+    await stranger.goto(address);
+    await isHearing;
+    await stranger.waitForFunction('window.__torvaReady');
+    await tell('/api/update', { ...graphic, renderTarget: 2, broadcast: true });
+    await stranger.frameLocator('#graphics iframe').getByText(host).first().waitFor();
+    await stranger.close();
   }
 });
 

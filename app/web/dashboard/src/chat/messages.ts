@@ -13,15 +13,6 @@ interface TeamChatMessage {
 
 const toEntry = ({ sender_email, text }: TeamChatMessage): ChatEntry => ({ sender: sender_email, content: text });
 
-/** Undefined for who has none. */
-export async function findActiveTeam(): Promise<number | undefined> {
-  try {
-    return (await answerOf<{ team: { id: number } }>('/api/teams/active')).team?.id;
-  } catch (error) {
-    console.error('Error fetching active team:', error);
-  }
-}
-
 export async function loadTeamHistory(teamId: number): Promise<ChatEntry[]> {
   try {
     const answer = await answerOf<{ messages: TeamChatMessage[] }>(`/api/message/team?teamId=${teamId}`);

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
-import { type ChatEntry, findActiveTeam, loadTeamHistory, sendChatMessage } from './messages.ts';
+import { findActiveTeam } from '../views/team.ts';
+import { type ChatEntry, loadTeamHistory, sendChatMessage } from './messages.ts';
 
 /** What the active team wrote to each other; without one there is no `teamId`. */
 export function useTeamChat() {
   const [teamId, setTeamId] = useState<number>();
   const [entries, setEntries] = useState<ChatEntry[]>([]);
-  useEffect(() => void findActiveTeam().then(setTeamId), []);
+  useEffect(() => void findActiveTeam().then((team) => setTeamId(team?.id)), []);
   useEffect(() => {
     if (teamId) void loadTeamHistory(teamId).then(setEntries);
   }, [teamId]);

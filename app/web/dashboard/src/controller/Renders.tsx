@@ -1,25 +1,32 @@
+import { useEffect, useState } from 'react';
 import { copyText } from '../../../../pages/shared/desktop.ts';
 import { Button } from '../kit/Button.tsx';
+import { findActiveTeam, type Team } from '../views/team.ts';
 import './renders.css';
 
-export const Renders = ({ clearChannels }: { clearChannels(): void }) => (
-  <>
-    <header>
-      <h2>Renders</h2>
-      <Button variant="link" size="xs" onClick={clearChannels}>
-        Clear All
-      </Button>
-    </header>
-    <Render output={1} />
-    <Render output={2} />
-  </>
-);
+export function Renders({ clearChannels }: { clearChannels(): void }) {
+  const [team, setTeam] = useState<Team>();
+  useEffect(() => void findActiveTeam().then(setTeam), []);
+  return (
+    <>
+      <header>
+        <h2>Renders</h2>
+        <Button variant="link" size="xs" onClick={clearChannels}>
+          Clear All
+        </Button>
+      </header>
+      <Render output={1} team={team} />
+      <Render output={2} team={team} />
+    </>
+  );
+}
 
 /** What the active team has on air, in a page that is silent and tells nobody of itself. */
-function Render({ output }: { output: 1 | 2 }) {
+function Render({ output, team }: { output: 1 | 2; team?: Team }) {
   const name = `Render ${output}`;
   const path = `/${output}/`;
-  const copyAddress = () => copyText(location.origin + path).catch(() => {});
+  /** With the token: others have no session, and would see nothing. */
+  const copyAddress = () => copyText(location.origin + path + team?.broadcast_token).catch(() => {});
   return (
     <div className="render">
       <iframe title={name} src={`${path}?preview=1`} tabIndex={-1} />
@@ -29,7 +36,7 @@ function Render({ output }: { output: 1 | 2 }) {
           <Button variant="secondary" size="xs" onClick={() => open(path)}>
             Open
           </Button>
-          <Button variant="secondary" size="xs" onClick={copyAddress}>
+          <Button variant="secondary" size="xs" disabled={!team} onClick={copyAddress}>
             Copy URL
           </Button>
         </div>
