@@ -38,7 +38,7 @@ test('starts with its three settings only, and keeps its accounts when it starts
   assert.equal(users.length, 1);
 });
 
-test('shows its pages, with their styles and scripts', async () => {
+test('shows its pages, with their styles and scripts, and offers nothing that it has not', async () => {
   const pages = ['', 'features', 'downloads', 'studioclock', 'contact', 'login', 'register', 'dashboard', 'admin'];
   for (const page of pages) {
     const response = await get(`/${page}`);
@@ -46,7 +46,9 @@ test('shows its pages, with their styles and scripts', async () => {
     assert.equal(response.status, 200, html);
     const assets = html.match(/(?<=(?:href|src)=")\/dist\/[^"]+/g) ?? [];
     assert.ok(assets.length >= 2 && !html.includes('Asset not found'), page);
-    for (const asset of assets) assert.equal((await get(asset)).status, 200, asset);
+    const links = html.match(/(?<=<a [^>]*href=")\/(?!downloads\/)[^"#]*/g) ?? [];
+    for (const needed of new Set([...assets, ...links])) assert.equal((await get(needed)).status, 200, needed);
+    assert.doesNotMatch(html, /Change password|Forgot password|Create team/);
   }
 });
 

@@ -123,11 +123,13 @@ function registerPages(app: Express, auth: SiteAuth): void {
     adminMenu: [link('Users', '/admin'), link('Contacts', '/admin#contacts')],
   });
   const menuLinks = menus.mainMenu;
+  /** Of what the shared pages offer, this site has no teams, no dashboard app, and no way to change a password. */
+  const isAlone = true;
   const page =
     (name: string, values: object, valuesNow = () => ({})): RequestHandler =>
     (request, response) => {
       const user = auth.userOf(request);
-      response.render(name, { currentPage: name, showAuth: true, user, ...values, ...valuesNow() });
+      response.render(name, { currentPage: name, showAuth: true, isAlone, user, ...values, ...valuesNow() });
     };
 
   app.get('/', page('index', { menuLinks, currentPage: 'home' }));

@@ -34,13 +34,6 @@ export const SettingsView = () => (
       <Choice title="Analytics" about="Help us improve by sharing anonymous usage data" isOn />
       <Choice title="Marketing Communications" about="Receive updates about new features and offers" />
     </Section>
-    <Section title="Data & Privacy" about="Manage your data and privacy settings">
-      <p>You have full control over your data. You can export or delete your data at any time.</p>
-      <div className="acts">
-        <Button variant="outline">Export My Data</Button>
-        <Button variant="destructive">Delete My Account</Button>
-      </div>
-    </Section>
   </View>
 );
 
