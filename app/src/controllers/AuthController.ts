@@ -100,8 +100,9 @@ export class AuthController {
   };
 
   private async newCode(request: Request, userId: number) {
-    const { email } = request.user!;
-    return granted(await inTheirTurn(request, email, () => this.auth.generateRecoveryCodeForUser(userId)));
+    const asker = request.user!;
+    const generate = () => this.auth.generateRecoveryCodeForUser(userId, asker);
+    return granted(await inTheirTurn(request, asker.email, generate));
   }
 
   readonly resetPasswordWithRecoveryCode: RequestHandler = async (request, response) => {
@@ -122,7 +123,7 @@ export class AuthController {
   private keepSignedIn(request: Request, response: Response): void {
     const { user: before } = request;
     const user = before && this.auth.users.findById(before.id);
-    if (user && user.sessions_since !== before.sessions_since)
+    if (user && user.session_round !== before.session_round)
       replaceSessionCookie(request, response, this.auth.generateToken(user));
   }
 

@@ -27,9 +27,9 @@ const additions: Addition[] = [
   },
   {
     table: 'users',
-    columns: { sessions_since: 'INTEGER' },
-    before: 'Adding sessions_since column to users table',
-    after: 'users.sessions_since added',
+    columns: { session_round: 'INTEGER NOT NULL DEFAULT 0' },
+    before: 'Adding session_round column to users table',
+    after: 'users.session_round added',
   },
   {
     table: 'teams',

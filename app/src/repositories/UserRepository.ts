@@ -14,8 +14,8 @@ export interface UserRecord {
   created_at: string;
   last_login: string | null;
   active_team_id: number | null;
-  /** Sessions that began before this second have ended. */
-  sessions_since: number | null;
+  /** Counts how often all sessions were ended: those of an earlier round are none any more. */
+  session_round: number;
 }
 
 export type UserListEntry = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'created_at' | 'last_login'>;
@@ -37,6 +37,7 @@ export interface RecoveryCodeRecord {
 }
 
 const PAGE = 200;
+const FOREIGN_LETTER = /[^ -~]/;
 
 export class UserRepository {
   private readonly db: Connection;
@@ -54,10 +55,23 @@ export class UserRepository {
     return this.db.prepare<[string], UserRecord>('SELECT * FROM users WHERE email = ?').get(email);
   }
 
-  /** For addresses that come in lower case: people are found however they wrote theirs when they registered. */
+  /** However somebody wrote his address when he registered, and however it is written here. */
   findByAddress(address: string): UserRecord | undefined {
+    const small = address.toLowerCase();
     const inAnyCase = 'SELECT * FROM users WHERE email = ? COLLATE NOCASE ORDER BY id';
-    return this.findByEmail(address) ?? this.db.prepare<[string], UserRecord>(inAnyCase).get(address);
+    return (
+      this.findByEmail(address) ??
+      this.db.prepare<[string], UserRecord>(inAnyCase).get(small) ??
+      (FOREIGN_LETTER.test(small) ? this.findWithForeignLetters(small) : undefined)
+    );
+  }
+
+  /** The database knows the capitals of A to Z alone. Few addresses have other letters, and an index of their own. */
+  private findWithForeignLetters(small: string): UserRecord | undefined {
+    const others = "SELECT id, email FROM users WHERE email GLOB '*[^ -~]*' ORDER BY id";
+    const accounts = this.db.prepare<[], Pick<UserRecord, 'id' | 'email'>>(others).all();
+    const found = accounts.find(({ email }) => email.toLowerCase() === small);
+    return found && this.findById(found.id);
   }
 
   findById(id: number): UserRecord | undefined {
@@ -122,7 +136,7 @@ export class UserRepository {
   }
 
   endSessions(userId: number): void {
-    this.db.prepare("UPDATE users SET sessions_since = strftime('%s', 'now') WHERE id = ?").run(userId);
+    this.db.prepare('UPDATE users SET session_round = session_round + 1 WHERE id = ?').run(userId);
   }
 
   /** Sets name and render token; another account that holds the token gets a fresh one. */

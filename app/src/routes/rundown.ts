@@ -1,16 +1,12 @@
-import { isDesktopRuntime } from '../config/index.ts';
 import { PlaylistController } from '../controllers/rundown/PlaylistController.ts';
-import { inTurn } from '../utils/inTurn.ts';
+import { accountsInTurn } from '../middleware/accountsInTurn.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
 
-const LONG_RUNDOWN_BYTES = 1_000_000;
-
 export function registerRundownRoutes(server: ServerContext): void {
   const { app, auth, hub, container } = server;
-  const rundownService = container.resolve('playlistService');
   const rundowns = new PlaylistController(
-    rundownService,
+    container.resolve('playlistService'),
     auth,
     hub,
     container.resolve('projectService'),
@@ -19,13 +15,8 @@ export function registerRundownRoutes(server: ServerContext): void {
   );
   const signedIn = auth.requireAuth();
 
-  // Each answer has the whole rundown, and whoever brings many large ones would hold up everybody's graphics.
-  app.use('/api/playlist', (request, _response, next) => {
-    const isLong =
-      !isDesktopRuntime() && request.user && rundownService.sizeOfWorking(request.user.id) > LONG_RUNDOWN_BYTES;
-    if (isLong) inTurn(next);
-    else next();
-  });
+  // Each answer has a whole rundown.
+  app.use(['/api/playlist', '/api/playlist-by-token', '/api/torvaconnect'], accountsInTurn);
   app.get('/api/playlist', signedIn, rundowns.get);
   app.post('/api/playlist/add', signedIn, rundowns.add);
   app.post('/api/playlist/reference-bucket', signedIn, rundowns.addReferenceBucket);

@@ -102,19 +102,19 @@ test('takes a recovery code once, for signing in or for a new password', async (
   await assert.rejects(auth.resetPasswordWithRecoveryCode(email, next.code, 'again'), invalid);
 });
 
-test('a password set anew with a recovery code ends the sessions from before', async (t) => {
+test('a password set anew with a recovery code ends the sessions from before', async () => {
   const email = 'stolen@example.com';
   const { id, recovery_code } = await auth.register(email, 'forgotten');
   const { token: stolen } = await auth.login(email, 'forgotten');
-  t.mock.timers.enable({ apis: ['Date'], now: Date.now() - 5000 });
-  const older = auth.generateToken({ id });
-  t.mock.timers.reset();
+  const thief = auth.verifyToken(stolen)!;
   const ended: number[] = [];
   auth.onSessionsEnded = (account) => ended.push(account);
   await auth.changePassword(id, 'forgotten', 'changed');
-  assert.ok(auth.verifyToken(older) && auth.verifyToken(stolen));
+  assert.ok(auth.verifyToken(stolen));
   await auth.resetPasswordWithRecoveryCode(email, recovery_code, 'mine again');
-  assert.deepEqual([auth.verifyToken(older), ended], [null, [id]]);
+  assert.deepEqual([auth.verifyToken(stolen), ended], [null, [id]]);
+  // He may have asked for a code of his own a moment before.
+  await assert.rejects(auth.generateRecoveryCodeForUser(id, thief), { statusCode: 401 });
   assert.equal(auth.verifyToken((await auth.login(email, 'mine again')).token)?.id, id);
 });
 

@@ -12,8 +12,8 @@ const sessionKey = createSecretKey(config.jwt.secret, 'utf8');
 
 export type SignedInUser = Pick<UserRecord, 'id' | 'email' | 'name' | 'is_admin' | 'render_token'>;
 
-/** The claims of a session token; only `id` counts when it comes back. */
-export type SessionTokenPayload = Pick<SignedInUser, 'id'> & Partial<SignedInUser>;
+/** The claims of a session token; only `id` and the round count when it comes back. */
+export type SessionTokenPayload = Pick<SignedInUser, 'id'> & Partial<SignedInUser & Pick<UserRecord, 'session_round'>>;
 
 export interface RegisteredUser {
   id: number;
@@ -37,6 +37,7 @@ const EMAIL_TAKEN = 'Email already registered';
 const NOT_THE_OWNER = 'That is neither the password nor a valid recovery code of this account';
 const WRONG_PASSWORD = 'Current password is incorrect';
 const USER_NOT_FOUND = 'User not found';
+const SESSION_ENDED = 'Authentication required';
 const PASSWORD_NOT_STORED = 'Failed to update password';
 
 /**
@@ -81,8 +82,8 @@ export class AuthService {
     return { token: this.generateToken(user), user: signedInUser(user) };
   }
 
-  generateToken({ id, email, name, is_admin, render_token }: SessionTokenPayload): string {
-    const claims = { id, email, name, is_admin, render_token };
+  generateToken({ id, email, name, is_admin, render_token, session_round }: SessionTokenPayload): string {
+    const claims = { id, email, name, is_admin, render_token, ...(session_round && { round: session_round }) };
     return jwt.sign(claims, sessionKey, { algorithm: 'HS256', expiresIn: config.jwt.expiresIn });
   }
 
@@ -90,7 +91,7 @@ export class AuthService {
   verifyToken(token: string): UserRecord | null {
     const session = readSession(token);
     const user = session && this.users.findById(session.id);
-    return user && session.begunAt >= (user.sessions_since ?? 0) ? user : null;
+    return user && session.round === user.session_round ? user : null;
   }
 
   getCurrentUser(token: string | null | undefined): UserRecord | null {
@@ -113,13 +114,18 @@ export class AuthService {
     return user.password_hash;
   }
 
-  /** A new code in place of every earlier one; its plain text is given here and never again. */
-  async generateRecoveryCodeForUser(userId: number): Promise<RecoveryCodeGrant> {
+  /**
+   * A new code in place of every earlier one; its plain text is given here and never again. Who asks for it has to be
+   * signed in until he gets it.
+   */
+  async generateRecoveryCodeForUser(userId: number, asker?: UserRecord): Promise<RecoveryCodeGrant> {
     if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
     const code = randomBytes(16).toString('hex');
     const expires_at = recoveryCodeExpiry();
     const codeHash = await hashPassword(code);
     if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
+    if (asker && this.users.findById(asker.id)?.session_round !== asker.session_round)
+      throw refusal(SESSION_ENDED, 401);
     this.users.atomically(() => {
       this.users.deleteRecoveryCodesForUser(userId);
       this.users.createRecoveryCode(userId, codeHash, expires_at);
@@ -178,12 +184,12 @@ export function signedInUser({ id, email, name, is_admin, render_token }: UserRe
   return { id, email, name, is_admin, render_token };
 }
 
-/** Whose session it is, and the second in which it began. */
-function readSession(token: string): { id: number; begunAt: number } | null {
+/** Whose session it is, and of which round. */
+function readSession(token: string): { id: number; round: number } | null {
   try {
     const claims = jwt.verify(token, sessionKey, { algorithms: ['HS256'] });
     return typeof claims === 'object' && typeof claims.id === 'number'
-      ? { id: claims.id, begunAt: claims.iat ?? 0 }
+      ? { id: claims.id, round: claims.round ?? 0 }
       : null;
   } catch {
     return null;

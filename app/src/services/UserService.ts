@@ -1,6 +1,6 @@
 import type { UserListEntry, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 
-export type PublicUser = Omit<UserRecord, 'password_hash' | 'sessions_since'>;
+export type PublicUser = Omit<UserRecord, 'password_hash' | 'session_round'>;
 
 /** Accounts as other parts may see them: never with their password hash. */
 export class UserService {
@@ -31,6 +31,6 @@ export class UserService {
 const orNull = (user: UserRecord | undefined) => (user ? withoutSecrets(user) : null);
 
 /** What of an account may leave the server. */
-export function withoutSecrets({ password_hash: _hash, sessions_since: _since, ...user }: UserRecord): PublicUser {
+export function withoutSecrets({ password_hash: _hash, session_round: _round, ...user }: UserRecord): PublicUser {
   return user;
 }

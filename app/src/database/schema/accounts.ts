@@ -10,7 +10,7 @@ CREATE TABLE IF NOT EXISTS users (
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   last_login DATETIME,
   active_team_id INTEGER REFERENCES teams(id) ON DELETE SET NULL,
-  sessions_since INTEGER
+  session_round INTEGER NOT NULL DEFAULT 0
 );
 
 CREATE TABLE IF NOT EXISTS user_recovery_codes (
@@ -87,6 +87,7 @@ CREATE INDEX IF NOT EXISTS idx_teams_broadcast_token ON teams(broadcast_token);
 CREATE INDEX IF NOT EXISTS idx_teams_created ON teams(coalesce(created_at, ''));
 CREATE INDEX IF NOT EXISTS idx_users_created ON users(coalesce(created_at, ''));
 CREATE INDEX IF NOT EXISTS idx_users_address ON users(email COLLATE NOCASE);
+CREATE INDEX IF NOT EXISTS idx_users_foreign_letters ON users(email) WHERE email GLOB '*[^ -~]*';
 CREATE INDEX IF NOT EXISTS idx_users_active_team ON users(active_team_id);
 CREATE INDEX IF NOT EXISTS idx_oauth_providers_user ON oauth_providers(user_id);
 CREATE INDEX IF NOT EXISTS idx_team_invitations_team ON team_invitations(team_id);

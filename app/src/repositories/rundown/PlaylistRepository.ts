@@ -22,6 +22,8 @@ type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fiel
 export type RowChange = Partial<Record<RowColumn, unknown>>;
 
 const MOST_BYTES = 10_000_000;
+/** Each row of an answer names its columns. */
+const BYTES_OF_NAMES = 200;
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
@@ -48,9 +50,10 @@ export class PlaylistRepository {
     });
   }
 
-  /** In bytes; what is stored isn't read for that. */
-  sizeOf(playlistId: number): number {
-    const size = 'SELECT sum(coalesce(octet_length(data), 0) + 100) FROM playlist_items WHERE playlist_id = ?';
+  /** In bytes, as an answer has them; what is stored isn't read for that. */
+  private sizeOf(playlistId: number): number {
+    const lengths = CONTENT.split(', ').map((column) => `coalesce(octet_length(${column}), 0)`);
+    const size = `SELECT sum(${lengths.join(' + ')} + ${BYTES_OF_NAMES}) FROM playlist_items WHERE playlist_id = ?`;
     return this.value(size, playlistId) ?? 0;
   }
 

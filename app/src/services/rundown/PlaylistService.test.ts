@@ -320,7 +320,8 @@ describe('whole rundowns', () => {
 test('on the hosted service a rundown grows to a limit, and a larger one can shrink', () => {
   const photo = 'x'.repeat(6_000_000);
   const { item } = rundowns.addItem(user, { f0: photo });
-  assert.throws(() => rundowns.addItem(user, { f0: photo }), { statusCode: 413 });
+  for (const place of ['f0', 'template', 'fields', 'bucketId'])
+    assert.throws(() => rundowns.addItem(user, { [place]: photo }), { statusCode: 413 });
   assert.equal(rundowns.getUserPlaylist(user).length, 1);
   db.prepare('UPDATE playlist_items SET data = ? WHERE item_id = ?').run(
     JSON.stringify({ f0: photo + photo }),

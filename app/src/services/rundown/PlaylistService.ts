@@ -232,11 +232,6 @@ export class PlaylistService {
     return playlistId ? this.ensureUserPlaylist(userId, playlistId) : this.ensureDefaultPlaylist(userId);
   }
 
-  /** How much every answer about the working rundown has to say. */
-  sizeOfWorking(userId: number): number {
-    return this.rows.sizeOf(this.ensureDefaultPlaylist(userId));
-  }
-
   private change(userId: number, playlistId: RundownId, work: (rundown: number) => void): PlaylistItem[] {
     const rundown = this.target(userId, playlistId);
     this.rows.changing(rundown, () => work(rundown));
