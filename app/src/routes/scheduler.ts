@@ -1,11 +1,15 @@
+import { isDesktopRuntime } from '../config/index.ts';
 import { SchedulerController } from '../controllers/scheduler/SchedulerController.ts';
+import { CalendarReader } from '../services/scheduler/CalendarReader.ts';
 import { SchedulerService } from '../services/scheduler/SchedulerService.ts';
 import type { ServerContext } from './context.ts';
 
 /** The desktop's own pages come with a session, its relay to the hosted service also with a render token. */
 export function registerSchedulerRoutes({ app, auth, container, hub, io }: ServerContext): void {
-  const service = new SchedulerService(container.resolve('database').getDb());
-  const scheduler = new SchedulerController(service, container.resolve('teamService'), hub, io);
+  const db = container.resolve('database').getDb();
+  const service = new SchedulerService(db);
+  const reader = isDesktopRuntime() ? undefined : new CalendarReader(db);
+  const scheduler = new SchedulerController(service, container.resolve('teamService'), hub, io, reader);
   const requireSchedulerAuth = auth.requireAuthOrRenderToken;
 
   app.get('/api/playlist-scheduler', requireSchedulerAuth, scheduler.read);

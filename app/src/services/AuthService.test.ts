@@ -45,6 +45,11 @@ test('registers an address once, also when two ask at the same time', async () =
   assert.deepEqual(attempts.map(({ status }) => status).sort(), ['fulfilled', 'rejected']);
   const refused = attempts.find((attempt) => attempt.status === 'rejected');
   assert.equal(refused?.reason.message, 'Email already registered');
+  // Invitations are sent to an address in small letters.
+  const { id } = await auth.register('Ölaf@example.com', 'first');
+  assert.equal(users.findByAddress('ölaf@example.com')?.id, id);
+  for (const other of ['TWICE@example.com', 'ölaf@example.com'])
+    await assert.rejects(auth.register(other, 'second'), { message: 'Email already registered' });
 });
 
 test('takes no token that is forged, unsigned, expired or of a deleted account', () => {

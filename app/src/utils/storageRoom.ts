@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { isDesktopRuntime } from '../config/runtime.ts';
 import { refusal } from './errors.ts';
 import { filesBelow } from './filesBelow.ts';
+import { SerialQueue } from './SerialQueue.ts';
 
 /** On the hosted service an account or a team may keep so much of a kind. */
 const MOST_BYTES = 2 * 1024 ** 3;
@@ -15,8 +16,23 @@ export async function sizeBelow(folder: string): Promise<number> {
   return size;
 }
 
-/** Refuses what would fill the disk that all others need, too. */
-export async function requireRoom(taken: () => Promise<number>, coming: number, most = MOST_BYTES): Promise<void> {
-  if (isDesktopRuntime() || (await taken()) + coming <= most) return;
-  throw refusal('There is no room left. Please delete something you no longer need', 413);
+interface Storing {
+  /** Whose room it is: what goes there waits for each other, or all would see the same room. */
+  place: string;
+  taken: () => Promise<number>;
+  coming: number;
+  most?: number | undefined;
+}
+const lines = new SerialQueue();
+
+/** Stores something, unless it would fill the disk that all others need, too. */
+export function storeInRoom<Result>(
+  { place, taken, coming, most = MOST_BYTES }: Storing,
+  store: () => Promise<Result>,
+): Promise<Result> {
+  if (isDesktopRuntime()) return store();
+  return lines.run(place, async () => {
+    if ((await taken()) + coming <= most) return store();
+    throw refusal('There is no room left. Please delete something you no longer need', 413);
+  });
 }

@@ -1,5 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
 import type { Server } from 'socket.io';
+import type { CalendarReader } from '../../services/scheduler/CalendarReader.ts';
 import { resolveSchedulerDataScope, type SchedulerScope } from '../../services/scheduler/SchedulerScope.ts';
 import type { SchedulerService } from '../../services/scheduler/SchedulerService.ts';
 import type { TeamService } from '../../services/TeamService.ts';
@@ -16,16 +17,16 @@ export class SchedulerController {
     private readonly teams: TeamService,
     private readonly hub: SocketHandler,
     private readonly io: Server,
+    private readonly reader?: CalendarReader,
   ) {}
 
   readonly read = answering(
     'message',
-    (request, response) => {
-      const { query } = request;
+    async (request, response) => {
       const scope = this.resolveSchedulerScope(request);
-      const calendar =
-        query.known === undefined ? this.scheduler.read(scope, query) : this.scheduler.readNews(scope, query);
-      response.json({ status: 'ok', ...(calendar ?? { unchanged: true }) });
+      const answer = await (this.reader?.answer(request.user!.id, scope, request.query) ??
+        this.scheduler.answer(scope, request.query));
+      response.type('json').end(answer);
     },
     '[PlaylistScheduler] Failed to load scheduler:',
   );

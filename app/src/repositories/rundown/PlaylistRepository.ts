@@ -24,6 +24,13 @@ export type RowChange = Partial<Record<RowColumn, unknown>>;
 const MOST_BYTES = 10_000_000;
 /** Each row of an answer names its columns. */
 const BYTES_OF_NAMES = 200;
+
+/** On the hosted service none may grow beyond a limit; what is larger can shrink. */
+export function refuseLargeRundown(bytes: number, before = 0): void {
+  if (isDesktopRuntime() || bytes <= Math.max(before, MOST_BYTES)) return;
+  throw refusal('This rundown is too large. Please divide it.', 413);
+}
+
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
@@ -38,14 +45,13 @@ export class PlaylistRepository {
     return this.db.transaction(work)();
   }
 
-  /** Changes a rundown's rows. On the hosted service none may grow beyond a limit; what is larger can shrink. */
+  /** Changes a rundown's rows, and refuses what makes it too large. */
   changing<Result>(playlistId: number, work: () => Result): Result {
     if (isDesktopRuntime()) return this.inTransaction(work);
     return this.inTransaction(() => {
       const before = this.sizeOf(playlistId);
       const result = work();
-      const size = this.sizeOf(playlistId);
-      if (size > Math.max(before, MOST_BYTES)) throw refusal('This rundown is too large. Please divide it.', 413);
+      refuseLargeRundown(this.sizeOf(playlistId), before);
       return result;
     });
   }

@@ -49,13 +49,24 @@ export function buildSchedulerWhere(owner: CalendarOwner): { condition: string; 
 const ownerColumns = (owner: CalendarOwner) =>
   owner.scopeType === 'team' ? { team_id: owner.teamId, user_id: null } : { team_id: null, user_id: owner.userId };
 
+const TOUCHING = "date_key <= ? AND COALESCE(NULLIF(end_date_key, ''), date_key) >= ?";
+
 export class SchedulerRepository {
   constructor(private readonly db: Connection) {}
 
   /** The bookings that touch a span of days, in the order of their start. */
   blocksBetween(owner: CalendarOwner, firstDay: string, lastDay: string): BlockRow[] {
-    const touching = "date_key <= ? AND COALESCE(NULLIF(end_date_key, ''), date_key) >= ?";
-    return this.blocksWhere(owner, touching, lastDay, firstDay);
+    return this.blocksWhere(owner, TOUCHING, lastDay, firstDay);
+  }
+
+  /** How many bytes their rundowns have; none of them is read for that. */
+  sizeBetween(owner: CalendarOwner, firstDay: string, lastDay: string): number {
+    const { condition, values } = buildSchedulerWhere(owner);
+    const sql = `SELECT total(octet_length(playlist_json)) FROM playlist_hour_schedules WHERE ${condition} AND ${TOUCHING}`;
+    return this.db
+      .prepare(sql)
+      .pluck()
+      .get(...values, lastDay, firstDay) as number;
   }
 
   block(owner: CalendarOwner, id: number): BlockRow | undefined {

@@ -8,7 +8,7 @@ import {
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-import { requireRoom, sizeBelow } from '../../utils/storageRoom.ts';
+import { sizeBelow, storeInRoom } from '../../utils/storageRoom.ts';
 import { discard, hiddenFolder, moveIntoPlace, taken } from '../templates/customTemplates.ts';
 import type { OgrafCatalogService } from '../templates/OgrafCatalogService.ts';
 import type { authoringTasks, Staged } from './authoringTasks.ts';
@@ -48,11 +48,14 @@ export class OgrafCreateService {
       const staging = hiddenFolder(scopeFolder, 'ograf-create', 'install');
       try {
         const staged = await this.thread.handOver(task, { scopeId, scopeFolder, staging }, request);
-        await requireRoom(() => sizeBelow(scopeFolder), 0);
         const descriptor = await this.describe(scopeId, staged, staging);
-        // An upload may have brought one of that name meanwhile.
-        if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);
-        await moveIntoPlace(staging, scopeFolder, staged.slug);
+        // What is staged lies there already.
+        const room = { place: scopeFolder, taken: () => sizeBelow(scopeFolder), coming: 0 };
+        await storeInRoom(room, async () => {
+          // An upload may have brought one of that name meanwhile.
+          if (!staged.replaces && existsSync(join(scopeFolder, staged.slug))) throw taken(staged.slug);
+          await moveIntoPlace(staging, scopeFolder, staged.slug);
+        });
         return { ...staged, descriptor };
       } catch (error) {
         await discard(staging);

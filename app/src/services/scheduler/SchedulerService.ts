@@ -8,6 +8,7 @@ import {
   resolveSchedulerEndDateKey,
 } from '../../../shared/calendarDays.ts';
 import type { Connection } from '../../database/connection.ts';
+import { refuseLargeRundown } from '../../repositories/rundown/PlaylistRepository.ts';
 import {
   type BlockColumns,
   type BlockRow,
@@ -21,6 +22,9 @@ import type { SchedulerScope } from './SchedulerScope.ts';
 import { parseHourValue, parseLoopFlag, serializeSchedulerJsonPayload } from './schedulerPayload.ts';
 
 const EVENT_STATUSES = ['new', 'todo', 'postponed', 'requested', 'playout', 'cancelled', 'done'];
+/** Of the rundowns in one answer, in bytes: more would take the memory that everybody needs. */
+const MOST_BYTES_SHOWN = 100_000_000;
+const TOO_MUCH = 'These days hold too much to be shown at once. Please ask for fewer';
 const DAYS = { shown: 7, most: 14 };
 
 type Request = Record<string, unknown>;
@@ -47,6 +51,12 @@ export class SchedulerService {
     };
   }
 
+  /** What a page gets that asks for a calendar, as JSON. */
+  answer(scope: SchedulerScope, request: Request): Uint8Array {
+    const calendar = request.known === undefined ? this.read(scope, request) : this.readNews(scope, request);
+    return Buffer.from(JSON.stringify({ status: 'ok', ...(calendar ?? { unchanged: true }) }));
+  }
+
   /** For pages that ask again and again: null while the calendar is still the version that they know. */
   readNews(scope: SchedulerScope, request: Request) {
     const found = this.find(scope, request);
@@ -60,6 +70,7 @@ export class SchedulerService {
     const days = limited(leadingInteger(request.days), 1, DAYS.most, DAYS.shown);
     const startDate = normalizeDateKey(request.startDate) ?? formatDateKeyFromDate(new Date());
     const endDate = addDaysToDateKey(startDate, days - 1);
+    if (this.calendars.sizeBetween(owner, startDate, endDate) > MOST_BYTES_SHOWN) throw refusal(TOO_MUCH, 413);
     return {
       span: { days, startDate, endDate },
       teamName: team && this.calendars.teamName(team.id),
@@ -122,7 +133,9 @@ function placeOf(request: Request): { dateKey: string; slot: number } {
 
 function rowsOf({ playlist }: Request): string {
   if (!Array.isArray(playlist)) throw refusal('playlist must be an array');
-  return JSON.stringify(playlist);
+  const rows = JSON.stringify(playlist);
+  refuseLargeRundown(rows.length);
+  return rows;
 }
 
 function trimmed(value: unknown, otherwise: string): string {

@@ -11,7 +11,7 @@ import { refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
-import { requireRoom, sizeBelow } from '../../utils/storageRoom.ts';
+import { sizeBelow, storeInRoom } from '../../utils/storageRoom.ts';
 import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
@@ -57,8 +57,8 @@ export class FileUploadService {
       if (inspection.mode === 'invalid') throw refusal(refusalOf(inspection));
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
       const scopeFolder = join(this.paths.userTemplates, scopeId);
-      await requireRoom(() => sizeBelow(scopeFolder), await sizeBelow(inspection.contentRoot));
-      const folder = await placeTemplate(inspection.contentRoot, scopeFolder, name);
+      const room = roomIn(scopeFolder, await sizeBelow(inspection.contentRoot));
+      const folder = await storeInRoom(room, () => placeTemplate(inspection.contentRoot, scopeFolder, name));
       return await this.describeUpload(scopeId, name, folder, inspection.mode);
     } finally {
       await inspection.cleanup();
@@ -88,9 +88,11 @@ export class FileUploadService {
   }
 
   async saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {
-    if (userId === GUEST_USER_ID) this.requireRoomForGuests(data);
-    else await requireRoom(() => sizeBelow(this.fontFolder(userId)), data.length);
-    return saveFont(this.fontFolder(userId), filename, data);
+    const folder = this.fontFolder(userId);
+    const save = () => saveFont(folder, filename, data);
+    if (userId !== GUEST_USER_ID) return storeInRoom(roomIn(folder, data.length), save);
+    this.requireRoomForGuests(data);
+    return save();
   }
 
   /** Anybody may be a guest, and they never tidy up. */
@@ -162,6 +164,8 @@ export class FileUploadService {
     return join(this.paths.logos, `user_${userId}`, `logo_${type}.png`);
   }
 }
+
+const roomIn = (folder: string, coming: number) => ({ place: folder, taken: () => sizeBelow(folder), coming });
 
 const isLogoType = (type: unknown): type is LogoType => type === 'white' || type === 'rgb';
 const logoUrl = (type: LogoType) => `/api/logos/file/${type}`;

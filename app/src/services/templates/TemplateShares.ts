@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { codeOf } from '../../utils/errors.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
-import { requireRoom } from '../../utils/storageRoom.ts';
+import { storeInRoom } from '../../utils/storageRoom.ts';
 
 export const TEMPLATE_SHARE_MAX_BYTES = 24 * 1024 * 1024;
 const TEMPLATE_SHARE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;
@@ -37,10 +37,13 @@ export class TemplateShares {
     const name = share.name.slice(0, 120) || 'Shared Template';
     const metadata = { shareId, ...share, name, createdAt: Date.now(), bytes: data.length };
     await mkdir(this.folder, { recursive: true });
-    await requireRoom(() => this.sizeOf(share.ownerId), data.length, this.most);
-    await writeFile(this.file(shareId, 'zip'), data, { flag: 'wx' });
-    await writeFile(this.file(shareId, 'json'), JSON.stringify(metadata), { flag: 'wx' });
-    return metadata;
+    const place = join(this.folder, String(share.ownerId));
+    const room = { place, taken: () => this.sizeOf(share.ownerId), coming: data.length, most: this.most };
+    return storeInRoom(room, async () => {
+      await writeFile(this.file(shareId, 'zip'), data, { flag: 'wx' });
+      await writeFile(this.file(shareId, 'json'), JSON.stringify(metadata), { flag: 'wx' });
+      return metadata;
+    });
   }
 
   /** What somebody has under way, in bytes. Shares over their age are deleted in passing. */
