@@ -349,7 +349,7 @@ test('of two graphics that are added at once the last one is typed into and play
   await page.close();
 });
 
-test('an operator who is invited to a team answers in the controller', async () => {
+test('an operator who is invited to a team answers in the controller, and clears what was written there', async () => {
   const chief = await registerAccount(server.url, 'chief@example.com');
   const invite = async (name: string) => {
     const [, { team }] = await ask(server.url, 'POST /api/teams', chief.headers, { name });
@@ -367,6 +367,14 @@ test('an operator who is invited to a team answers in the controller', async () 
   await line('Harbour News').getByText('Team', { exact: true }).waitFor();
   await line('Night Desk').getByRole('button', { name: 'Decline' }).click();
   await line('Night Desk').waitFor({ state: 'detached' });
+
+  await line('Harbour News').getByRole('button').click();
+  await page.getByLabel('Message to Harbour News').fill('Cleared for everybody');
+  await page.keyboard.press('Enter');
+  await line('Cleared for everybody').waitFor();
+  await page.getByRole('button', { name: 'Clear', exact: true }).click();
+  await page.getByRole('button', { name: 'Clear for everybody' }).click();
+  await line('Cleared for everybody').waitFor({ state: 'detached' });
   await page.close();
 });
 

@@ -199,6 +199,20 @@ test('a team writes to each other from every view', async () => {
     .filter({ hasText: `cleo@example.com${NAME}` })
     .waitFor();
 
+  for (const answer of ['dismiss', 'accept'] as const) {
+    const asked = other.waitForEvent('dialog');
+    other.once('dialog', (question) => question[answer]());
+    await press(other, 'Clear');
+    assert.equal((await asked).message(), 'Clear this chat for everybody in the team?');
+    await other
+      .getByRole('region', { name: 'Team Chat' })
+      .getByText(answer === 'accept' ? 'No messages yet.' : NAME)
+      .waitFor();
+  }
+  await page.reload();
+  await press(page, 'Team Chat');
+  await page.getByText('No messages yet.').waitFor();
+
   inDatabase('UPDATE users SET active_team_id = NULL WHERE id = ?', cleo.id);
   inDatabase('DELETE FROM team_members WHERE user_id = ?', cleo.id);
   const answered = page.waitForResponse('**/api/teams/active');

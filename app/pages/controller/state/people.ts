@@ -82,6 +82,10 @@ export function write(to: Partner, text: string, about: Partial<Message> = {}): 
   return ask('POST', '/api/message/send', { receiverId: to.id, text, ...about });
 }
 
+/** For everybody who reads it. */
+export const clearMessages = ({ kind, id }: Partner) =>
+  ask('POST', '/api/message/clear', kind === 'team' ? { teamId: id } : { friendId: id });
+
 /** A template goes apart from the message, which only says where it is. */
 export async function sendTemplate(to: Partner, folder: string, name: string): Promise<void> {
   const { packageBase64 } = await get<{ packageBase64: string }>(

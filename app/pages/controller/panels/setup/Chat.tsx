@@ -1,7 +1,16 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
+import { Delete } from '../../parts/Delete.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
-import { type Message, type Partner, readMessages, sendTemplate, takeTemplate, write } from '../../state/people.ts';
+import {
+  clearMessages,
+  type Message,
+  type Partner,
+  readMessages,
+  sendTemplate,
+  takeTemplate,
+  write,
+} from '../../state/people.ts';
 
 /** Messages of the service elsewhere reach no page by themselves. */
 const LOOK_AGAIN_MS = 3000;
@@ -30,10 +39,19 @@ export function Chat({ partner, close }: { partner: Partner; close: () => void }
     setText('');
     await load();
   };
+  const clear = async () => {
+    await attempt('The messages were not cleared', () => clearMessages(partner));
+    await load();
+  };
   return (
     <>
       <div className="line">
         <h3 dir="auto">{partner.name}</h3>
+        {count > 0 && (
+          <Delete remove={clear} question="Clear for everybody">
+            Clear
+          </Delete>
+        )}
         <button type="button" className="link" onClick={close}>
           All friends and teams
         </button>

@@ -1,4 +1,4 @@
-import { MessageSquare, Send, X } from 'lucide-react';
+import { MessageSquare, Send, Trash2, X } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button } from '../kit/Button.tsx';
@@ -7,9 +7,11 @@ import type { ChatEntry } from './messages.ts';
 import { useTeamChat } from './useTeamChat.ts';
 import './chat.css';
 
+const QUESTION = 'Clear this chat for everybody in the team?';
+
 /** The chat of the active team. Who has none sees nothing of it. */
 export function TeamChatWidget({ email }: { email: string }) {
-  const { teamId, entries, send } = useTeamChat();
+  const { teamId, entries, send, clear } = useTeamChat();
   const [text, setText] = useState('');
   const [isOpen, setOpen] = useState(false);
   const launcher = useRef<HTMLButtonElement>(null);
@@ -37,6 +39,11 @@ export function TeamChatWidget({ email }: { email: string }) {
     <section className="chat" aria-label="Team Chat">
       <header>
         <b>Team Chat</b>
+        {entries.length > 0 && (
+          <Button variant="ghost" size="icon" aria-label="Clear" onClick={() => confirm(QUESTION) && clear()}>
+            <Trash2 size={18} />
+          </Button>
+        )}
         <Button variant="ghost" size="icon" aria-label="Close" onClick={() => turn(false)}>
           <X size={18} />
         </Button>

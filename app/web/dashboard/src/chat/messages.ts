@@ -24,6 +24,18 @@ export async function loadTeamHistory(teamId: number): Promise<ChatEntry[]> {
   return [];
 }
 
+/** For everybody in the team. Tells whether it is done. */
+export async function clearTeamHistory(teamId: number): Promise<boolean> {
+  try {
+    const { isDone, answer } = await ask('/api/message/clear', { body: { teamId } });
+    if (!isDone) console.error('Failed to clear the chat:', answer.error);
+    return isDone;
+  } catch (error) {
+    console.error('Error clearing the chat:', error);
+    return false;
+  }
+}
+
 /** The message as the team gets it; undefined when it didn't get there. */
 export async function sendChatMessage(teamId: number, text: string): Promise<ChatEntry | undefined> {
   try {

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { findActiveTeam } from '../views/team.ts';
-import { type ChatEntry, loadTeamHistory, sendChatMessage } from './messages.ts';
+import { type ChatEntry, clearTeamHistory, loadTeamHistory, sendChatMessage } from './messages.ts';
 
 /** What the active team wrote to each other; without one there is no `teamId`. */
 export function useTeamChat() {
@@ -17,5 +17,8 @@ export function useTeamChat() {
     if (entry) setEntries((entries) => [...entries, entry]);
     return entry !== undefined;
   };
-  return { teamId, entries, send };
+  const clear = async () => {
+    if (await clearTeamHistory(teamId!)) setEntries([]);
+  };
+  return { teamId, entries, send, clear };
 }
