@@ -186,6 +186,54 @@ test('a file is shown that came while the page could not be told of it, or while
   await page.close();
 });
 
+test('files stay listed as long as a connection leads to them, whatever becomes of others', async () => {
+  mkdirSync(folderOf('Harbour'));
+  writeFileSync(folderOf('Harbour/crane.mp4'), 'crane');
+  for (const name of ['East', 'West']) {
+    const source = { name, url: folderOf('Harbour'), sourceType: 'local_folder' };
+    await postJson(`${server.url}/api/tricaster-connections`, source);
+  }
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  const key = (name: string) => page.getByRole('button', { name, exact: true });
+  const inSetUp = async (source: string, work: () => Promise<unknown>) => {
+    await key('Set up').click();
+    await key('Connections').click();
+    await page.getByRole('button', { name: `${source} Local` }).click();
+    await work();
+    await key('Close').click();
+  };
+  const moveTo = (folder: string) => async () => {
+    await page.getByLabel('Folder', { exact: true }).fill(folderOf(folder));
+    const answered = page.waitForResponse((answer) => answer.request().method() === 'PUT');
+    await key('Save').click();
+    await answered;
+  };
+  /** Each search has the catalog asked anew. */
+  const isFoundBy = async (text: string) => {
+    const answered = page.waitForResponse((answer) => new URL(answer.url()).searchParams.get('q') === text);
+    await page.getByLabel('Find media').fill(text);
+    await answered;
+    await key('crane.mp4').waitFor();
+  };
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await key('crane.mp4').waitFor();
+  await inSetUp('East', moveTo('Nowhere'));
+  await isFoundBy('cr');
+  await inSetUp('East', async () => {
+    await page.locator('.source').getByRole('button', { name: 'Delete' }).click();
+    const answered = page.waitForResponse((answer) => answer.request().method() === 'DELETE');
+    await key('Delete for good').click();
+    await answered;
+  });
+  await isFoundBy('cra');
+  await inSetUp('West', moveTo('Shared'));
+  await key('crane.mp4').waitFor({ state: 'detached' });
+  await inSetUp('West', moveTo('Harbour'));
+  await key('crane.mp4').waitFor();
+  await page.close();
+});
+
 test('the row of a clip from elsewhere tells whether its copy is on this computer', async (t) => {
   const library = await startRecordLibrary();
   t.after(() => library.close());

@@ -140,6 +140,8 @@ export type LibraryChange = { connectionId: number } & (
   | { action: 'delete'; paths: string[] }
   | { action: 'move'; from: string; to: string }
   | { action: 'playlist-media-published'; path: string; mediaId: string }
+  /** It leads somewhere else now, or was deleted. */
+  | { action: 'connection' }
 );
 
 export type LibraryChangedEvent = LibraryChange & { timestamp: number };

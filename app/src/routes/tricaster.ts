@@ -26,6 +26,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   const sources = new TricasterConnectionController(
     container.resolve('tricasterConnectionService'),
     container.resolve('switcherControlService'),
+    container.resolve('mediaCatalogService'),
     hub,
   );
   const connections = connectionRoutes(sources);

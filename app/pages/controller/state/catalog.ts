@@ -81,7 +81,7 @@ export async function showMore(): Promise<void> {
     const page = await readPage(wanted!, offset, PAGE).catch(() => null); // whoever scrolls on asks again
     if (!page || due) break;
     offset = page.nextOffset;
-    const more = page.items.flatMap(toFile).filter(({ id }) => !shown.has(id));
+    const more = filesOf(page.items, wanted!.source).filter(({ id }) => !shown.has(id));
     catalog.set({ files: [...files, ...more], next: offset });
     if (more.length) break;
   }
@@ -144,13 +144,13 @@ async function readFiles(asked: Wanted, count: number): Promise<Partial<Catalog>
   const isBrowsing = asked.folder !== null && !asked.text;
   return {
     text: asked.text,
-    files: items.flatMap(toFile),
+    files: filesOf(items, asked.source),
     folders: isBrowsing
       ? page.collections.map(({ name, path, count: size, previewItems }) => ({
           name,
           path,
           count: size,
-          files: previewItems.flatMap(toFile),
+          files: filesOf(previewItems, asked.source),
         }))
       : [],
     tags: page.quickFilters,
@@ -172,36 +172,44 @@ function readPage({ text, type, source, isOwnPool, folder, isFavorite, order }: 
   return get<MediaCatalogAnswer>(`${ROOT}?${asked}`);
 }
 
-/** Entries of sources that are no longer there have no file. */
-function toFile(item: Parameters<typeof fileOf>[0]): CatalogFile[] {
-  const id = 'sourceKey' in item ? sourceIds.get(item.sourceKey) : item.connectionId;
-  const source = connections.get().list.find((each) => each.id === id);
-  return source ? [fileOf(item, source)] : [];
+/**
+ * Entries of sources that are no longer there have no file. Where several connections lead to one, it belongs to the
+ * one that was asked for.
+ */
+function filesOf(items: readonly Parameters<typeof fileOf>[0][], asked: number | null): CatalogFile[] {
+  const { list } = connections.get();
+  const sources = [...list.filter(({ id }) => id === asked), ...list];
+  return items.flatMap((item) => {
+    const source = sources.find((each) =>
+      'sourceKey' in item ? keyOf(each) === item.sourceKey : each.id === item.connectionId,
+    );
+    return source ? [fileOf(item, source)] : [];
+  });
 }
 
 // ---- what sources have
 
-/** The catalog names no connections, only keys, and tells each when it is given a snapshot. */
-const sourceIds = new Map<string, number>();
+/** The catalog names no connections, only keys, and tells each when it is given a snapshot. Several can share one. */
+const sourceKeys = new Map<string, string>();
+const placeOf = ({ id, url }: Pick<Source, 'id' | 'url'>) => `${id} ${url}`;
+const keyOf = (source: Source) => sourceKeys.get(placeOf(source));
+
+export type Snapshot = Omit<SharedSourceSnapshot, 'connectionId'>;
 
 /** Tells the catalog what a source has. */
-export async function sendSnapshot(snapshot: SharedSourceSnapshot): Promise<void> {
-  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body: snapshot, timeout: PATIENCE_MS });
+export async function sendSnapshot(source: Source, snapshot: Snapshot): Promise<void> {
+  const body: SharedSourceSnapshot = { connectionId: source.id, ...snapshot };
+  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body, timeout: PATIENCE_MS });
   const { sourceKey } = await (snapshot.items.length ? slowly(send) : send());
-  sourceIds.set(sourceKey, snapshot.connectionId);
+  sourceKeys.set(placeOf(source), sourceKey);
 }
 
 /** Also of sources that don't answer, whose files are still in the catalog. */
 export async function learnKeys(sources: readonly Source[]): Promise<void> {
-  const known = new Set(sourceIds.values());
-  const unknown = sources.filter(({ id }) => !known.has(id));
+  const unknown = sources.filter((source) => !keyOf(source));
   const nothing = { items: [], completeScan: false };
-  await Promise.all(unknown.map(({ id }) => sendSnapshot({ connectionId: id, ...nothing }).catch(() => {})));
+  await Promise.all(unknown.map((source) => sendSnapshot(source, nothing).catch(() => {})));
 }
-
-/** The files of a source that goes away, or somewhere else, are no longer listed. */
-export const forgetSource = (connectionId: number) =>
-  sendSnapshot({ connectionId, items: [], folders: [], completeScan: true, completeFolderScan: true }).catch(() => {});
 
 // ---- what people say of files
 
@@ -210,7 +218,7 @@ export async function findEntry(file: Pick<CatalogFile, 'connectionId' | 'path'>
   const words = fileName(file.path).split(/\s+/);
   const q = words.filter((word) => !word.startsWith('#')).join(' ');
   const answer = await get<MediaCatalogAnswer>(`${ROOT}?${new URLSearchParams({ q, limit: String(LARGEST_PAGE) })}`);
-  return answer.items.flatMap(toFile).find((found) => fileKey(found) === fileKey(file));
+  return filesOf(answer.items, file.connectionId).find((found) => fileKey(found) === fileKey(file));
 }
 
 export const changeEntry = ({ entry }: CatalogFile, change: CatalogChange) =>

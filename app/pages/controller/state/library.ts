@@ -10,6 +10,14 @@ import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { fileKey } from '../model/clip.ts';
 
+/** What a source told last, and what of it the library and the catalog have been sent. */
+export interface ToldListing {
+  listing: MediaListingAnswer;
+  at: number;
+  library?: string;
+  catalog?: string;
+}
+
 interface Library {
   /** What people have said of files, by `fileKey`. */
   known: Readonly<Record<string, MediaLibraryItem>>;
@@ -51,22 +59,22 @@ export function openLibrary(): Promise<void> {
   return opening;
 }
 
-const synced = new Map<number, string>();
-
 /** Tells the library what a source has, when that is something new. */
-export async function syncLibrary({ connection, clips, folders, unverifiedPaths }: MediaListingAnswer): Promise<void> {
-  const { id } = connection;
+export async function syncLibrary(told: ToldListing): Promise<void> {
+  const { connection, clips, folders, unverifiedPaths } = told.listing;
   const body: MediaLibrarySync = {
     items: clips.map(listed),
     folders,
-    connectionIds: [id],
+    connectionIds: [connection.id],
     markMissing: clips.length < MOST_FILES && !unverifiedPaths.length,
   };
   const content = JSON.stringify(body);
-  if (synced.get(id) === content) return;
-  synced.set(id, content);
+  if (told.library === content) return;
+  told.library = content;
   const sending = keepAnswer(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
-  await sending.catch(() => synced.delete(id)); // the next listing tells it again
+  await sending.catch(() => {
+    told.library = ''; // the next listing tells it again
+  });
 }
 
 const listed = ({ connectionId, path, name, mediaId, virtualFolder, size, duration }: MediaClip): ListedMedia => ({

@@ -8,7 +8,7 @@ import { learnKeys, readAgain } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
 import { attempt } from './desk.ts';
 import { asChecked, checkFiles } from './fileChecks.ts';
-import { openLibrary, syncLibrary } from './library.ts';
+import { openLibrary, syncLibrary, type ToldListing } from './library.ts';
 import { mirror } from './mirror.ts';
 import { readPool, scanPool } from './pool.ts';
 
@@ -32,7 +32,7 @@ export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmag
 
 /** Files come and go while nobody looks, but reading thousands of them is work for their source. */
 const FRESH_MS = 60_000;
-const told = new Map<number, { listing: MediaListingAnswer; at: number }>();
+const told = new Map<number, ToldListing>();
 /** Sources that have changed since somebody began to read them, or may have. */
 const outdated = new Set<number>();
 
@@ -57,6 +57,12 @@ export async function loadMedia(): Promise<void> {
 export function outdate(ids: readonly number[]): void {
   opening = undefined;
   for (const id of ids) outdated.add(id);
+}
+
+/** A connection leads somewhere else now, or nowhere: nothing of what it told is true any more. */
+export function forgetListing(id: number): void {
+  told.delete(id);
+  outdate([id]);
 }
 
 /** Once for each load of the page, as long as it hears of changes. */
@@ -107,23 +113,26 @@ async function readFiles(id: number): Promise<void> {
 
 /** What was listed meanwhile stays. */
 async function lookForFiles(id: number, listing: MediaListingAnswer): Promise<void> {
-  if (await checkFiles(listing)) await take(id, asChecked(told.get(id)!.listing));
+  const isChecked = await checkFiles(listing);
+  const latest = told.get(id);
+  if (isChecked && latest) await take(id, asChecked(latest.listing));
 }
 
 async function take(id: number, listing: MediaListingAnswer): Promise<void> {
   const { [id]: _, ...away } = media.get().away;
   const { files, folders } = media.get();
   media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
-  told.set(id, { listing, at: steady() });
-  await syncLibrary(listing);
+  const now: ToldListing = Object.assign(told.get(id) ?? {}, { listing, at: steady() });
+  told.set(id, now);
+  await syncLibrary(now);
   await mirrorSource(id);
 }
 
 /** What people have hidden since is not shown in the catalog either. */
 export async function mirrorSource(id: number): Promise<void> {
   const source = connections.get().list.find((each) => each.id === id);
-  const { listing } = told.get(id) ?? {};
-  if (source && listing) await mirror(source, listing);
+  const now = told.get(id);
+  if (source && now) await mirror(source, now);
 }
 
 export async function loadPlaylists(id: number): Promise<void> {

@@ -1,6 +1,7 @@
 import type { Request } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import type { RecordRouteStatus } from '../../../shared/recordLibrary.ts';
+import type { MediaCatalogService } from '../../services/catalog/MediaCatalogService.ts';
 import { openMediaCacheSource } from '../../services/media/cacheSource.ts';
 import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
 import { recordLibraries } from '../../services/media/sources/recordLibrary.ts';
@@ -15,7 +16,7 @@ import type {
 } from '../../services/switchers/TricasterConnectionService.ts';
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { refusal } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
 
@@ -32,6 +33,7 @@ export class TricasterConnectionController {
   constructor(
     readonly service: TricasterConnectionService,
     readonly switchers: SwitcherControlService,
+    private readonly catalog: MediaCatalogService,
     private readonly hub: SocketHandler,
   ) {}
 
@@ -53,11 +55,16 @@ export class TricasterConnectionController {
   }
 
   /** After a change nothing that was read through the old settings may be used any more. */
-  forgetConnection(id: number): void {
+  async forgetConnection(former: TricasterConnection): Promise<void> {
+    const { id } = former;
     this.knownInputs.forget(id);
     this.previews.forget(id);
     this.copies.stopOutdated(id, this.service.getConnection(id));
     this.switchers.closeConnection(id);
+    await this.catalog.forgetSource(former).catch((error) => {
+      console.warn(`[TricasterConnectionController] The files of ${former.name} are still listed:`, messageOf(error));
+    });
+    this.emitLibraryChanged(former.user_id, { action: 'connection', connectionId: id });
   }
 
   /** Open lists of media load again. */

@@ -59,7 +59,7 @@ export function connectionRoutes(sources: TricasterConnectionController) {
           settings;
         const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
         if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
-        sources.forgetConnection(stored.id);
+        await sources.forgetConnection(stored);
         const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
         response.json({ success: true, connection });
       },
@@ -68,12 +68,11 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
     delete: proxying(
       'Failed to delete media source',
-      (request, response) => {
+      async (request, response) => {
         const stored = sources.getOwnedConnection(request);
         refuseLocked(stored, 'deleting');
-        const { id } = stored;
-        const success = service.deleteConnection(id);
-        sources.forgetConnection(id);
+        const success = service.deleteConnection(stored.id);
+        await sources.forgetConnection(stored);
         response.json({ success });
       },
       'Delete',

@@ -11,7 +11,7 @@ import type { MediaServerHostService } from '../pool/MediaServerHostService.ts';
 import type { CatalogQuestion } from './CatalogListing.ts';
 import type { PoolSource } from './items.ts';
 import type { SharedSourceListing } from './syncSharedSource.ts';
-import type { CatalogTasks } from './tasks.ts';
+import type { CatalogTasks, FormerSource } from './tasks.ts';
 import { CatalogThumbnails } from './thumbnails.ts';
 import { normalizeId } from './values.ts';
 
@@ -59,6 +59,11 @@ export class MediaCatalogService {
   /** The same for a `SharedSourceSnapshot` in the pieces of its JSON, which only the thread has the time to read. */
   syncSnapshot(userId: number, json: Uint8Array[]): Promise<{ syncedItems: number; sourceKey: string }> {
     return this.thread.handOver('syncSnapshot', userId, json);
+  }
+
+  /** After a connection was changed or deleted. */
+  forgetSource({ id, user_id, name, url, source_type }: FormerSource): Promise<void> {
+    return this.thread.ask('forgetSource', { id, user_id, name, url, source_type });
   }
 
   /** Its media id. */

@@ -2,7 +2,10 @@ import type { MediaCatalogAnswer, MediaCatalogItem, MediaCatalogStats } from '..
 import type { Connection } from '../../database/connection.ts';
 import { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
 import { CatalogSearch } from '../../repositories/catalog/CatalogSearch.ts';
-import { TricasterConnectionRepository } from '../../repositories/switchers/TricasterConnectionRepository.ts';
+import {
+  type StoredConnection,
+  TricasterConnectionRepository,
+} from '../../repositories/switchers/TricasterConnectionRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { readPieces } from '../../utils/readPieces.ts';
@@ -16,6 +19,9 @@ import { type SharedSourceListing, syncSharedSource } from './syncSharedSource.t
 import { normalizeTags } from './values.ts';
 
 const LONGEST_NAME = 240;
+
+/** A connection before it was changed or deleted. */
+export type FormerSource = Pick<StoredConnection, 'id' | 'user_id' | 'name' | 'url' | 'source_type'>;
 
 /** Everything that the catalog's thread does. Input and results are copied on their way. */
 export function catalogTasks(db: Connection) {
@@ -66,6 +72,25 @@ export function catalogTasks(db: Connection) {
         completeScan: snapshot.completeScan !== false,
         completeFolderScan: snapshot.completeFolderScan === true,
         unverifiedPaths: isRecordLibrary ? snapshot.unverifiedPaths : [],
+      });
+    },
+
+    /** What lay behind a connection as it was is no longer listed, unless another one leads to the same files. */
+    forgetSource(former: FormerSource): Promise<void> {
+      return syncs.run('', async () => {
+        if (!isCatalogSource(former)) return;
+        const { user_id: userId, name: sourceName } = former;
+        const keyOf = (source: Parameters<typeof sourceKeyForConnection>[0]) => sourceKeyForConnection(source, userId);
+        const sourceKey = keyOf(former);
+        if (connections.list(userId, null).some((one) => isCatalogSource(one) && keyOf(one) === sourceKey)) return;
+        const nothing = { items: [], folders: [], completeScan: true, completeFolderScan: true };
+        await syncSharedSource(db, {
+          userId,
+          sourceKey,
+          sourceName,
+          sourceType: catalogSourceType(former),
+          ...nothing,
+        });
       });
     },
 

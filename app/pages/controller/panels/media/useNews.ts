@@ -4,7 +4,7 @@ import type { CatalogChangedEvent } from '../../../../shared/mediaCatalog.ts';
 import type { LibraryChangedEvent } from '../../../../shared/mediaLibrary.ts';
 import { readAgain } from '../../state/catalog.ts';
 import { connections } from '../../state/connections.ts';
-import { loadMedia, outdate, reloadSource } from '../../state/media.ts';
+import { forgetListing, loadMedia, outdate, reloadSource } from '../../state/media.ts';
 import { isOwnPool, scanPool } from '../../state/pool.ts';
 
 /** Every file is where it was: no source is read again. */
@@ -17,6 +17,10 @@ export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Soc
     const lookAgain = () => isSeen() && loadMedia();
     const onChange = (news: LibraryChangedEvent | CatalogChangedEvent | PoolNews) => {
       if (WITHIN_CATALOG.includes(news.action)) return isSeen() && readAgain();
+      if (news.action === 'connection') {
+        forgetListing(news.connectionId);
+        return lookAgain();
+      }
       if (!isSeen()) outdate('connectionId' in news ? [news.connectionId] : []);
       else if ('connectionId' in news) void followSource(news.connectionId);
       else void scanPool();

@@ -1,6 +1,5 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
-import { forgetSource } from '../../state/catalog.ts';
 import {
   connections,
   deleteConnection,
@@ -36,7 +35,6 @@ export function ConnectionForm({ entered, change, back }: Props) {
 
   const store = async (next: Entered) => {
     const auth = authOf(credentials);
-    if (stored && stored.url !== next.url) await forgetSource(stored.id);
     const connection = await storeConnection({ ...next, ...(auth && { auth }) });
     if (!connection) return;
     setCredentials(NOTHING);
@@ -55,7 +53,6 @@ export function ConnectionForm({ entered, change, back }: Props) {
     if (stored?.recordRoute) void store(next);
   };
   const forget = async () => {
-    await forgetSource(id!);
     await deleteConnection(id!);
     await loadSwitchers();
     back();
