@@ -74,7 +74,7 @@ export const lookForCopy = (file: File, isWanted: () => boolean) =>
     if (answer && !SETTLED.includes(answer.state)) void followCopy(file);
   });
 
-/** `fetch` begins, `reload` throws the copy away first. */
+/** `fetch` begins, `reload` replaces the copy that is here. */
 export async function orderCopy(file: CopiedFile, order: CopyAction | 'fetch' | 'reload'): Promise<void> {
   const { path, name } = file;
   const body: CopyRequest =

@@ -1,7 +1,8 @@
+import { EventEmitter, once } from 'node:events';
 import { lstat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RecordBounds } from '../../../shared/recordLibrary.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { messageOf } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
@@ -22,8 +23,11 @@ export interface CachedMediaHandle {
 export class CopyStore {
   /** Media whose copies stay while a rundown is fetched. */
   readonly syncProtection = new Set<string>();
+  /** Media that are fetched again: their copies stay until then, and take no room from others. */
+  readonly replaced = new Set<string>();
   /** How often each file is lent out. */
   readonly active = new Map<string, number>();
+  private readonly returned = new EventEmitter();
   private readonly maintenance = new SerialQueue();
   private initializing: Promise<void> | undefined;
   private pendingCleanup = false;
@@ -60,6 +64,19 @@ export class CopyStore {
     return this.active.has(path);
   }
 
+  /** Runs as soon as nobody reads the copy that it replaces. */
+  async whenReturned(path: string, signal: AbortSignal, replace: () => Promise<void>): Promise<void> {
+    for (let isDone = false; !isDone; ) {
+      if (this.isLent(path)) await once(this.returned, path, { signal });
+      isDone = await this.withMaintenance(async () => {
+        signal.throwIfAborted();
+        if (this.isLent(path)) return false;
+        await replace();
+        return true;
+      });
+    }
+  }
+
   /** A whole copy, as far as this disk can tell. */
   async findLocal({ connection, mediaPath }: Medium): Promise<{ path: string; metadata: CopyMetadata } | null> {
     await this.init();
@@ -93,7 +110,10 @@ export class CopyStore {
   private giveBack(path: string): void {
     const others = this.active.get(path)! - 1;
     if (others > 0) this.active.set(path, others);
-    else this.active.delete(path);
+    else {
+      this.active.delete(path);
+      this.returned.emit(path);
+    }
     if (!this.pendingCleanup) return;
     this.withMaintenance(() => this.evict()).catch((error) => {
       console.warn('[RecordMediaCache] Cleanup failed:', messageOf(error));
@@ -116,17 +136,11 @@ export class CopyStore {
     return removeFile(this.metadataFile(key));
   }
 
-  /** Removes every version of a medium. */
-  clearMedia({ connection, mediaPath }: Medium): Promise<void> {
+  /** Removes the other versions of a medium; one that somebody reads goes when its room is needed. */
+  async removeOthers({ connection, mediaPath }: Medium, current: string): Promise<void> {
     const key = identity(connection, mediaPath);
-    return this.withMaintenance(async () => {
-      const copies = (await this.entries()).filter((entry) => entry.key === key);
-      if (copies.some(({ file }) => this.isLent(file))) {
-        throw refusal('The local copy is currently in use; stop playback before reloading', 409);
-      }
-      for (const { file } of copies) await removeFile(file);
-      await this.removeMetadata(key);
-    });
+    const others = (await this.entries()).filter((entry) => entry.key === key && entry.file !== current);
+    for (const { file } of others) if (!this.isLent(file)) await removeFile(file);
   }
 
   private metadataFile(key: string): string {

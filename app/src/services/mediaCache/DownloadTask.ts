@@ -38,8 +38,8 @@ export class DownloadTask {
   constructor(
     readonly key: string,
     readonly wish: Wish,
-    /** The copies that are here are thrown away first. */
-    public reload: boolean,
+    /** Fetched again, whatever is here: the copies that it replaces play until it is whole. */
+    readonly reload: boolean,
     /** Goes first, and on while clips play. */
     public force: boolean,
   ) {

@@ -48,6 +48,7 @@ export class Downloads {
     if (this.tasks.size >= MOST_JOBS) throw refusal('Remote media preload queue is full', 503);
     const task = new DownloadTask(key, wish, reload, force);
     this.tasks.set(key, task);
+    if (reload) this.store.replaced.add(key);
     this.enqueue(task);
     return task.job;
   }
@@ -57,9 +58,11 @@ export class Downloads {
     const task = this.tasks.get(key);
     if (task) return this.shown(task);
     const outcome = this.outcomes.get(key);
-    if (outcome && outcome.state !== 'complete') return outcome;
-    // it may be from an earlier day, or have been cleared since
-    return (await this.store.findLocal(wish)) ? { state: 'complete', progress: 100 } : { state: 'missing' };
+    // it may be from an earlier day, or have been cleared since; one that could not be fetched again is still here
+    if (await this.store.findLocal(wish)) {
+      return { state: 'complete', progress: 100, ...(outcome?.error && { error: outcome.error }) };
+    }
+    return outcome && outcome.state !== 'complete' ? outcome : { state: 'missing' };
   }
 
   private shown({ state, progress, force }: DownloadTask): CopyStatus {
@@ -152,9 +155,7 @@ export class Downloads {
   }
 
   private async download(task: DownloadTask): Promise<void> {
-    if (task.reload) await this.store.clearMedia(task.wish);
-    task.reload = false;
-    if (!task.partial && (await this.isHereForVpn(task.wish))) return;
+    if (!task.reload && !task.partial && (await this.isHereForVpn(task.wish))) return;
     for (;;) {
       const signal = task.begin();
       if (!task.force && !task.action) await this.playouts.over(signal);
@@ -196,6 +197,7 @@ export class Downloads {
 
   private finish(task: DownloadTask, outcome: CopyStatus): void {
     this.tasks.delete(task.key);
+    this.store.replaced.delete(task.key);
     this.outcomes.set(task.key, outcome);
   }
 }

@@ -207,7 +207,6 @@ test('a copy is lent only while it is what its source has, and in VPN mode witho
   await cache.prepare(source, 'clip.mov');
   const copy = await cache.acquire(source, 'clip.mov');
   assert.equal(copy?.size, 5);
-  await assert.rejects(cache.prepare(source, 'clip.mov', { reload: true }), /stop playback before reloading/);
   copy!.release();
 
   serve('clip.mov', 'second');
@@ -221,6 +220,43 @@ test('a copy is lent only while it is what its source has, and in VPN mode witho
   serve('locked.mov', 'text');
   await cache.prepare({ ...source, auth: '{"password":"p"}' }, 'locked.mov');
   assert.ok(await cache.acquireLocal(locked, 'locked.mov'), 'the held address of a source changes nothing');
+});
+
+test('a copy that is fetched again plays until the new one is whole', async () => {
+  serve('clip.mov', 'first');
+  await cache.prepare(source, 'clip.mov');
+  const reload = () => cache.prepare(source, 'clip.mov', { reload: true });
+  isAway = 'unplugged';
+  await assert.rejects(reload(), /unreachable/);
+  isAway = false;
+  const { state, error } = await cache.preloadStatus(source, 'clip.mov');
+  assert.deepEqual([state, error, await contentOf('clip.mov')], ['complete', 'unreachable', 'first']);
+
+  const played = await cache.acquire(source, 'clip.mov');
+  serve('clip.mov', 'FIRST', { etag: files.get('clip.mov')!.etag });
+  asked.length = 0;
+  const repaired = reload();
+  while (!asked.includes('HEAD /clip.mov')) await setTimeout(5);
+  (await cache.acquire(source, 'clip.mov'))!.release();
+  assert.equal(readFileSync(played!.path, 'utf8'), 'first', 'nothing is replaced under who reads it');
+  played!.release();
+  await repaired;
+  assert.equal(await contentOf('clip.mov'), 'FIRST');
+
+  const other = join(cache.root, `${'d'.repeat(64)}-${'d'.repeat(64)}.mov`);
+  writeFileSync(other, '');
+  truncateSync(other, 1024 ** 3 - 8);
+  await cache.setLimit(1);
+  serve('clip.mov', 'second', { holdsAt: 3 });
+  const stopped = assert.rejects(reload(), /Download stopped/);
+  await until('clip.mov', ({ progress }) => progress === 50);
+  assert.equal(await contentOf('clip.mov'), 'FIRST', 'it makes no room for its own successor');
+  await cache.control(source, 'clip.mov', 'stop');
+  await stopped;
+  assert.deepEqual(await cache.preloadStatus(source, 'clip.mov'), { state: 'complete', progress: 100 });
+  serve('clip.mov', 'second');
+  await reload();
+  assert.deepEqual([await contentOf('clip.mov'), kept().length], ['second', 2]);
 });
 
 test('a copy plays while its source is out of reach', async () => {

@@ -26,7 +26,7 @@ export async function makeRoom(
 ): Promise<{ used: number; limit: number }> {
   const limit = await limitIn(store);
   if (required > limit) throw tooLarge();
-  const entries = await entriesIn(store.root);
+  const entries = (await entriesIn(store.root)).filter(({ key }) => !store.replaced.has(key));
   const parts = (await partsIn(store.root)).filter(({ file }) => file !== currentPartial);
   let used = [...entries, ...parts].reduce((sum, { size }) => sum + size, 0);
   const fits = () => used + required <= limit;

@@ -54,10 +54,10 @@ export async function transfer(
   const now = await ask({ method: 'HEAD' });
   now.destroy();
   if (!isSame(validator(now), info)) throw refusal(CHANGED, 502);
-  await store.withMaintenance(() => {
-    signal.throwIfAborted();
+  const target = join(store.root, filename(connection, mediaPath, info));
+  await store.whenReturned(target, signal, () => {
     task.committing = true;
-    return commit(store, task, task.partial!, now.recordBounds);
+    return commit(store, task, task.partial!, target, now.recordBounds);
   });
 }
 
@@ -81,20 +81,20 @@ function checkRest({ statusCode, headers, torvaChecksum }: CacheSourceResponse, 
 /** Nothing when this very version is here already. */
 async function beginPartial(
   store: CopyStore,
-  { wish }: DownloadTask,
+  { wish, reload }: DownloadTask,
   answer: CacheSourceResponse,
 ): Promise<PartialCopy | undefined> {
   const info = validator(answer);
   const metadata = { info, bounds: answer.recordBounds ?? { start: 0, end: null } };
   const target = join(store.root, filename(wish.connection, wish.mediaPath, info));
   return store.withMaintenance(async () => {
-    const existing = await statIfThere(target, lstat);
+    const existing = reload ? null : await statIfThere(target, lstat);
     if (existing?.isFile() && existing.size === info.size) {
       await store.writeMetadata(wish, metadata);
       return undefined;
     }
     if (existing && store.isLent(target)) throw refusal('Invalid cached media is currently in use', 409);
-    await removeFile(target);
+    if (!reload) await removeFile(target);
     await store.evict({ required: info.size });
     const file = join(store.root, `.part-${process.pid}-${randomBytes(16).toString('hex')}`);
     await (await open(file, 'wx', 0o600)).close();
@@ -139,12 +139,12 @@ async function commit(
   store: CopyStore,
   task: DownloadTask,
   { file, metadata }: PartialCopy,
+  target: string,
   bounds = metadata.bounds,
 ): Promise<void> {
-  const { connection, mediaPath } = task.wish;
-  const target = join(store.root, filename(connection, mediaPath, metadata.info));
   await store.evict({ required: metadata.info.size, protectedFile: target, currentPartial: file });
   await rename(file, target);
   task.partial = undefined;
   await store.writeMetadata(task.wish, { ...metadata, bounds });
+  if (task.reload) await store.removeOthers(task.wish, target);
 }

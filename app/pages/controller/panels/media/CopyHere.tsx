@@ -70,7 +70,7 @@ export function CopyHere({ file }: { file: CopiedFile }) {
 }
 
 function sayingOf({ state, progress = 0, error, waitsForPlayout }: CopyStatus): string {
-  if (state === 'complete') return 'Here';
+  if (state === 'complete') return error ? `Here, ▲ not fetched again: ${error}` : 'Here';
   if (state === 'failed') return `▲ Not here: ${error}`;
   if (waitsForPlayout) return `${progress} %, waits for what plays`;
   return { queued: 'Here: waits', paused: `Here ${progress} %, paused` }[state as string] ?? `Here ${progress} %`;
