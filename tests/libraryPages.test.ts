@@ -102,16 +102,16 @@ test('tags of others are never overwritten, a change is found at once, and a cli
   };
   await tags.waitFor();
   assert.equal(await tags.inputValue(), 'harbour');
-  library.records.change(`${boats}:general.tags`, { value: ['nxt-camera', 'harbour', 'dusk'] });
+  library.records.change(`${boats}:general.tags`, { value: ['nxt-camera', 'harbour', 'pier, north'] });
   await save('harbour, regatta');
   await page.getByText('Somebody else has changed the tags of Boats').waitFor();
-  await page.locator('input[aria-label="Tags"][value="harbour, dusk"]').waitFor();
-  await save('harbour, dusk, regatta');
+  await page.locator(`input[aria-label="Tags"][value='harbour, "pier, north"']`).waitFor();
+  await save('harbour, "pier, north", regatta');
   await page.getByLabel('Find media').fill('#regatta');
   await page.getByRole('button', { name: '#regatta' }).waitFor();
   await tile.waitFor();
   const { value } = library.records.valueOf(`${boats}:general.tags`);
-  assert.deepEqual(value, ['nxt-camera', 'harbour', 'dusk', 'regatta']);
+  assert.deepEqual(value, ['nxt-camera', 'harbour', 'pier, north', 'regatta']);
 
   await page.getByLabel('Collection', { exact: true }).selectOption('New collection…');
   await page.getByLabel('Name of the collection').fill('Sea');

@@ -5,6 +5,7 @@ import { clipIn, fileKey, isAsset, nameAtSource } from '../../model/clip.ts';
 import { CLIP, keyOf } from '../../model/rundown.ts';
 import { numberIn } from '../../model/scene.ts';
 import { nameOfFile } from '../../model/shelf.ts';
+import { lineOfTags, tagsIn } from '../../model/tags.ts';
 import { clock } from '../../model/time.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { Film } from '../../parts/Film.tsx';
@@ -89,8 +90,8 @@ function OwnLines({ file }: { file: MediaClip }) {
         <TextField
           label="Tags"
           placeholder="Words to find it by"
-          value={tags?.join(', ') ?? ''}
-          save={(text) => changeFile(file, { tags: text.split(',') })}
+          value={lineOfTags(tags ?? [])}
+          save={(text) => changeFile(file, { tags: tagsIn(text) })}
         />
       </div>
     </>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { RecordCollection } from '../../../../shared/recordLibrary.ts';
+import { lineOfTags, tagsIn } from '../../model/tags.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import {
@@ -31,15 +32,12 @@ export function AssetLines({ file }: Props) {
 function Tags({ file }: Props) {
   const [tags, setTags] = useState<string[]>();
   useEffect(() => void readTags(file).then(setTags), [file]);
-  const save = async (text: string) => {
-    const wanted = text.split(',').map((tag) => tag.trim());
-    setTags(await changeTags(file, wanted.filter(Boolean), tags!));
-  };
+  const save = async (line: string) => setTags(await changeTags(file, tagsIn(line), tags!));
   return (
     <div className="line">
       <span className="label">Tags</span>
       {tags ? (
-        <TextField label="Tags" placeholder="Words to find it by" value={tags.join(', ')} save={save} />
+        <TextField label="Tags" placeholder="Words to find it by" value={lineOfTags(tags)} save={save} />
       ) : (
         <small>Asking the library…</small>
       )}
