@@ -7,6 +7,7 @@ import { readDesktopSession } from './src/desktop/desktopSession.ts';
 import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnostics.ts';
 import { greetInTerminal } from './src/desktop/greetInTerminal.ts';
 import { createGuards } from './src/desktop/guards.ts';
+import { hostedRequests } from './src/desktop/hosted/hostedRequests.ts';
 import { findHostedService } from './src/desktop/hosted/hostedService.ts';
 import { registerHostedRelays } from './src/desktop/hosted/registerHostedRelays.ts';
 import { LocalServer } from './src/desktop/LocalServer.ts';
@@ -40,7 +41,7 @@ logStart(platform);
 const server = new LocalServer(
   (event) => ndi.handleNdiVideoCommand(event),
   platform.keyStore,
-  async () => (await hosted.address()).website,
+  () => hosted,
 );
 const port = () => server.port;
 const controllerWindow = () => windows.controller;
@@ -91,7 +92,7 @@ const windows = new Windows({
 });
 
 const hosted = findHostedService(platform);
-registerHostedRelays({ ...shell, hosted });
+registerHostedRelays({ ...shell, requests: hostedRequests(hosted, platform.keyStore) });
 registerSignIn({
   ...shell,
   ...running,

@@ -17,6 +17,7 @@ const home = mkdtempSync(join(tmpdir(), 'torva-desktop-'));
 Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true', TORVA_ACCOUNT_HOST: '' });
 const { SIGN_IN_PAGE } = await import('../app/src/desktop/Windows.ts');
 const { findHostedService } = await import('../app/src/desktop/hosted/hostedService.ts');
+const { hostedRequests } = await import('../app/src/desktop/hosted/hostedRequests.ts');
 const { registerHostedRelays } = await import('../app/src/desktop/hosted/registerHostedRelays.ts');
 const { registerSignIn } = await import('../app/src/desktop/signIn.ts');
 const { readDesktopSession } = await import('../app/src/desktop/desktopSession.ts');
@@ -71,7 +72,7 @@ before(async () => {
     stopNdiService: step('outputs stopped'),
   };
   registerSignIn(shell);
-  registerHostedRelays(shell);
+  registerHostedRelays({ ...shell, requests: hostedRequests(service, keyStore) });
 });
 after(async () => {
   await service.own?.stop();

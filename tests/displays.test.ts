@@ -17,6 +17,10 @@ before(async () => {
   account = desk.operator;
   browser = await launchBrowser();
   studio = await browser.newContext();
+  // This server is the hosted service too.
+  const team = { name: 'Crew', broadcast_token: await teamToken() };
+  const found = { success: true, team, publicBaseUrl: server.url };
+  await studio.route('**/api/hosted/team-broadcast', (route) => route.fulfill({ json: found }));
 });
 after(async () => {
   await browser?.close();

@@ -1,8 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import assert from 'node:assert/strict';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import { registerAccount } from './support/accounts.ts';
+import { pressKey } from './support/atController.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
 import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
@@ -17,6 +20,7 @@ after(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
+const PORT = await freePort();
 const EMAIL = 'newcomer@example.com';
 const PASSWORD = 'harbour lights';
 const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -65,7 +69,7 @@ async function openOutput(page: Page, address: string): Promise<void> {
 test('a newcomer registers on the website, signs in on the desktop, and the team’s address shows what is on air', {
   skip: process.platform === 'win32',
 }, async () => {
-  const [PORT, windows] = [await freePort(), await freePort()];
+  const windows = await freePort();
   desktop = startDesktop(home, { PORT, TORVA_BROWSER: makeSpeakingBrowser(home, windows) });
   const [, website] = await desktop.says(/The website, for accounts and teams, is at (\S+)/);
   browser = await launchBrowser();
@@ -89,5 +93,51 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   await controller.keyboard.type('Ada Example');
   await controller.keyboard.press('F1');
   await visitor.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await controller.getByRole('switch').press('Space');
+  await visitor.frameLocator('iframe').getByText('Ada Example').waitFor({ state: 'hidden' });
   await shell.close();
+});
+
+test('whoever opens the controller in a browser plays, plans and writes for the same team, and nobody else does', {
+  skip: process.platform === 'win32',
+}, async () => {
+  const output = browser!.contexts()[0]!.pages()[0]!;
+  const local = `http://127.0.0.1:${PORT}`;
+  const controller = await (await browser!.newContext()).newPage();
+  await controller.goto(`${local}/controller`);
+  await controller.getByRole('switch', { name: 'Team broadcast off' }).press('Space');
+  await controller.getByRole('switch', { name: 'On air for Harbour too' }).waitFor();
+  await output.frameLocator('iframe').getByText('Ada Example').waitFor();
+  await pressKey(controller, 'F2');
+  await output.frameLocator('iframe').getByText('Ada Example').waitFor({ state: 'hidden' });
+
+  await key(controller, 'Set up').click();
+  await key(controller, 'People').click();
+  await controller.getByRole('button', { name: 'Harbour' }).click();
+  await controller.getByLabel('Message to Harbour').fill('Lamps at nine');
+  await controller.keyboard.press('Enter');
+  await controller.locator('.messages').getByText('Lamps at nine').waitFor();
+
+  await controller.goto(`${local}/scheduler.html`);
+  await key(controller, 'New booking').click();
+  await controller.locator('.booking-form input').first().fill('Harbour fair');
+  await key(controller, 'Book').click();
+  await controller.locator('.booking', { hasText: 'Harbour fair' }).waitFor();
+
+  const onWebsite = (path: string) => output.evaluate<string>(`fetch('${path}').then((answer) => answer.text())`);
+  const { team } = JSON.parse(await onWebsite('/api/teams/active'));
+  assert.match(await onWebsite(`/api/message/team?teamId=${team.id}`), /Lamps at nine/);
+  assert.match(await onWebsite('/api/playlist-scheduler'), /Harbour fair/);
+
+  const { render_token } = JSON.parse(readFileSync(join(home, '.torva/desktop-session.json'), 'utf8'));
+  const other = await registerAccount(local, 'other@example.com');
+  const callers: [string, Record<string, string>, number][] = [
+    ['the operator', {}, 200],
+    ['another account of this desktop', other.headers, 403],
+    ['a page of another site', { Origin: 'https://example.com' }, 401],
+    ['who has the address of an output', { Origin: 'https://example.com', 'X-Render-Token': render_token }, 401],
+  ];
+  for (const [caller, headers, status] of callers)
+    for (const path of ['team-broadcast', 'teams', 'playlist-scheduler'])
+      assert.equal((await fetch(`${local}/api/hosted/${path}`, { headers })).status, status, `${caller}: ${path}`);
 });

@@ -91,16 +91,10 @@ test('while a calendar is slow to come, people book in the one they see, and it 
   await page.context().close();
 });
 
-/** The controller's way to a service elsewhere, whose events reach no page here. */
-const BRIDGE = `window.torvaDesktop = { playlistSchedulerRequest: async ({ method, path }) => {
-  return { success: true, data: await (await fetch(path, { method })).json() };
-} }`;
-
 test('a schedule that stays open on a desktop shows what others book, and begins with the new day after midnight', async () => {
   const page = await open(async (opened) => {
     await opened.clock.install({ time: new Date('2030-05-31T23:58:00') });
-    await opened.addInitScript(BRIDGE);
-    await opened.routeWebSocket(/socket.io/, () => {});
+    await opened.routeWebSocket(/socket.io/, () => {}); // no event of a service elsewhere reaches it
   });
   const firstDay = page.locator('.heads b').first();
   assert.equal(await firstDay.innerText(), '31 May');

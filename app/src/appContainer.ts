@@ -2,6 +2,7 @@ import type { Server as HttpServer } from 'node:http';
 import type { PassportConfig } from './config/PassportConfig.ts';
 import type { Container } from './container.ts';
 import type { DatabaseService } from './database/DatabaseService.ts';
+import type { HostedRequests } from './desktop/hosted/hostedRequests.ts';
 import type { AuthMiddleware } from './middleware/AuthMiddleware.ts';
 import type { DomainMiddleware } from './middleware/DomainMiddleware.ts';
 import type { TeamMiddleware } from './middleware/TeamMiddleware.ts';
@@ -87,6 +88,8 @@ export interface Services {
   credentialVault: CredentialVault;
   /** Joins when a desktop has loaded the server. */
   keyStore: KeyStore;
+  /** Joins when a desktop has loaded the server: the hosted service that it is signed in to. */
+  hostedRequests: HostedRequests;
   /** Joins when the server has built it. */
   httpServer: HttpServer;
   /** Joins last, when the server has built its hub. */

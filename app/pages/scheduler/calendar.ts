@@ -1,35 +1,13 @@
 import { keptEndDateKey, timeStringToMinutes } from '../../shared/calendarDays.ts';
-import { request } from '../shared/api.ts';
-import type { DesktopBridge } from '../shared/desktop.ts';
+import type { HostedRequest } from '../shared/desktop.ts';
+import { hosted } from '../shared/hosted.ts';
 import type { Calendar, Draft, Fallback, Scope } from './model.ts';
 
-/** In the desktop the team's calendar is on the hosted service, which the controller's window can reach. */
-function bridge(): DesktopBridge | undefined {
-  try {
-    return window.torvaDesktop ?? (window.opener as Window | null)?.torvaDesktop;
-  } catch {
-    return undefined;
-  }
-}
-
-/** It stays so: while the controller is away, this computer's own calendar must not take the place of the team's. */
-export const isElsewhere = bridge() !== undefined;
-
-/** The desktop itself gives up after half a minute of silence. */
-const PATIENCE_MS = 35_000;
-
-async function ask<T>(method: 'GET' | 'POST' | 'DELETE', path: string, body?: unknown): Promise<T> {
-  const full = `/api/playlist-scheduler${path}`;
-  if (!isElsewhere) return request<T>(full, { method, body });
-  const answer = await Promise.race([bridge()?.playlistSchedulerRequest({ method, path: full, body }), silence()]);
-  if (!answer) throw new Error('The controller is closed');
+async function ask<T>(method: HostedRequest['method'], path: string, body?: unknown): Promise<T> {
+  const answer = await hosted.playlistSchedulerRequest({ method, path: `/api/playlist-scheduler${path}`, body });
   if (!answer.success) throw new Error(answer.error);
   return answer.data as T;
 }
-
-/** A controller that is loaded anew forgets who asked. */
-const silence = () =>
-  new Promise<never>((_, fail) => setTimeout(() => fail(new Error('The server did not answer')), PATIENCE_MS));
 
 interface Question {
   scope: Scope;

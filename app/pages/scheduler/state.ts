@@ -1,13 +1,14 @@
 import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
 import type { Show } from '../../shared/show.ts';
 import { wordsOf } from '../shared/api.ts';
+import { keepLooking } from '../shared/keepLooking.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
-import { isElsewhere, readCalendar } from './calendar.ts';
+import { readCalendar } from './calendar.ts';
 import type { Calendar, Scope } from './model.ts';
 
 export const DAYS = 7;
-/** No event of the service elsewhere reaches this page. */
+/** No event of a service elsewhere reaches this page. */
 const LOOK_AGAIN_MS = 5000;
 
 /** What the page shows, and why that may be old. Whatever is done on the page is done in this calendar. */
@@ -51,5 +52,5 @@ export function stayUpToDate(): void {
   socket.on('show', hearShow);
   for (const event of ['connect', 'playlist-scheduler:update']) socket.on(event, look);
   window.addEventListener('focus', look);
-  if (isElsewhere) setInterval(look, LOOK_AGAIN_MS);
+  keepLooking(look, LOOK_AGAIN_MS);
 }

@@ -52,11 +52,11 @@ export interface DesktopBridge {
   getTeamBroadcastInfo(): Promise<TeamBroadcastInfo>;
   sendTeamBroadcastUpdate(update: unknown): Promise<Relayed>;
   sendTeamStageTimerUpdate(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<Relayed>;
-  playlistSchedulerRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
+  playlistSchedulerRequest(request: HostedRequest): Promise<Relayed>;
   selectMediaFolder(): Promise<{ cancelled: boolean; path: string | null }>;
   selectExportFolder(start?: string): Promise<{ cancelled: boolean; path: string | null }>;
   openExportFolder(path: string): Promise<unknown>;
-  chatRequest(request: { method: string; path: string; body?: unknown }): Promise<Relayed>;
+  chatRequest(request: HostedRequest): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
@@ -82,6 +82,12 @@ export interface LocalNetwork {
   origin: string;
   /** It is in no network. */
   isLoopback: boolean;
+}
+
+export interface HostedRequest {
+  method: 'GET' | 'POST' | 'DELETE';
+  path: string;
+  body?: unknown;
 }
 
 export type Relayed = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };

@@ -3,6 +3,8 @@ import type { Output } from '../../shared/air.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
+import { hostedRequests } from './hosted/hostedRequests.ts';
+import type { HostedService } from './hosted/hostedService.ts';
 
 type ServerModule = typeof import('../../server.ts');
 
@@ -23,13 +25,13 @@ export class LocalServer {
 
   /**
    * `playMedia` is given what the operator's updates say about clips: the outputs' sound doesn't come from pages.
-   * `accountsSite` finds the website whose accounts sign in here: this server shows the same pages, with accounts that
-   * the sign-in doesn't know.
+   * `hosted` is the service whose accounts sign in here, and that has their teams. This server shows the same pages,
+   * with accounts that the sign-in doesn't know.
    */
   constructor(
     private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {},
     private readonly keyStore: KeyStore | null = null,
-    private readonly accountsSite?: () => Promise<string>,
+    private readonly hosted?: () => HostedService,
   ) {}
 
   start(): Promise<void> {
@@ -66,15 +68,16 @@ export class LocalServer {
   }
 
   private connected(module: ServerModule): ServerModule {
-    const { keyStore } = this;
+    const { keyStore, hosted } = this;
     (module.app as EventEmitter).on('torva:ndi-video-command', this.playMedia);
     if (keyStore) module.container.register('keyStore', () => keyStore);
+    if (keyStore && hosted) module.container.register('hostedRequests', () => hostedRequests(hosted(), keyStore));
     this.nameAccountsSite(module).catch(() => {}); // the log says why there is none
     return module;
   }
 
   private async nameAccountsSite({ app }: ServerModule): Promise<void> {
-    app.locals.accountsSite = await this.accountsSite?.();
+    app.locals.accountsSite = (await this.hosted?.().address())?.website;
   }
 
   private async listen({ startServer }: ServerModule): Promise<void> {

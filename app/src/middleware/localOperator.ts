@@ -85,6 +85,10 @@ function parsed(url: string): URL | null {
   return URL.canParse(url) ? new URL(url) : null;
 }
 
+/** Whether an account is that of whoever is signed in on this desktop. */
+export const isDesktopOperator = (account: { id: number } | undefined, users: UserRepository): boolean =>
+  isDesktopRuntime() && account !== undefined && account.id === resolveDesktopSessionUser(users)?.id;
+
 /** The local account of whoever is signed in on this desktop, made on first use and kept in line with the session. */
 export function resolveDesktopSessionUser(users: UserRepository): UserRecord | null {
   const session = readDesktopSession();

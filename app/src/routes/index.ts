@@ -14,6 +14,7 @@ import { registerDataSourceRoutes } from './dataSources.ts';
 import { registerExports } from './exports.ts';
 import { registerState, registerVersion } from './fixedAnswers.ts';
 import { registerFriendRoutes } from './friends.ts';
+import { registerHostedService } from './hostedService.ts';
 import { registerMailRoutes } from './mail.ts';
 import { registerMediaServerRoutes } from './mediaServer.ts';
 import { registerMusicNetwork } from './musicNetwork.ts';
@@ -38,6 +39,7 @@ import { registerWebsite } from './website.ts';
 /** Every area in the order in which requests try them: what stands earlier hides what comes later. */
 const AREAS: ((server: ServerContext) => void)[] = [
   registerMusicNetwork,
+  registerHostedService,
   ({ app }) => registerApiDocs(app),
   registerAccountRoutes,
   ({ app }) => registerVersion(app),

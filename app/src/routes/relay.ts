@@ -7,7 +7,7 @@ import { isDesktopRuntime } from '../config/index.ts';
 import { answerError, type Body, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { onceInTime } from '../middleware/inTime.ts';
-import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
+import { isDesktopOperator } from '../middleware/localOperator.ts';
 import {
   broadcastTokenOf,
   commandOf,
@@ -27,10 +27,6 @@ function senderOf(request: Request, { container }: ServerContext): Sender | unde
   const renderToken = request.get('X-Render-Token');
   return renderToken ? container.resolve('userRepository').findByRenderToken(renderToken) : undefined;
 }
-
-/** The engine's own sound obeys nobody but who is signed in on this desktop. */
-const isDesktopOperator = (sender: Sender | undefined, { container }: ServerContext): boolean =>
-  sender !== undefined && sender.id === resolveDesktopSessionUser(container.resolve('userRepository'))?.id;
 
 const FOREIGN_TEAM = 'Broadcast token does not belong to this user';
 
@@ -62,7 +58,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
       const played = play(request, response, bodies);
       if (!played) return;
       remote.done(by);
-      response.json({ status: 'success', ...played.team });
+      response.json({ status: 'success' });
     }
   });
 }
@@ -77,6 +73,7 @@ interface Played {
 /** What relays commands, all at one moment. Of commands that may not be played it relays none, and answers why. */
 function playerOf(server: ServerContext) {
   const { relay, shows } = server.hub;
+  const users = server.container.resolve('userRepository');
   const palettes = newsPaletteController(server);
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
     const commands = bodies.map(commandOf);
@@ -97,7 +94,8 @@ function playerOf(server: ServerContext) {
     let isForeign = false;
     for (const [at, command] of commands.entries()) {
       const body = bodies[at]!;
-      if (command.ndiVideo && isDesktopOperator(sender, server)) relay.raiseVideoCommand(body);
+      // The engine's own sound obeys nobody but who is signed in on this desktop.
+      if (command.ndiVideo && isDesktopOperator(sender, users)) relay.raiseVideoCommand(body);
       const target = targetOf(body.renderTarget);
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
@@ -114,7 +112,7 @@ export function registerClearAll(server: ServerContext): void {
     const sender = senderOf(request, server);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });
-    if (isDesktopRuntime() && isDesktopOperator(sender, server))
+    if (isDesktopOperator(sender, server.container.resolve('userRepository')))
       relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });
     response.json({ status: 'ok' });
   });

@@ -1,5 +1,4 @@
 import { AIR, type AirTrouble, type GraphicCommand, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
-import { desktop } from '../../shared/desktop.ts';
 import { followRundown } from './aim.ts';
 import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
@@ -64,7 +63,7 @@ export function goLive(): void {
   followMusic();
   followDiagnostics();
   followStage();
-  if (desktop) followAir();
+  followAir();
   keepTeamStage();
 }
 

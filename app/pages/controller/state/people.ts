@@ -1,5 +1,6 @@
-import { get, remove, request, upload } from '../../shared/api.ts';
-import { desktop } from '../../shared/desktop.ts';
+import { get, upload } from '../../shared/api.ts';
+import type { HostedRequest } from '../../shared/desktop.ts';
+import { hosted } from '../../shared/hosted.ts';
 import { loadTemplates } from './templates.ts';
 
 /** Somebody, or a team, that one can write to. */
@@ -36,12 +37,8 @@ export interface Message {
   metadata: { shareId?: string } | null;
 }
 
-type Method = 'GET' | 'POST' | 'DELETE';
-
-/** People are known to the service that this desktop signs in to; elsewhere that is the page's own server. */
-async function ask<T>(method: Method, path: string, body?: unknown): Promise<T> {
-  if (!desktop) return method === 'DELETE' ? remove<T>(path) : request<T>(path, { method, body });
-  const answer = await desktop.chatRequest({ method, path, body });
+async function ask<T>(method: HostedRequest['method'], path: string, body?: unknown): Promise<T> {
+  const answer = await hosted.chatRequest({ method, path, body });
   if (!answer.success) throw new Error(answer.error);
   return answer.data as T;
 }
@@ -54,13 +51,13 @@ interface People {
 }
 
 export async function readPeople(): Promise<People> {
-  const [{ friends }, { requests }, { teams }, { invitations }] = await Promise.all([
-    ask<{ friends: Friend[] }>('GET', '/api/friends'),
-    ask<{ requests: Friend[] }>('GET', '/api/friends/pending'),
-    ask<{ teams: { id: number; name: string }[] }>('GET', '/api/teams'),
-    // Only a session gets these. A desktop that couldn't keep its own writes to its friends all the same.
-    ask<{ invitations: Invitation[] }>('GET', '/api/teams/invitations').catch(() => ({ invitations: [] })),
-  ]);
+  // One after the other: a browser has six connections to its server, and the show needs some.
+  const { friends } = await ask<{ friends: Friend[] }>('GET', '/api/friends');
+  const { requests } = await ask<{ requests: Friend[] }>('GET', '/api/friends/pending');
+  const { teams } = await ask<{ teams: { id: number; name: string }[] }>('GET', '/api/teams');
+  // Only a session gets these. A desktop that couldn't keep its own writes to its friends all the same.
+  const invited = ask<{ invitations: Invitation[] }>('GET', '/api/teams/invitations');
+  const { invitations } = await invited.catch(() => ({ invitations: [] }));
   return { friends, requests, teams: teams.map(({ id, name }) => ({ kind: 'team', id, name })), invitations };
 }
 

@@ -1,8 +1,7 @@
-import { afterCommand, again, goingOut, targetOf } from '../../../shared/air.ts';
+import { afterCommand, goingOut, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../shared/show.ts';
 import { ApiError, request } from '../../shared/api.ts';
-import { desktop } from '../../shared/desktop.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Leaving } from '../model/places.ts';
@@ -11,7 +10,6 @@ import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 import { attempt, type Claim, desk, type Sent } from './desk.ts';
 import { socket } from './events.ts';
-import { leaveBroadcast, type TeamAnswer } from './teamAnswer.ts';
 
 export interface Told {
   command: GraphicCommand;
@@ -26,17 +24,9 @@ interface Doing extends Omit<Press, 'commands'> {
   onHeard?(): void;
 }
 
-/**
- * Sends all that a key does to the render pages, in one go, and to the team's while the broadcast is on: those of a
- * desktop follow its air by another road. Clips stay in the studio.
- */
+/** Sends all that a key does to the render pages, in one go; the team's follow what is on air. */
 export function relay(told: readonly Told[], { failure, isTrue, onHeard, ...press }: Doing): void {
-  const { team } = desk.get();
-  const broadcast = team.on && !desktop ? { broadcast: true, teamBroadcastToken: team.token } : {};
-  const commands = told.map(({ command, target }) => ({
-    ...{ ...command, renderTarget: target },
-    ...(!command.ndiVideo && broadcast),
-  }));
+  const commands = told.map(({ command, target }) => ({ ...command, renderTarget: target }));
   queue({
     ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard },
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
@@ -62,15 +52,6 @@ export const clear = () =>
     ...{ failure: 'The outputs were not cleared', isTrue: ({ size }) => size > 0 },
     ...{ path: '/api/clear-all', body: {}, after: () => new Map() },
   });
-
-/** What is on air already, for a team that comes to it. */
-export function tellAgain(): void {
-  for (const item of desk.get().air.values()) {
-    if (item.command.ndiVideo) continue;
-    const told = { command: again(item, steady()), target: targetOf(item.outputs) };
-    relay([told], { failure: 'The team did not get what is on air', isTrue: () => true });
-  }
-}
 
 /** One key at a time, in their order: an out must never overtake the in before it. */
 const road = inOrder();
@@ -107,11 +88,8 @@ async function insist(id: string, { path, body }: Pick<Order, 'path' | 'body'>, 
   for (let left = until - steady(); left > 0; left = until - steady()) {
     const theirs = onServerClock(until);
     const headers = { [COMMAND_HEADER]: id, ...(theirs !== undefined && { [UNTIL_HEADER]: String(theirs) }) };
-    const asked = request<({ status: string } & TeamAnswer) | null>(path, { body, headers, timeout: left });
-    const status = await asked.then((answer) => {
-      if (answer?.teamError) leaveBroadcast();
-      return answer?.status;
-    }, statusIfLost);
+    const asked = request<{ status: string } | null>(path, { body, headers, timeout: left });
+    const status = await asked.then((answer) => answer?.status, statusIfLost);
     if (status === 'out') throw new Error('It was out already');
     if (status !== 'lost' && status !== 'late') return status !== 'stopped';
     // This computer may have slept, and its clock with it.

@@ -1,8 +1,6 @@
-import { get } from '../../shared/api.ts';
-import { desktop } from '../../shared/desktop.ts';
+import { hosted } from '../../shared/hosted.ts';
 import { attempt, desk, type Team } from './desk.ts';
 import { socket } from './events.ts';
-import { tellAgain } from './relay.ts';
 
 /** Everything on air also goes to the team's render pages while this is on. */
 export async function setBroadcast(on: boolean): Promise<void> {
@@ -10,27 +8,11 @@ export async function setBroadcast(on: boolean): Promise<void> {
   if (!team) return;
   desk.set({ team });
   socket.emit('broadcast:status', { active: on, token: team.token });
-  if (on && !desktop) tellAgain();
 }
 
 async function findTeam(): Promise<Team> {
-  if (desktop) {
-    const info = await desktop.getTeamBroadcastInfo();
-    if (!info.success) throw new Error(info.error);
-    return teamOf(info.team, info.publicBaseUrl);
-  }
-  const { team } = await get<{ team: TeamRecord }>('/api/teams/active');
-  return teamOf(team, location.origin);
+  const info = await hosted.getTeamBroadcastInfo();
+  if (!info.success) throw new Error(info.error);
+  const { name, broadcast_token: token } = info.team;
+  return { on: true, name, token, renderUrl: `${info.publicBaseUrl}/render1?token=${encodeURIComponent(token)}` };
 }
-
-interface TeamRecord {
-  name: string;
-  broadcast_token: string;
-}
-
-const teamOf = ({ name, broadcast_token: token }: TeamRecord, base: string): Team => ({
-  on: true,
-  name,
-  token,
-  renderUrl: `${base}/render1?token=${encodeURIComponent(token)}`,
-});

@@ -1,6 +1,6 @@
 import { type Air, again, endOf, goingOut, type OnAir, type Output, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
-import { desktop } from '../../shared/desktop.ts';
+import { hosted } from '../../shared/hosted.ts';
 import { steady } from '../../shared/steady.ts';
 import { attempt, desk } from './desk.ts';
 import { leaveBroadcast, type TeamAnswer } from './teamAnswer.ts';
@@ -45,7 +45,7 @@ const ENDING_MS = 3000;
 
 /** Tells the air once more, and what didn't get through. */
 export function remindTeam(): void {
-  if (!desktop || !desk.get().team.on) return;
+  if (!desk.get().team.on) return;
   for (const [key, item] of desk.get().air)
     if ((endOf(item) ?? steady() + 2 * ENDING_MS) > steady() + ENDING_MS) repeated.add(key);
   tellChanges();
@@ -89,7 +89,7 @@ async function send(command: GraphicCommand, outputs: readonly Output[]): Promis
   const answer = await attempt('The team did not get it', async () => {
     const { team } = desk.get();
     const meant = { teamBroadcastToken: team.token, renderTarget: targetOf(outputs) };
-    const result = await desktop!.sendTeamBroadcastUpdate({ ...update, ...meant });
+    const result = await hosted.sendTeamBroadcastUpdate({ ...update, ...meant });
     if (!result.success) throw new Error(result.error);
     if ((result.data as TeamAnswer | undefined)?.teamError) leaveBroadcast();
     return result;

@@ -1,9 +1,8 @@
 import { wordsOf } from '../../shared/api.ts';
-import { desktop } from '../../shared/desktop.ts';
 import { gather } from '../../shared/gather.ts';
+import { hosted } from '../../shared/hosted.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { desk } from './desk.ts';
-import { socket } from './events.ts';
 import { clock, stage, stateNow } from './stage.ts';
 import { remindTeam, whenTold } from './teamAir.ts';
 
@@ -53,8 +52,7 @@ function tellTeam(): void {
     const { arrangement, steering } = stage.get();
     const prompter = steering && { ...steering, age: clock.now() - steering.generatedAt };
     const state = { ...stateNow(), arrangement, ...(prompter && { prompter }) };
-    if (desktop) await send({ teamBroadcastToken: team.token, active: true, state });
-    else socket.emit('stage-timer:update', state);
+    await send({ teamBroadcastToken: team.token, active: true, state });
   });
 }
 
@@ -62,10 +60,10 @@ let isCutOff = false;
 
 /** Told again and again while the broadcast is on, so a failure is only news the first time. */
 async function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<void> {
-  const result = await desktop
-    ?.sendTeamStageTimerUpdate(update)
+  const result = await hosted
+    .sendTeamStageTimerUpdate(update)
     .catch((error) => ({ success: false as const, error: wordsOf(error) }));
-  const problem = result?.success === false ? result.error : null;
+  const problem = result.success ? null : result.error;
   if (problem && !isCutOff) {
     desk.set({ notice: { text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true } });
   }

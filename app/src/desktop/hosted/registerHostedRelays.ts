@@ -1,106 +1,23 @@
-import type { DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
-import { messageOf } from '../../utils/errors.ts';
-import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
-import { type DesktopSession, readDesktopSession } from '../desktopSession.ts';
-import { normalizeRemoteApiPath, normalizeRemoteChatApiPath } from './allowedPaths.ts';
-import type { HostedService } from './hostedService.ts';
-import type { JsonAnswer } from './jsonClient.ts';
-import { broadcastTeamIn, buildRemoteSessionHeaders, findBroadcastTeam, isSuccess } from './teamBroadcast.ts';
-
-type HostedRequestResult = { success: true; data: unknown } | { success: false; error: string; statusCode?: number };
+import type { DesktopPlatform } from '../../platform/DesktopPlatform.ts';
+import { type HostedRequests, refused } from './hostedRequests.ts';
 
 interface HostedShell {
-  readonly platform: Pick<DesktopPlatform, 'handle' | 'keyStore'>;
-  readonly hosted: HostedService;
+  readonly platform: Pick<DesktopPlatform, 'handle'>;
+  readonly requests: HostedRequests;
   isLocalAppUrl(url: string): boolean;
 }
 
-const METHODS = ['GET', 'POST', 'DELETE'];
-const NO_TOKEN = 'No desktop session token is available.';
-
-const refused = (error: string) => ({ success: false as const, error });
-const errorIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.error) : '');
-const messageIn = ({ data }: JsonAnswer) => (isRecord(data) ? asText(data.message) : '');
-
-/** Takes the controller's team requests to the hosted service, with the operator's session. Every request is answered. */
-export function registerHostedRelays({ platform, hosted, isLocalAppUrl }: HostedShell): void {
-  const relay = <Result>(channel: string, answer: (session: DesktopSession | null, payload: unknown) => Result) =>
-    platform.handle(channel, (from: Sender, payload) =>
+/** Takes what the desktop's windows ask to the hosted service; browsers ask by way of the server. */
+export function registerHostedRelays({ platform, requests, isLocalAppUrl }: HostedShell): void {
+  const relay = (channel: string, answer: (payload: unknown) => Promise<object>) =>
+    platform.handle(channel, (from, payload) =>
       isLocalAppUrl(from.url)
-        ? answer(readDesktopSession(platform.keyStore), payload)
+        ? answer(payload)
         : refused('This action is only available to the local Torva controller.'),
     );
-
-  relay('get-team-broadcast-info', async (session) => {
-    if (!session || !hasCredentials(session)) return refused(NO_TOKEN);
-    try {
-      const answer = await findBroadcastTeam(hosted.request, session);
-      const team = broadcastTeamIn(answer);
-      if (!team) return teamNotFound(answer, session);
-      return { success: true, team, publicBaseUrl: (await hosted.address()).outputs };
-    } catch (error) {
-      console.error('[Desktop Broadcast] Could not load team broadcast info:', messageOf(error));
-      return refused(messageOf(error));
-    }
-  });
-
-  const broadcast = (channel: string, path: string, name: string, bodyOf: (update: object) => object) =>
-    relay(channel, (session, update) => {
-      if (!session?.render_token) return refused('No desktop render token is available.');
-      const headers = buildRemoteSessionHeaders(session);
-      const body = bodyOf(recordOf(update));
-      return passOn(
-        () => hosted.request(path, { method: 'POST', headers, body }),
-        (answer) => errorIn(answer) || `Remote ${name} failed (${answer.statusCode}).`,
-        `[Desktop Broadcast] Could not send remote ${name}:`,
-      );
-    });
-  broadcast('send-team-broadcast-update', '/api/update', 'update', (update) => ({ ...update, broadcast: true }));
-  broadcast('send-team-stage-timer-update', '/api/stage-timer/update', 'StageTimer update', (update) => update);
-
-  const request = (channel: string, name: string, allowed: (path: string) => string) =>
-    relay(channel, (session, payload) => {
-      if (!session || !hasCredentials(session)) return refused(NO_TOKEN);
-      const { method: asked, path, body } = recordOf(payload);
-      const method = asText(asked || 'GET').toUpperCase();
-      if (!METHODS.includes(method)) return refused(`Unsupported ${name.toLowerCase()} request method.`);
-      const headers = buildRemoteSessionHeaders(session);
-      return passOn(
-        async () =>
-          hosted.request(allowed(asText(path)), { method, headers, ...(method !== 'GET' && { body: body ?? {} }) }),
-        (answer) => messageIn(answer) || errorIn(answer) || `${name} request failed (${answer.statusCode}).`,
-        `[Desktop ${name}] Request failed:`,
-      );
-    });
-  request('playlist-scheduler-request', 'Scheduler', normalizeRemoteApiPath);
-  request('chat-request', 'Chat', normalizeRemoteChatApiPath);
-}
-
-const hasCredentials = ({ render_token, remote_cookie }: DesktopSession) => Boolean(render_token || remote_cookie);
-
-async function passOn(
-  send: () => Promise<JsonAnswer>,
-  refusalOf: (answer: JsonAnswer) => string,
-  failure: string,
-): Promise<HostedRequestResult> {
-  try {
-    const answer = await send();
-    if (isSuccess(answer)) return { success: true, data: answer.data };
-    return { ...refused(refusalOf(answer)), statusCode: answer.statusCode };
-  } catch (error) {
-    console.error(failure, messageOf(error));
-    return refused(messageOf(error));
-  }
-}
-
-function teamNotFound(answer: JsonAnswer | undefined, { remote_cookie, render_token }: DesktopSession) {
-  const statusCode = answer?.statusCode ?? 0;
-  const error = (answer && errorIn(answer)) || null;
-  console.error('[Desktop Broadcast] Active team lookup failed:', {
-    statusCode,
-    error,
-    hasCookie: Boolean(remote_cookie),
-    hasRenderToken: Boolean(render_token),
-  });
-  return { ...refused(error ?? `Could not load active team (${statusCode || 'no response'}).`), statusCode };
+  relay('get-team-broadcast-info', requests.findTeam);
+  relay('send-team-broadcast-update', requests.updateTeam);
+  relay('send-team-stage-timer-update', requests.updateTeamStage);
+  relay('playlist-scheduler-request', requests.schedule);
+  relay('chat-request', requests.chat);
 }

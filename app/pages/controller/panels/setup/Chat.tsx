@@ -1,5 +1,6 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
+import { keepLooking } from '../../../shared/keepLooking.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { attempt, desk, note } from '../../state/desk.ts';
 import {
@@ -24,8 +25,7 @@ export function Chat({ partner, close }: { partner: Partner; close: () => void }
   }, [partner]);
   useEffect(() => {
     void load();
-    const again = setInterval(load, LOOK_AGAIN_MS);
-    return () => clearInterval(again);
+    return keepLooking(load, LOOK_AGAIN_MS);
   }, [load]);
   const end = useRef<HTMLLIElement>(null);
   const count = messages.length;

@@ -1,4 +1,5 @@
 import { type FormEvent, useCallback, useEffect, useState } from 'react';
+import { keepLooking } from '../../../shared/keepLooking.ts';
 import { attempt, note } from '../../state/desk.ts';
 import {
   accept,
@@ -29,8 +30,7 @@ export function People() {
   const load = useCallback(async () => setPeople(await attempt('Friends and teams could not be read', readPeople)), []);
   useEffect(() => {
     void load();
-    const again = setInterval(() => readPeople().then(setPeople, () => {}), LOOK_AGAIN_MS);
-    return () => clearInterval(again);
+    return keepLooking(() => readPeople().then(setPeople), LOOK_AGAIN_MS);
   }, [load]);
   if (!people) return null;
   if (open) return <Chat partner={open} close={() => setOpen(null)} />;
