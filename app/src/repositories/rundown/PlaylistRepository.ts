@@ -24,6 +24,7 @@ export type RowChange = Partial<Record<RowColumn, unknown>>;
 const MOST_BYTES = 10_000_000;
 /** Each row of an answer names its columns. */
 const BYTES_OF_NAMES = 200;
+const BYTES_OF_VALUE = 40;
 
 /** On the hosted service none may grow beyond a limit; what is larger can shrink. */
 export function refuseLargeRundown(bytes: number, before = 0): void {
@@ -56,10 +57,12 @@ export class PlaylistRepository {
     });
   }
 
-  /** In bytes, as an answer has them; what is stored isn't read for that. */
+  /** In bytes. Short values take as long to read as much longer texts, and count like them. */
   private sizeOf(playlistId: number): number {
     const lengths = CONTENT.split(', ').map((column) => `coalesce(octet_length(${column}), 0)`);
-    const size = `SELECT sum(${lengths.join(' + ')} + ${BYTES_OF_NAMES}) FROM playlist_items WHERE playlist_id = ?`;
+    const values = "coalesce(octet_length(data) - octet_length(replace(data, ',', '')), 0)";
+    const size = `SELECT sum(${lengths.join(' + ')} + ${BYTES_OF_NAMES} + ${BYTES_OF_VALUE} * ${values})
+      FROM playlist_items WHERE playlist_id = ?`;
     return this.value(size, playlistId) ?? 0;
   }
 

@@ -322,6 +322,7 @@ test('on the hosted service a rundown grows to a limit, and a larger one can shr
   const { item } = rundowns.addItem(user, { f0: photo });
   for (const place of ['f0', 'template', 'fields', 'bucketId'])
     assert.throws(() => rundowns.addItem(user, { [place]: photo }), { statusCode: 413 });
+  assert.throws(() => rundowns.addItem(user, { f0: Array(100_000).fill(1) }), { statusCode: 413 });
   assert.equal(rundowns.getUserPlaylist(user).length, 1);
   db.prepare('UPDATE playlist_items SET data = ? WHERE item_id = ?').run(
     JSON.stringify({ f0: photo + photo }),
