@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import type { Duplex } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
-import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
@@ -87,6 +87,30 @@ test("a team hears what its members broadcast, and a stranger's token opens no r
   const updates = heard.map((events) => events.filter(([event]) => event !== 'broadcast:status'));
   assert.deepEqual(updates, [[['update', { f0: 'from ann' }]], [['update', { f0: 'from ben' }]]]);
   for (const display of displays) display.disconnect();
+});
+
+test('whoever is removed from a team hears it no more, also where he has been listening', async () => {
+  const headers = ann.headers;
+  const [, { team }] = await ask(server.url, 'POST /api/teams', headers, { name: 'Newsroom' });
+  const members = `/api/teams/${team.id}/members`;
+  const [, { invitation }] = await ask(server.url, `POST ${members}/invite`, headers, { email: ben.email });
+  await ask(server.url, 'POST /api/teams/invitations/accept', ben.headers, { token: invitation.token });
+  await ask(server.url, `POST /api/teams/switch/${team.id}`, ben.headers);
+  const controller = await connectPage(server.url, { token: ben.token });
+  const { heard } = listen(controller);
+  const member = next(controller, 'update');
+  await update({ f0: 'for members', broadcast: true }, ann);
+  await member;
+  await ask(server.url, `DELETE ${members}/${ben.id}`, headers);
+  await update({ f0: 'among ourselves', broadcast: true }, ann);
+  const own = next(controller, 'update');
+  await update({ f0: 'from ben' }, ben);
+  await own;
+  assert.deepEqual(heard, [
+    ['update', { f0: 'for members' }],
+    ['update', { f0: 'from ben' }],
+  ]);
+  controller.disconnect();
 });
 
 test('a team display that comes late sees what is live, and nothing once the team is off the air', async () => {

@@ -26,6 +26,7 @@ import type { MediaServerHostService } from './services/pool/MediaServerHostServ
 import type { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from './services/rundown/PlaylistService.ts';
 import type { ProjectService } from './services/rundown/ProjectService.ts';
+import type { RundownReader } from './services/rundown/RundownReader.ts';
 import type { LookSettings } from './services/settings/LookSettings.ts';
 import type { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import type { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
@@ -55,6 +56,8 @@ export interface Services {
   passportAuthService: PassportAuthService;
   messageService: MessageService;
   playlistService: PlaylistService;
+  /** Only the hosted service has one. */
+  rundownReader: RundownReader | undefined;
   projectService: ProjectService;
   openRundownService: OpenRundownService;
   teamService: TeamService;

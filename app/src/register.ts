@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import type { AppContainer } from './appContainer.ts';
-import { config } from './config/index.ts';
+import { config, isDesktopRuntime } from './config/index.ts';
 import { PassportConfig } from './config/PassportConfig.ts';
 import { openDatabase } from './database/openDatabase.ts';
 import { portOf } from './listening.ts';
@@ -26,6 +26,7 @@ import { MediaServerHostService } from './services/pool/MediaServerHostService.t
 import { OpenRundownService } from './services/rundown/OpenRundownService.ts';
 import { PlaylistService } from './services/rundown/PlaylistService.ts';
 import { ProjectService } from './services/rundown/ProjectService.ts';
+import { RundownReader } from './services/rundown/RundownReader.ts';
 import { LookSettings } from './services/settings/LookSettings.ts';
 import { SwitcherControlService } from './services/switchers/SwitcherControlService.ts';
 import { TricasterConnectionService } from './services/switchers/TricasterConnectionService.ts';
@@ -56,6 +57,9 @@ export function registerServices(container: AppContainer): void {
   );
   container.register('messageService', (c) => new MessageService(c.resolve('userRepository')));
   container.register('playlistService', (c) => new PlaylistService(c.resolve('database').getDb()));
+  container.register('rundownReader', (c) =>
+    isDesktopRuntime() ? undefined : new RundownReader(c.resolve('database').getDb()),
+  );
   container.register('projectService', (c) => new ProjectService(c.resolve('database').getDb(), config.paths.projects));
   container.register(
     'openRundownService',

@@ -12,6 +12,7 @@ export function registerRundownRoutes(server: ServerContext): void {
     container.resolve('projectService'),
     container.resolve('openRundownService'),
     newsPaletteController(server).publish,
+    container.resolve('rundownReader'),
   );
   const signedIn = auth.requireAuth();
 

@@ -1,6 +1,4 @@
-import { isDesktopRuntime } from '../config/index.ts';
 import { SchedulerController } from '../controllers/scheduler/SchedulerController.ts';
-import { CalendarReader } from '../services/scheduler/CalendarReader.ts';
 import { SchedulerService } from '../services/scheduler/SchedulerService.ts';
 import type { ServerContext } from './context.ts';
 
@@ -8,7 +6,7 @@ import type { ServerContext } from './context.ts';
 export function registerSchedulerRoutes({ app, auth, container, hub, io }: ServerContext): void {
   const db = container.resolve('database').getDb();
   const service = new SchedulerService(db);
-  const reader = isDesktopRuntime() ? undefined : new CalendarReader(db);
+  const reader = container.resolve('rundownReader');
   const scheduler = new SchedulerController(service, container.resolve('teamService'), hub, io, reader);
   const requireSchedulerAuth = auth.requireAuthOrRenderToken;
 

@@ -18,9 +18,10 @@ import type { UserRecord, UserRepository } from '../repositories/UserRepository.
 import { refusal } from '../utils/errors.ts';
 import { refuseLongNames } from '../utils/refuseLongNames.ts';
 
-/** What the hub does for the service: reach one account's pages. */
+/** What the hub does for the service: reach one account's pages, and let them hear a team no more. */
 interface UserNotifier {
   emitToUser(event: string, data: unknown, userId: number): void;
+  leaveTeam(userId: number, broadcastToken: string): void;
 }
 
 const INVITATION_DAYS = 7;
@@ -231,11 +232,13 @@ export class TeamService {
 
   /** An account whose active team ends moves to the one it entered last, or to none: anybody may have put it into others. */
   private endMembership(teamId: number, userId: number, end: () => void): void {
+    const token = this.teams.findById(teamId)?.broadcast_token;
     this.teams.atomically(() => {
       const wasActive = this.users.findById(userId)?.active_team_id === teamId;
       end();
       if (wasActive) this.users.updateActiveTeam(userId, this.teams.newestEntered(userId)?.id ?? null);
     });
+    if (token) this.notifier?.leaveTeam(userId, token);
   }
 
   switchTeam(userId: number, teamId: number): TeamRecord {

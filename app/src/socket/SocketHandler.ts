@@ -168,6 +168,11 @@ export class SocketHandler {
       if (accountOf(socket) === account && !socket.data.isRenderClient) socket.conn.close();
   }
 
+  /** Rooms are those of the moment when a page connected: whoever leaves a team would hear it until he closes his. */
+  leaveTeam(account: number, broadcastToken: string): void {
+    this.io.in(userRoom(account)).socketsLeave(teamRoom(broadcastToken));
+  }
+
   handleDisconnect(socket: HubSocket): void {
     this.music.handleDisconnect(socket);
     this.remote.handleDisconnect(socket);

@@ -6,6 +6,7 @@ import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND } from '../../services/rundown/names
 import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
+import type { RundownReader } from '../../services/rundown/RundownReader.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { leadingInteger, leadingNumber, percentDecoded } from '../../utils/looseValues.ts';
@@ -23,16 +24,17 @@ export class PlaylistController {
     private readonly projectService: ProjectService,
     private readonly openRundowns: OpenRundownService,
     private readonly publishNewsSuitePalette: (colours: NewsSuitePalette, userId: number) => void,
+    private readonly reader?: RundownReader,
   ) {}
 
-  readonly get = answering('message', (request, response) => {
+  readonly get = answering('message', async (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
     const { playlistId } = this.aimed(request.query, userId);
     const rundown = rundownIdOf(playlistId);
     try {
-      response.json(
-        rundown ? this.playlistService.getPlaylistById(userId, rundown) : this.playlistService.getUserPlaylist(userId),
-      );
+      const chosen = this.playlistService.target(userId, rundown);
+      if (this.reader) response.type('json').end(await this.reader.read(userId, 'rundown', chosen));
+      else response.json(this.playlistService.getPlaylistById(userId, chosen));
     } catch (error) {
       throw messageOf(error) === PLAYLIST_NOT_FOUND ? refusal('Playlist not found', 404) : error;
     }

@@ -1,6 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
 import type { Server } from 'socket.io';
-import type { CalendarReader } from '../../services/scheduler/CalendarReader.ts';
+import type { RundownReader } from '../../services/rundown/RundownReader.ts';
 import { resolveSchedulerDataScope, type SchedulerScope } from '../../services/scheduler/SchedulerScope.ts';
 import type { SchedulerService } from '../../services/scheduler/SchedulerService.ts';
 import type { TeamService } from '../../services/TeamService.ts';
@@ -17,14 +17,14 @@ export class SchedulerController {
     private readonly teams: TeamService,
     private readonly hub: SocketHandler,
     private readonly io: Server,
-    private readonly reader?: CalendarReader,
+    private readonly reader?: RundownReader,
   ) {}
 
   readonly read = answering(
     'message',
     async (request, response) => {
       const scope = this.resolveSchedulerScope(request);
-      const answer = await (this.reader?.answer(request.user!.id, scope, request.query) ??
+      const answer = await (this.reader?.read(request.user!.id, 'calendar', scope, request.query) ??
         this.scheduler.answer(scope, request.query));
       response.type('json').end(answer);
     },

@@ -1,6 +1,7 @@
 import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
+import { countValues } from '../../utils/looseValues.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -39,6 +40,9 @@ const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
 /** Rundowns and their rows. Every statement about a row names its rundown or its own key. */
 export class PlaylistRepository {
+  /** What the present change has brought so far, and how large the rundown was. */
+  private arriving: { bytes: number; before: number } | undefined;
+
   constructor(private readonly db: Connection) {}
 
   /** All of the work is stored or none; inside another transaction it becomes a part of that one. */
@@ -51,6 +55,7 @@ export class PlaylistRepository {
     if (isDesktopRuntime()) return this.inTransaction(work);
     return this.inTransaction(() => {
       const before = this.sizeOf(playlistId);
+      this.arriving = { bytes: 0, before };
       const result = work();
       refuseLargeRundown(this.sizeOf(playlistId), before);
       return result;
@@ -146,6 +151,11 @@ export class PlaylistRepository {
   }
 
   insert(row: NewRundownRow): number {
+    if (this.arriving) {
+      // Thousands of large rows are refused before all of them are written.
+      this.arriving.bytes += (row.data?.length ?? 0) + BYTES_OF_VALUE * countValues(row.data ?? '', MOST_BYTES);
+      refuseLargeRundown(this.arriving.bytes, this.arriving.before);
+    }
     const sql = `INSERT INTO playlist_items
       (playlist_id, item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position)
       VALUES (@playlist_id, @item_id, @template, @placement, @render_target, @duration, @fields, @pool_id, @bucket_id,

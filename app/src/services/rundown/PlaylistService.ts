@@ -228,7 +228,8 @@ export class PlaylistService {
     return this.rows.itemIdIsTaken(itemId) ? this.generateUniqueItemId() : itemId;
   }
 
-  private target(userId: number, playlistId: RundownId): number {
+  /** The rundown that is named, else the working one. */
+  target(userId: number, playlistId: RundownId): number {
     return playlistId ? this.ensureUserPlaylist(userId, playlistId) : this.ensureDefaultPlaylist(userId);
   }
 

@@ -8,7 +8,11 @@ import { synchronizeStandardLogoRows } from './standardLogos.ts';
 type Repairs = Map<number, { data?: string; placement?: string }>;
 
 /** A whole rundown in its order. Rows that share a logo get it, and older placements their present form. */
-export function readRundown(repository: PlaylistRepository, rundown: number): PlaylistItem[] {
+export function readRundown(
+  repository: PlaylistRepository,
+  rundown: number,
+  { repairs: mayRepair = true } = {},
+): PlaylistItem[] {
   const rows = repository.rows(rundown).map((row) => ({ row, template: row.template, data: recordFromJson(row.data) }));
   const repairs: Repairs = new Map();
   for (const { row, data } of synchronizeStandardLogoRows(rows)) {
@@ -22,7 +26,7 @@ export function readRundown(repository: PlaylistRepository, rundown: number): Pl
     row.placement = placement;
     repairs.set(row.id, { ...repairs.get(row.id), placement });
   }
-  if (repairs.size > 0) store(repairs, repository);
+  if (mayRepair && repairs.size > 0) store(repairs, repository);
   return rows.map(({ row, data }) => toPlaylistItem(row, data));
 }
 
