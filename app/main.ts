@@ -63,7 +63,7 @@ const ndi = new NdiBridge({
   ...diagnostics,
   serverPort: port,
   renderToken: () => readDesktopSession()?.render_token,
-  noteSilentOutputs: (silent) => server.noteSilentOutputs(silent),
+  noteOutputs: (outputs) => server.noteOutputs(outputs),
   hostResourceSnapshot: (processRoles) => getNdiHostResourceSnapshot({ app, processRoles }),
   systemProcessSnapshot: (processRoles) => getNdiSystemProcessSnapshot({ processRoles }),
 });

@@ -210,12 +210,8 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.getByText('Closing this window ends the outputs').waitFor();
   await page.evaluate(`speak({ name: 'Desk microphone', muted: true })`);
   await output.getByText('Clear').waitFor();
-  const play = (audioMasterMuted: boolean) =>
-    page.evaluate(`sound({ audioMasterMuted: ${audioMasterMuted}, music: [{ name: 'Low tide' }] })`);
-  await play(false);
+  await page.evaluate(`sound({ music: [{ name: 'Low tide' }] })`);
   await output.getByText('ON AIR').waitFor();
-  await play(true);
-  await output.locator('.tally', { hasText: 'Muted' }).waitFor();
   const stream = (state: string, message = '') =>
     page.evaluate(`onRtmpStatus(${JSON.stringify({ state, message, outputId: 'render2' })})`);
   await stream('live', 'Live');

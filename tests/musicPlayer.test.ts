@@ -8,6 +8,7 @@ import type { Browser, Page } from 'playwright-core';
 import { connectPage } from './support/accounts.ts';
 import { startMusicPlayer } from './support/devices/musicPlayer.ts';
 import { gate } from './support/gate.ts';
+import { launchBrowser } from './support/launchBrowser.ts';
 import { listenToOutput } from './support/listenToOutput.ts';
 import { makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
 import { startTestServer } from './support/startTestServer.ts';
@@ -124,6 +125,28 @@ test('somebody new plays three tracks with crossfades; nothing clicks or drops, 
   await output.hears(0);
   assert.ok(output.steepest() < LEVEL / 200, `a jump of ${output.steepest()}`);
   await again.getByText('Quiet').first().waitFor();
+});
+
+test('music that the mixer has muted is on air for no controller, wherever it is open', {
+  skip: process.platform === 'win32',
+}, async (t) => {
+  const elsewhere = await launchBrowser();
+  t.after(() => elsewhere.close());
+  const colleague = await elsewhere.newPage();
+  await colleague.goto(controller.url());
+  const player = await pageAt(browser, '/music-player.html');
+  await player.keyboard.press('F1');
+  const says = (text: string) =>
+    Promise.all([controller, colleague].map((page) => page.locator('.out1 .tally', { hasText: text }).waitFor()));
+  const mute = (muted: boolean) =>
+    controller.evaluate(`torvaDesktop.setNdiOutputAudioControls({ outputId: 'render1', muted: ${muted} })`);
+  await says('ON AIR');
+  await mute(true);
+  await says('Muted');
+  await mute(false);
+  await says('ON AIR');
+  await player.keyboard.press('F2');
+  await says('Clear');
 });
 
 test('whoever clears the outputs takes the music out, and the list waits', {

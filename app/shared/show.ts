@@ -16,11 +16,19 @@ export interface Trouble {
   message: string;
 }
 
+/** What its engine tells of a computer's outputs. */
+export interface OutputStates {
+  /** Outputs from which nothing leaves this computer, whatever is on air. */
+  silent: readonly Output[];
+  /** Outputs whose sound the mixer has turned off. */
+  muted: readonly Output[];
+}
+
 /**
  * Where an account's show stands. The server keeps it and tells every controller, with all times on its own clock: the
  * whole of it when a controller has joined, from then on what changes.
  */
-export interface Show {
+export interface Show extends OutputStates {
   /** Of the server that tells it: one that began anew knows less. */
   life: string;
   /** Counts the tellings: who misses one asks for the whole. */
@@ -36,8 +44,6 @@ export interface Show {
   played: readonly [key: string, at: number][];
   /** What was put on air last. */
   current: string | null;
-  /** Outputs from which nothing leaves this computer, whatever is on air. */
-  silent: readonly Output[];
   /** Of the computer that plays the show. */
   trouble: Trouble | null;
   /** Running timelines by group. */

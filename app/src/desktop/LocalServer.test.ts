@@ -37,9 +37,9 @@ test('what its operator entrusts to the server is sealed by this computer', asyn
 test('every controller of the operator hears from which outputs nothing comes, and that the database is damaged', async () => {
   signIn();
   writeFileSync(`${file}.damaged`, '');
-  server.noteSilentOutputs([2]);
-  const { silent, trouble } = (await read('/api/show')) as Show;
-  assert.deepEqual(silent, [2]);
+  server.noteOutputs({ silent: [2], muted: [1] });
+  const { silent, muted, trouble } = (await read('/api/show')) as Show;
+  assert.deepEqual([silent, muted], [[2], [1]]);
   assert.match(trouble!.title, /database is damaged/);
 });
 

@@ -1,5 +1,5 @@
 import type { EventEmitter } from 'node:events';
-import type { Output } from '../../shared/air.ts';
+import type { OutputStates } from '../../shared/show.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
@@ -55,9 +55,9 @@ export class LocalServer {
     this.module?.container.resolve('socketHandler').endOperatorsShow();
   }
 
-  /** The outputs from which nothing leaves this computer: every controller says so, also those in plain browsers. */
-  noteSilentOutputs(silent: readonly Output[]): void {
-    this.module?.container.resolve('socketHandler').noteSilentOutputs(silent);
+  /** The outputs that send nothing, or no sound: every controller says so, also those in plain browsers. */
+  noteOutputs(outputs: OutputStates): void {
+    this.module?.container.resolve('socketHandler').noteOutputs(outputs);
   }
 
   private async load(): Promise<void> {

@@ -40,7 +40,7 @@ function desktop({ renderToken }: { renderToken?: string } = {}) {
     assertTrustedNdiIpc: (from) => {
       if (from.url !== controllerPage.url) throw Object.assign(new Error('no'), { code: 'NDI_UNTRUSTED_IPC' });
     },
-    noteSilentOutputs: () => {},
+    noteOutputs: () => {},
     appendDiagnosticEntry: (entry) => {
       entries.push(entry);
       return { id: String(entries.length), timestamp: 'now' };

@@ -1,4 +1,5 @@
-import { OUTPUTS, type Output } from '../../shared/air.ts';
+import { OUTPUTS } from '../../shared/air.ts';
+import type { OutputStates } from '../../shared/show.ts';
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
@@ -27,7 +28,7 @@ export interface DesktopShell {
   /** Throws unless the page may use the outputs. */
   assertTrustedNdiIpc(from: Sender): void;
   /** Nothing leaves this computer from these outputs. */
-  noteSilentOutputs(silent: readonly Output[]): void;
+  noteOutputs(outputs: OutputStates): void;
   /** Stores an entry for the operator; null when it repeats the one before. */
   appendDiagnosticEntry(entry: NdiDiagnostic): { id: string; timestamp: string } | null;
   hostResourceSnapshot(roles: ProcessRoles): Promise<object>;
@@ -65,7 +66,10 @@ export class NdiBridge {
     const service = new NdiService(platform, { logger });
     service.on('status', (status) => {
       this.sendNdiRendererEvent('ndi:status', status);
-      this.shell.noteSilentOutputs(OUTPUTS.filter((output) => !status.outputs[`render${output}`].goesOut));
+      this.shell.noteOutputs({
+        silent: OUTPUTS.filter((output) => !status.outputs[`render${output}`].goesOut),
+        muted: OUTPUTS.filter((output) => status.outputs[`render${output}`].audioMasterMuted),
+      });
     });
     service.on('sources', (sources) => this.sendNdiRendererEvent('ndi:sources', sources));
     service.on('receiver-frame', (frame) => this.liveInput.show(frame));

@@ -1,6 +1,6 @@
 import type { Express } from 'express';
 import type { Server } from 'socket.io';
-import type { Output } from '../../shared/air.ts';
+import type { OutputStates } from '../../shared/show.ts';
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
@@ -37,7 +37,7 @@ export class SocketHandler {
   readonly remote: RemoteControl;
   readonly music: MusicRelay;
   private readonly musicNeighbours: MusicNeighbours;
-  private silent: readonly Output[] = [];
+  private outputs: OutputStates = { silent: [], muted: [] };
 
   constructor(
     private readonly io: Server,
@@ -239,9 +239,9 @@ export class SocketHandler {
     this.clearRooms([...rooms], account, by);
   }
 
-  /** The engine tells from which outputs nothing leaves this computer. */
-  noteSilentOutputs(silent: readonly Output[]): void {
-    this.silent = silent;
+  /** The engine tells how this computer's outputs do. */
+  noteOutputs(outputs: OutputStates): void {
+    this.outputs = outputs;
     this.noteComputer();
   }
 
@@ -249,7 +249,7 @@ export class SocketHandler {
     const room = this.operatorRoom();
     if (!room) return;
     const { trouble } = this.container.resolve('database');
-    this.shows.noteComputer(room, { silent: this.silent, trouble });
+    this.shows.noteComputer(room, { ...this.outputs, trouble });
   }
 
   endOperatorsShow(): void {

@@ -49,7 +49,16 @@ async function meet(told: Show): Promise<void> {
 function memory(): Show {
   const { air, played, latest: current, runs } = desk.get();
   const items = [...air];
-  const told = { order: [], silent: [], trouble: null, items, played: Object.entries(played), current, runs };
+  const told = {
+    order: [],
+    silent: [],
+    muted: [],
+    trouble: null,
+    items,
+    played: Object.entries(played),
+    current,
+    runs,
+  };
   return { ...held, isWhole: true, now: steady(), ...told };
 }
 
@@ -64,10 +73,21 @@ export function take(news: Show): void {
   const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
   const isOutdated = before.notice?.isTrue?.(air) === false;
-  const { runs, silent, current: latest } = told;
+  const { runs, silent, muted, current: latest } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
-  desk.set({ air, silent, played, ended, runs, latest, sent, isAware: true, ...(isOutdated && { notice: null }) });
+  desk.set({
+    air,
+    silent,
+    muted,
+    played,
+    ended,
+    runs,
+    latest,
+    sent,
+    isAware: true,
+    ...(isOutdated && { notice: null }),
+  });
   tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
   if (told.brokeOff !== undefined) {

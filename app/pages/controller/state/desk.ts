@@ -1,5 +1,6 @@
-import type { Air, Output } from '../../../shared/air.ts';
+import type { Air } from '../../../shared/air.ts';
 import type { Titles } from '../../../shared/rundown.ts';
+import type { OutputStates } from '../../../shared/show.ts';
 import { createStore } from '../../shared/store.ts';
 import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
@@ -18,11 +19,9 @@ export interface Notice {
 
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;
 
-export interface Desk extends Scene {
+export interface Desk extends Scene, OutputStates {
   /** The rundown has been read once. */
   loaded: boolean;
-  /** Outputs from which nothing leaves their computer. */
-  silent: readonly Output[];
   /** It has been found out what is on air. */
   isAware: boolean;
   /** What any controller put on air last: a window that is opened anew begins there. */
@@ -73,6 +72,7 @@ export interface Team {
 export const desk = createStore<Desk>({
   loaded: false,
   silent: [],
+  muted: [],
   isAware: false,
   connected: false,
   contact: true,

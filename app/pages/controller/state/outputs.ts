@@ -17,18 +17,16 @@ export const healthOf = ({ status }: { status: NdiStatus | null }, output: Outpu
 export const isOnAir = (air: Air, output: Output) => [...air.values()].some((item) => item.outputs.includes(output));
 
 /** The mixer has turned off all of its sound. */
-const isMuted = (state: { status: NdiStatus | null }, output: Output) =>
-  healthOf(state, output)?.audioMasterMuted ?? false;
+const isMuted = (output: Output) => desk.get().muted.includes(output);
 
 /** The names of the microphones that an output's viewers hear. */
 export function openMicrophones(state: { status: NdiStatus | null }, output: Output): string {
-  const inputs = isMuted(state, output) ? [] : (healthOf(state, output)?.microphone.inputs ?? []);
+  const inputs = isMuted(output) ? [] : (healthOf(state, output)?.microphone.inputs ?? []);
   return inputs.flatMap(({ name, muted }) => (muted ? [] : name)).join(', ');
 }
 
 /** Nobody hears the music of a muted output. */
-export const isMusicHeard = (output: Output) =>
-  desk.get().music[output] !== undefined && !isMuted(outputs.get(), output);
+export const isMusicHeard = (output: Output) => desk.get().music[output] !== undefined && !isMuted(output);
 
 /** Whether viewers see or hear anything: graphics, clips, music or somebody at a microphone. */
 export function isAnythingOnAir(): boolean {

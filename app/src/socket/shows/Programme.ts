@@ -1,5 +1,5 @@
-import { type Air, endOf, type OnAir, type Output } from '../../../shared/air.ts';
-import type { Run, Show, Trouble } from '../../../shared/show.ts';
+import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
+import type { OutputStates, Run, Show, Trouble } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { StayingClips } from './StayingClips.ts';
 
@@ -7,12 +7,10 @@ import { StayingClips } from './StayingClips.ts';
 export const REMEMBERED_ROWS = 3000;
 
 /** What one account's or team's outputs show, and showed. All times are on the server's steady clock. */
-export interface Programme {
+export interface Programme extends OutputStates {
   air: Air;
   /** What was put on air last. */
   current: string | null;
-  /** Outputs from which nothing leaves this computer. */
-  silent: readonly Output[];
   /** Of this computer. */
   trouble: Trouble | null;
   runs: Readonly<Record<string, ServerRun>>;
@@ -40,6 +38,7 @@ export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
   current: null,
   silent: [],
+  muted: [],
   trouble: null,
   runs: {},
   played: new LatestMap(remembered),
@@ -80,8 +79,8 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
   return { ...stateOf(programme, life, now), isWhole: false, items, played };
 }
 
-function stateOf({ air, current, silent, trouble, runs, changes }: Programme, life: string, now: number) {
+function stateOf({ air, current, silent, muted, trouble, runs, changes }: Programme, life: string, now: number) {
   const told = Object.entries(runs).map(([group, { id, startedAt, played }]) => [group, { id, startedAt, played }]);
   const order = [...air.keys()];
-  return { life, changes, now, order, current, silent, trouble, runs: Object.fromEntries(told) as Show['runs'] };
+  return { life, changes, now, order, current, silent, muted, trouble, runs: Object.fromEntries(told) as Show['runs'] };
 }

@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { Server } from 'socket.io';
 import { afterCommand, goingOut, itemOf, type OnAir, outputsOf, playsIn, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import { onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
+import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { deskRoom } from '../rooms.ts';
 import { Alarm } from './Alarm.ts';
@@ -108,9 +108,9 @@ export class Shows {
   }
 
   /** How the computer does that plays this show. */
-  noteComputer(room: string, computer: Pick<Programme, 'silent' | 'trouble'>): void {
-    const { silent, trouble } = this.of(room);
-    if (!isDeepStrictEqual(computer, { silent, trouble })) this.change(room, () => computer);
+  noteComputer(room: string, computer: OutputStates & Pick<Programme, 'trouble'>): void {
+    const { silent, muted, trouble } = this.of(room);
+    if (!isDeepStrictEqual(computer, { silent, muted, trouble })) this.change(room, () => computer);
   }
 
   /** A team that is off the air has no show. */

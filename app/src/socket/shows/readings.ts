@@ -51,7 +51,7 @@ export function rememberedShow(told: unknown): Show | undefined {
   const { now, items, played, runs, current } = recordOf(told);
   if (!isTime(now)) return undefined;
   return {
-    ...{ life: '', changes: 0, isWhole: true, now, order: [], silent: [], trouble: null },
+    ...{ life: '', changes: 0, isWhole: true, now, order: [], silent: [], muted: [], trouble: null },
     items: namedIn(items).flatMap(([key, item]) => rememberedItem(key, item)),
     played: namedIn(played).filter((pair): pair is [string, number] => isTime(pair[1])),
     current: typeof current === 'string' && isName(current) ? current : null,
