@@ -234,6 +234,26 @@ test('files stay listed as long as a connection leads to them, whatever becomes 
   await page.close();
 });
 
+test('what fits a search best comes first, until somebody chooses an order', async () => {
+  for (const name of ['old quay.mp4', 'quay.mp4']) writeFileSync(folderOf(`Shared/${name}`), name);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  const find = (text: string) => page.getByLabel('Find media').fill(text);
+  const inOrder = (...names: string[]) =>
+    page.locator(names.map((name) => `.tile:has-text("${name}")`).join(' + ')).waitFor();
+  await find('quay');
+  await inOrder('quay.mp4', 'old quay.mp4');
+  await page.getByLabel('Order').selectOption('Name');
+  await inOrder('old quay.mp4', 'quay.mp4');
+  await find('qua');
+  await page.getByRole('button', { name: 'quay.mp4', exact: true }).waitFor();
+  await inOrder('old quay.mp4', 'quay.mp4');
+  await page.getByLabel('Order').selectOption('Best match');
+  await inOrder('quay.mp4', 'old quay.mp4');
+  await page.close();
+});
+
 test('the row of a clip from elsewhere tells whether its copy is on this computer', async (t) => {
   const library = await startRecordLibrary();
   t.after(() => library.close());

@@ -11,6 +11,7 @@ import { useInSight } from '../state/useInSight.ts';
 import { Tiles } from './MediaTiles.tsx';
 import { BringIn } from './media/BringIn.tsx';
 import { EVERYTHING, Filters } from './media/Filters.tsx';
+import { Order } from './media/Order.tsx';
 import { Tags } from './media/Tags.tsx';
 import { useNews } from './media/useNews.ts';
 import { useShelf } from './media/useShelf.ts';
@@ -64,12 +65,15 @@ export function MediaPanel() {
         take={async (place) => add(await fileAt(place))}
       />
       {text && !isNothing && tags.length > 0 ? (
-        <Tags tags={tags} text={text} change={(next) => setSearch({ text: next, at: 0 })} />
+        <Tags tags={tags} text={text} change={(next) => setSearch({ text: next, at: 0 })}>
+          <Order order={view.order} change={(order) => setView({ ...view, order })} isSearching />
+        </Tags>
       ) : (
         <Filters
           view={view}
           change={setView}
           sources={sources}
+          isSearching={text !== ''}
           isBringing={bringing !== null}
           bring={(on) => setBringing(on ? [] : null)}
         />

@@ -29,7 +29,8 @@ export interface Wanted {
   /** The folder that is open; null: whatever folder files are in. */
   folder: string | null;
   isFavorite: boolean;
-  order: CatalogOrder;
+  /** Null: the newest first, and what fits a search best. */
+  order: CatalogOrder | null;
 }
 
 interface Catalog extends Shelf {
@@ -162,7 +163,8 @@ function readPage({ text, type, source, isOwnPool, folder, isFavorite, order }: 
   const query: MediaCatalogQuery = {
     offset,
     limit,
-    ...(text ? { q: text } : { sort: order }),
+    ...(text && { q: text }),
+    sort: order ?? (text ? 'relevance' : 'created-desc'),
     ...(type && { type }),
     ...(isFavorite && { favorite: true }),
     ...(source && (isOwnPool ? { ownOnly: true } : { sharedOnly: true, connectionId: source })),

@@ -43,7 +43,12 @@ export function Sounds() {
         change={setSearch}
         take={(place) => files[place] && add(files[place])}
       />
-      <Filters view={view} change={(next) => setView({ ...next, type: 'audio' })} sources={sources} />
+      <Filters
+        view={view}
+        change={(next) => setView({ ...next, type: 'audio' })}
+        sources={sources}
+        isSearching={text !== ''}
+      />
       <ul className="sound-list" onPointerMove={pointAtList}>
         {folders.map(({ path, name, count }) => (
           <li key={path}>

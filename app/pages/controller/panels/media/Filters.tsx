@@ -3,6 +3,7 @@ import type { MediaType } from '../../../../shared/media.ts';
 import type { CatalogOrder } from '../../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../state/connections.ts';
 import { library } from '../../state/library.ts';
+import { Order } from './Order.tsx';
 
 /** What of all files is shown. */
 export interface View {
@@ -13,7 +14,8 @@ export interface View {
   /** The folder that is open, with `/`; null: whatever folder files are in. */
   folder: string | null;
   isFavorite: boolean;
-  order: CatalogOrder;
+  /** Null until somebody chooses one. */
+  order: CatalogOrder | null;
 }
 
 export const EVERYTHING: View = {
@@ -22,7 +24,7 @@ export const EVERYTHING: View = {
   type: null,
   folder: null,
   isFavorite: false,
-  order: 'created-desc',
+  order: null,
 };
 
 const TYPES: { type: MediaType; label: string; Icon: typeof Film }[] = [
@@ -31,24 +33,17 @@ const TYPES: { type: MediaType; label: string; Icon: typeof Film }[] = [
   { type: 'image', label: 'Pictures', Icon: Image },
 ];
 
-const ORDERS: Partial<Record<CatalogOrder, string>> = {
-  'created-desc': 'Newest',
-  'changed-desc': 'Last changed',
-  'name-asc': 'Name',
-  'length-desc': 'Longest',
-  'length-asc': 'Shortest',
-};
-
 interface Props {
   view: View;
   change: (view: View) => void;
   sources: readonly Connection[];
+  isSearching: boolean;
   isBringing?: boolean;
   /** Missing: files of one type are only looked for. */
   bring?: (on: boolean) => void;
 }
 
-export function Filters({ view, change, sources, isBringing = false, bring }: Props) {
+export function Filters({ view, change, sources, isSearching, isBringing = false, bring }: Props) {
   const { source, special, type, folder, isFavorite, order } = view;
   const hasHidden = library.use(({ known }) => Object.values(known).some((item) => item.source === 'hidden'));
   const toggles = [
@@ -97,18 +92,7 @@ export function Filters({ view, change, sources, isBringing = false, bring }: Pr
         </select>
       )}
       {!special && (
-        <select
-          className="pick"
-          aria-label="Order"
-          value={order}
-          onChange={({ target }) => change({ ...view, order: target.value as CatalogOrder })}
-        >
-          {Object.entries(ORDERS).map(([value, label]) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
-        </select>
+        <Order order={order} change={(next) => change({ ...view, order: next })} isSearching={isSearching} />
       )}
       <span className="icons">
         {toggles.map(({ label, Icon, on, next }) => (

@@ -1,6 +1,9 @@
+import type { ReactNode } from 'react';
 import type { MediaQuickFilter } from '../../../../shared/mediaCatalog.ts';
 
 interface Props {
+  /** Stands before them. */
+  children: ReactNode;
   tags: readonly MediaQuickFilter[];
   /** What was typed. */
   text: string;
@@ -8,7 +11,7 @@ interface Props {
 }
 
 /** The frequent tags, in place of the filters while somebody searches. */
-export function Tags({ tags, text, change }: Props) {
+export function Tags({ tags, text, change, children }: Props) {
   const words = text.split(/\s+/).filter(Boolean);
   const isWanted = (tag: string) => words.some((word) => word.toLowerCase() === `#${tag.toLowerCase()}`);
   const choose = (tag: string) => {
@@ -19,6 +22,7 @@ export function Tags({ tags, text, change }: Props) {
   };
   return (
     <div className="filters tags">
+      {children}
       {tags.map(({ tag, count }) => (
         <button type="button" key={tag} aria-pressed={isWanted(tag)} onClick={() => choose(tag)}>
           #{tag} {count}
