@@ -122,11 +122,13 @@ test('a clip with a blank before its name is not taken for its neighbour', async
   );
 });
 
-test('an upload counts in a pool that is larger than its listing', async (t) => {
+test('a pool that is larger than its listing says so, and an upload counts there', async (t) => {
+  writeFileSync(join(shared, '0 notes.txt'), 'no media');
   for (let number = 0; number < 1201; number += 1) writeFileSync(join(shared, `${number}.mp4`), 'clip');
   const desk = await startTestServer({ desktop: true, env: { HOST: '127.0.0.3' } });
   t.after(async () => {
     await desk.stop();
+    rmSync(join(shared, '0 notes.txt'));
     for (let number = 0; number < 1201; number += 1) rmSync(join(shared, `${number}.mp4`));
   });
   const { headers } = await registerAccount(desk.url, 'studio@example.com');
@@ -134,6 +136,9 @@ test('an upload counts in a pool that is larger than its listing', async (t) => 
   const source = { name: 'Gallery', url: galleryUrl(), sourceType: 'media_server', auth: token };
   const added = (await (await postJson(sources, source, headers)).json()) as { connection: { id: number } };
   assert.equal((await listed()).length, 1200);
+  const address = `${sources}/${added.connection.id}/media`;
+  const { clips, hasAllFiles } = (await (await fetch(address, { headers })).json()) as MediaListingAnswer;
+  assert.deepEqual([clips.length, hasAllFiles], [1199, false], 'files that it leaves out are not gone');
   const { items } = await bring(`${sources}/${added.connection.id}`, 'beyond.mp4', headers);
   assert.deepEqual(
     [items[0]!.path, (await listed()).some(({ name }) => name === 'beyond.mp4')],

@@ -47,8 +47,11 @@ export interface MediaListingAnswer {
   connection: { id: number; name: string; sourceType: string };
   source: 'filebrowser' | 'ddr_playlist';
   clips: MediaClip[];
-  /** Every folder below the source's root, with `/`. */
+  /** Nothing was cut off: a file that isn't among them isn't there. */
+  hasAllFiles: boolean;
+  /** Those below the source's root, with `/`. */
   folders: string[];
+  hasAllFolders: boolean;
   unverifiedPaths: string[];
 }
 

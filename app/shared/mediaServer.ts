@@ -37,6 +37,8 @@ export interface PoolClip {
 export interface PoolListing {
   success: true;
   clips: PoolClip[];
+  /** Older desktops don't say it. */
+  hasAllFiles?: boolean;
   folders: string[];
 }
 

@@ -29,8 +29,6 @@ export const library = createStore<Library>({ known: {}, about: null });
 
 const ROOT = '/api/tricaster-connections/media-library';
 const PATIENCE_MS = 120_000;
-/** A listing of so many files was cut short. */
-const MOST_FILES = 10_000;
 
 let changes = 0;
 
@@ -61,12 +59,12 @@ export function openLibrary(): Promise<void> {
 
 /** Tells the library what a source has, when that is something new. */
 export async function syncLibrary(told: ToldListing): Promise<void> {
-  const { connection, clips, folders, unverifiedPaths } = told.listing;
+  const { connection, clips, hasAllFiles, folders, unverifiedPaths } = told.listing;
   const body: MediaLibrarySync = {
     items: clips.map(listed),
     folders,
     connectionIds: [connection.id],
-    markMissing: clips.length < MOST_FILES && !unverifiedPaths.length,
+    markMissing: hasAllFiles && !unverifiedPaths.length,
   };
   const content = JSON.stringify(body);
   if (told.library === content) return;

@@ -7,9 +7,6 @@ import { lengthIn, lengths } from './lengths.ts';
 import { library, type ToldListing } from './library.ts';
 import { isOwnPool } from './pool.ts';
 
-/** Sources give no more files and folders than this at once. */
-const MOST = { files: 10_000, folders: 1200, sharedFiles: 1200 };
-
 /** Tells the catalog what a source has, once the library knows it, when that is something new. */
 export async function mirror(source: Connection, told: ToldListing): Promise<void> {
   const snapshot = snapshotOf(source, told.listing);
@@ -22,20 +19,19 @@ export async function mirror(source: Connection, told: ToldListing): Promise<voi
   });
 }
 
-function snapshotOf(source: Connection, { clips, folders, unverifiedPaths }: MediaListingAnswer): Snapshot {
+function snapshotOf(source: Connection, { unverifiedPaths, ...listing }: MediaListingAnswer): Snapshot {
   // The pool's own files are entries already.
   if (isOwnPool(source)) {
     return { items: [], folders: [], completeScan: true, completeFolderScan: true };
   }
   const { known } = library.get();
   const unverified = new Set(unverifiedPaths);
-  const shown = clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden' && !unverified.has(clip.path));
-  const completeScan = clips.length < (source.sourceType === 'media_server' ? MOST.sharedFiles : MOST.files);
+  const shown = listing.clips.filter((clip) => known[fileKey(clip)]?.source !== 'hidden' && !unverified.has(clip.path));
   return {
     items: shown.map((clip) => snapshotItem(source, clip, known, lengthIn(lengths.get(), clip))),
-    folders,
-    completeScan,
-    completeFolderScan: completeScan && folders.length < MOST.folders,
+    folders: listing.folders,
+    completeScan: listing.hasAllFiles,
+    completeFolderScan: listing.hasAllFiles && listing.hasAllFolders,
     unverifiedPaths: unverifiedPaths.map((path) => nameInCatalog(source, path)),
   };
 }

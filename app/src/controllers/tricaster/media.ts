@@ -17,7 +17,7 @@ import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
-const NO_MEDIA: MediaListing = { clips: [], folders: [], unverifiedPaths: [] };
+const NO_MEDIA: MediaListing = { clips: [], hasAllFiles: true, folders: [], hasAllFolders: true, unverifiedPaths: [] };
 
 /** What lies in the account's media sources. */
 export function mediaRoutes(sources: TricasterConnectionController) {

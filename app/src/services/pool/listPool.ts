@@ -11,6 +11,7 @@ const MOST_CLIPS = 1200;
 type MediaIdOf = (path: string, size: number) => string;
 interface PoolContent {
   clips: PoolClip[];
+  hasAllFiles: boolean;
   folders: string[];
 }
 
@@ -20,7 +21,7 @@ export const listPool = (pool: SourceFolder, mediaIdOf: MediaIdOf): Promise<Pool
 
 async function examineAll(pool: SourceFolder, mediaIdOf: MediaIdOf): Promise<PoolContent> {
   const { root } = pool;
-  const { files, folders } = await walk(pool);
+  const { files, ...found } = await walk(pool);
   const clipOf = async (file: string): Promise<PoolClip | null> => {
     const found = await callFiles(root, () => statIfThere(file));
     if (!found) return null;
@@ -36,22 +37,23 @@ async function examineAll(pool: SourceFolder, mediaIdOf: MediaIdOf): Promise<Poo
     };
   };
   const clips = await Promise.all(files.map(clipOf));
-  return { clips: clips.filter((clip) => clip !== null), folders: folders.map((folder) => nameBelow(root, folder)) };
+  const folders = found.folders.map((folder) => nameBelow(root, folder));
+  return { ...found, clips: clips.filter((clip) => clip !== null), folders };
 }
 
 /** Whoever asks for a path cuts blanks off its ends, and would get the neighbour whose name begins without one. */
 const askablePath = (path: string) => (/^\s/.test(path) ? `./${path}` : path);
 
-async function walk({ root }: SourceFolder): Promise<{ files: string[]; folders: string[] }> {
+async function walk({ root }: SourceFolder): Promise<Omit<PoolContent, 'clips'> & { files: string[] }> {
   const files: string[] = [];
   const open = [root];
   for (const folder of open) {
     for (const entry of await entriesOf(root, folder)) {
-      if (files.length === MOST_CLIPS) return { files, folders: open.slice(1) };
+      if (files.length === MOST_CLIPS) return { files, hasAllFiles: false, folders: open.slice(1) };
       const path = join(folder, entry.name);
       if (entry.isDirectory()) open.push(path);
       else if (entry.isFile()) files.push(path);
     }
   }
-  return { files, folders: open.slice(1) };
+  return { files, hasAllFiles: true, folders: open.slice(1) };
 }

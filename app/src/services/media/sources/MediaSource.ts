@@ -109,8 +109,11 @@ export interface ListingOptions {
 
 export interface MediaListing {
   clips: MediaClip[];
-  /** Every folder below the root, with `/`. */
+  /** Nothing was cut off: a file that isn't among them isn't there. */
+  hasAllFiles: boolean;
+  /** Those below the root, with `/`. */
   folders: string[];
+  hasAllFolders: boolean;
   /** Paths whose files could not be checked. */
   unverifiedPaths: string[];
 }

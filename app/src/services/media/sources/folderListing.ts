@@ -6,7 +6,7 @@ import type { MediaClip } from '../../../../shared/media.ts';
 import { callFiles, whileAnswering } from '../fileCalls.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import type { SourceFolder } from './folderFiles.ts';
-import { MEDIA_RESULT_LIMIT } from './MediaSource.ts';
+import { MEDIA_RESULT_LIMIT, type MediaListing } from './MediaSource.ts';
 
 const MOST_FOLDERS = 1200;
 /** So many files are examined before other work has its turn. */
@@ -22,17 +22,14 @@ export interface FoundFile {
 }
 
 type ClipOf = (file: FoundFile) => MediaClip | Promise<MediaClip>;
-interface FolderListing {
-  clips: MediaClip[];
-  folders: string[];
-}
+type FolderListing = Omit<MediaListing, 'unverifiedPaths'>;
 
 /** The media files of a folder, those on top first, as clips; and its folders, with `/`. */
 export const listFolder = (source: SourceFolder, clipOf: ClipOf, most = MEDIA_RESULT_LIMIT): Promise<FolderListing> =>
   whileAnswering(source.root, examineAll(source, clipOf, most));
 
 async function examineAll(source: SourceFolder, clipOf: ClipOf, most: number): Promise<FolderListing> {
-  const { files, folders } = await walk(source, most);
+  const { files, ...found } = await walk(source, most);
   const clips: MediaClip[] = [];
   const examine = async (path: string, index: number) => {
     const found = await callFiles(source.root, () => stat(path).catch(() => null));
@@ -43,11 +40,11 @@ async function examineAll(source: SourceFolder, clipOf: ClipOf, most: number): P
     clips.push(...(await Promise.all(slice)).filter((clip) => clip !== null));
     await setImmediate();
   }
-  return { clips, folders };
+  return { ...found, clips };
 }
 
 /** Level by level, so that a list that is cut short has what lies on top. */
-async function walk({ root }: SourceFolder, most: number): Promise<{ files: string[]; folders: string[] }> {
+async function walk({ root }: SourceFolder, most: number): Promise<Omit<FolderListing, 'clips'> & { files: string[] }> {
   const files: string[] = [];
   const open = [root];
   for (const folder of open) {
@@ -59,7 +56,8 @@ async function walk({ root }: SourceFolder, most: number): Promise<{ files: stri
     }
   }
   const folders = open.slice(1, 1 + MOST_FOLDERS).map((folder) => nameBelow(root, folder));
-  return { files, folders: folders.sort(compare) };
+  const hasAllFolders = open.length <= 1 + MOST_FOLDERS;
+  return { files, hasAllFiles: files.length < most, folders: folders.sort(compare), hasAllFolders };
 }
 
 const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';

@@ -123,7 +123,8 @@ async function listAll(connection: TricasterConnection, verifyFiles: boolean): P
     if (inferMediaType(clip.path) !== 'media') clips.push(clipOf(connection, clip, clips.length));
     if (at % SLICE === 0) await setImmediate();
   }
-  return { clips, folders: [], unverifiedPaths: found.unverifiedPaths };
+  // one that has more than it can list says so in place of a list
+  return { clips, hasAllFiles: true, folders: [], hasAllFolders: true, unverifiedPaths: found.unverifiedPaths };
 }
 
 function clipOf({ id, name }: TricasterConnection, { size, ...clip }: RecordClip, index: number): MediaClip {

@@ -19,7 +19,13 @@ import {
   type SourceFolder,
 } from './folderFiles.ts';
 import { nameBelow } from './folderListing.ts';
-import type { MediaFile, MediaListing, MediaSource, PlacedMedia } from './MediaSource.ts';
+import {
+  MEDIA_RESULT_LIMIT,
+  type MediaFile,
+  type MediaListing,
+  type MediaSource,
+  type PlacedMedia,
+} from './MediaSource.ts';
 
 const MANAGED_MEDIA_POOL_ROOT = `D:\\Media\\${POOL}`;
 const MISSING = 'Media file no longer exists in the Media Library';
@@ -86,7 +92,13 @@ export const tricaster: MediaSource = {
   },
 };
 
-const listingOf = (clips: MediaListing['clips']): MediaListing => ({ clips, folders: [], unverifiedPaths: [] });
+const listingOf = (clips: MediaListing['clips']): MediaListing => ({
+  clips,
+  hasAllFiles: clips.length < MEDIA_RESULT_LIMIT,
+  folders: [],
+  hasAllFolders: true,
+  unverifiedPaths: [],
+});
 
 function listPlaylists(connection: TricasterConnection, force = false): Promise<MediaListing> {
   const { id, url, updated_at } = connection;
