@@ -1,13 +1,24 @@
-import { setImmediate } from 'node:timers/promises';
+import { setTimeout as pause, setImmediate } from 'node:timers/promises';
 import type { RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { FairQueue } from '../utils/FairQueue.ts';
+import { SerialQueue } from '../utils/SerialQueue.ts';
 
+const accounts = new SerialQueue();
 const line = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
+
+/** Gives how long it took. */
+async function inTurnsOfTheirOwn(work: () => void): Promise<number> {
+  await setImmediate();
+  const start = performance.now();
+  work();
+  await setImmediate();
+  return performance.now() - start;
+}
 
 /**
  * Stands before routes that read and answer megabytes. The hosted service does one such thing in each turn of the loop,
- * so that graphics pass in between, and who asks for many waits for his own.
+ * so that graphics pass in between; and who brings many waits for his own, and gets a third of the loop at most.
  */
 export const accountsInTurn: RequestHandler = (request, response, next) => {
   if (isDesktopRuntime()) return next();
@@ -17,9 +28,6 @@ export const accountsInTurn: RequestHandler = (request, response, next) => {
     void setImmediate().then(() => json.call(response, answer));
     return response;
   };
-  void line.run(String(request.user?.id ?? request.ip), async () => {
-    await setImmediate();
-    next();
-    await setImmediate();
-  });
+  const account = String(request.user?.id ?? request.ip);
+  void accounts.run(account, async () => pause(2 * (await line.run(account, () => inTurnsOfTheirOwn(next)))));
 };
