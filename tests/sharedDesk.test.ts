@@ -461,10 +461,50 @@ test('a key whose graphic a colleague took out touches no other one, however ner
     `for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
   );
   await keySays(controller, /^F2 Out 2 Guest 2/);
+  await controller.getByRole('status').getByText('1 is not on air').waitFor(); // for whoever had no time to read the key
   await controller.keyboard.press('F1');
   await airIs('2', '1');
   await post('clear-all', {});
   await Promise.all([controller.context().close(), colleague.context().close()]);
+});
+
+test('whose row a colleague deletes goes on from there, with keys and mouse', async () => {
+  await post('playlist/import', { playlist: guests(4) });
+  const controller = await open('/controller');
+  await row(controller, 'Guest 2').click();
+  await post('playlist/delete', { id: 2 });
+  await keySays(controller, /^F1 In The row was deleted/);
+  await controller.getByRole('button', { name: /^F1 / }).hover();
+  await controller.mouse.down();
+  await keySays(controller, /^F1 In 2 Guest 3/);
+  await controller.mouse.up();
+  await post('playlist/delete', { id: 3 });
+  await keySays(controller, /^F1 In The row was deleted/);
+  await controller.keyboard.press('ArrowUp');
+  await keySays(controller, /^F1 In 1 Guest 1/);
+  await airIs();
+  await controller.context().close();
+});
+
+test('what went wrong at one key stands at the foot until it was read, and not for the whole show', async () => {
+  await post('playlist/import', { playlist: guests(3) });
+  const controller = await open('/controller');
+  await controller.clock.install();
+  await controller.route('**/show/press', (route) => route.fulfill({ status: 500 }), { times: 1 });
+  const failed = controller.getByRole('status').getByText('1 Guest 1 did not go on air');
+  await row(controller, 'Guest 1').click();
+  await controller.keyboard.press('F1');
+  await failed.waitFor();
+  await row(controller, 'Guest 2').click();
+  await controller.keyboard.press('F1');
+  await airIs('2');
+  assert.ok(await failed.isVisible());
+  await controller.clock.fastForward(10_000);
+  await row(controller, 'Guest 3').click();
+  await controller.keyboard.press('F1');
+  await failed.waitFor({ state: 'detached' });
+  await post('clear-all', {});
+  await controller.context().close();
 });
 
 test('of two graphics that two people play into one place at the same moment, the later one stays', async () => {

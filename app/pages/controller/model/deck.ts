@@ -62,7 +62,8 @@ function rowInKey(scene: Scene): KeyCap {
     const says = `${numberIn(scene, selected)} is on air`;
     return selected === current ? off(says) : lost(says);
   }
-  if (!row) return off(scene.rows.length ? 'Select a row' : 'Add a graphic first');
+  if (!scene.rows.length) return off('Add a graphic first');
+  if (!row) return selected ? lost('The row was deleted') : off('Select a row');
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return off(hindrance);
   const act = playing(row, scene);

@@ -59,17 +59,18 @@ interface CapProps extends Key {
 }
 
 function Cap({ cap, title, hold, does, act, held = false }: CapProps) {
-  const { state, says } = does;
+  const { state, says, isLost } = does;
+  const isOff = state === 'off';
   const { isHeld, pointer } = useHold(hold, act);
   return (
     <button
       type="button"
       tabIndex={-1}
-      className={`${state} ${isHeld || held ? 'holding' : ''}`}
+      className={`${state} ${isHeld || (held && !isOff) ? 'holding' : ''}`}
       style={{ '--hold': `${hold}ms` } as CSSProperties}
-      aria-disabled={state === 'off'}
+      aria-disabled={isOff}
       {...pointer}
-      onPointerDown={state === 'off' ? undefined : pointer.onPointerDown}
+      onPointerDown={isOff && !isLost ? undefined : pointer.onPointerDown}
     >
       <kbd>{cap}</kbd>
       <strong>{title}</strong>

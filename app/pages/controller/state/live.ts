@@ -17,7 +17,7 @@ import { forgetAwaited, onLate, prepareSelected } from './preparation.ts';
 import { followBounds } from './recordBounds.ts';
 import { beReady, followRemote } from './remote.ts';
 import { loadRundown, onOpened, onRows } from './rows.ts';
-import { selectFirst } from './selection.ts';
+import { followSelected, selectFirst } from './selection.ts';
 import { followStage } from './stage.ts';
 import { followAir } from './teamAir.ts';
 import { keepTeamStage } from './teamStage.ts';
@@ -27,6 +27,7 @@ import { loadTemplates } from './templates.ts';
 export function goLive(): void {
   rememberAim();
   followRundown();
+  followSelected();
   followShow();
   keepTime();
   socket.on('connect', () => {

@@ -7,7 +7,7 @@ import { inPlaceOf, type Leaving, takeOver } from '../model/places.ts';
 import { CLIP, keyOf, NOTE, type Row } from '../model/rundown.ts';
 import { namedIn, rowIn } from '../model/scene.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
-import { desk, note } from './desk.ts';
+import { desk, type Notice, note } from './desk.ts';
 import { allSent, clear, goings, relay, takeOut } from './relay.ts';
 import { startTimeline, stopTimeline } from './runs.ts';
 import { selectBy } from './selection.ts';
@@ -43,21 +43,39 @@ let last: { name: keyof Deck; at: number } | null = null;
 export function press(name: keyof Deck): void {
   if (last?.name === name && steady() < last.at + REST_MS) return;
   last = { name, at: steady() };
-  const { act, isLost } = deckOf(atHand())[name];
+  const { act, says, isLost } = deckOf(atHand())[name];
   if (!act) {
-    if (isLost) takeNextTarget(name);
+    if (isLost) takeNextTarget(name, says);
     return;
   }
+  letGoOfOldNews();
   void perform(act);
   if (act.in) desk.set({ current: act.in });
   if (act.in && !isPreparing(act)) desk.set({ selected: act.in, picked: false, marked: [] });
   aim();
 }
 
-/** Touches nothing on air, as when a row is chosen. */
-function takeNextTarget(name: keyof Deck): void {
+/** Touches nothing on air, as when a row is chosen. A finger that was on its way reads why at the foot. */
+function takeNextTarget(name: keyof Deck, why: string): void {
+  const { selected, aim: before, notice } = desk.get();
+  const target = { in: selected, out: before.out, next: before.next, send: null, clear: null }[name];
   if (name === 'in') selectBy(1, false);
   else if (name !== 'clear') aimAnew(name);
+  if (!target || notice?.problem) return;
+  const isOn = atHand().air.has(target);
+  desk.set({ notice: { text: why, isTrue: (air) => air.has(target) === isOn } });
+}
+
+/** Long enough for a line at the foot. */
+const READ_MS = 5000;
+let met: { notice: Notice; at: number } | null = null;
+
+/** What went wrong at an earlier key has been read by now: the show goes on. */
+function letGoOfOldNews(): void {
+  const { notice } = desk.get();
+  if (!notice?.isTrue) return;
+  if (met?.notice !== notice) met = { notice, at: steady() };
+  else if (steady() > met.at + READ_MS) desk.set({ notice: null });
 }
 
 /** Somebody types into a graphic that the key doesn't touch, and goes on typing. */

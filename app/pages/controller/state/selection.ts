@@ -48,6 +48,20 @@ export function markTo(key: string): void {
   else desk.set({ marked: order.slice(Math.min(from, to), Math.max(from, to) + 1) });
 }
 
+/** Where the selected line stood last: a colleague may delete it, and the next key goes on from there. */
+let place = 0;
+
+export function followSelected(): void {
+  let { rows, selected } = desk.get();
+  desk.subscribe(() => {
+    const now = desk.get();
+    if (now.rows === rows && now.selected === selected) return;
+    ({ rows, selected } = now);
+    const at = linesIn(rows).findIndex(({ key }) => key === selected);
+    if (at >= 0) place = at;
+  });
+}
+
 export function selectBy(by: -1 | 1, extend: boolean): void {
   const { rows, selected, marked } = desk.get();
   const keys = linesIn(rows).map(({ key }) => key);
@@ -58,9 +72,16 @@ export function selectBy(by: -1 | 1, extend: boolean): void {
     if (next) markTo(next);
     return;
   }
-  const at = keys.indexOf(selected ?? '');
-  const next = at < 0 ? keys.at(by > 0 ? 0 : -1) : keys[at + by];
+  const next = neighbourOf(selected, keys, by);
   if (next) select(next);
+}
+
+function neighbourOf(selected: string | null, keys: readonly string[], by: -1 | 1): string | undefined {
+  if (selected === null) return keys.at(by > 0 ? 0 : -1);
+  const at = keys.indexOf(selected);
+  if (at >= 0) return keys[at + by];
+  const beside = by > 0 ? place : place - 1;
+  return keys[Math.max(0, Math.min(beside, keys.length - 1))];
 }
 
 export function selectedRows(): Row[] {
