@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { registerAccount } from './support/accounts.ts';
-import { pressKey } from './support/atController.ts';
+import { keepOnAir, pressKey } from './support/atController.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { makeSpeakingBrowser, pageAt, windowsOf } from './support/speakingBrowser.ts';
 import { freePort, startDesktop, type WholeDesktop } from './support/wholeDesktop.ts';
@@ -91,7 +91,8 @@ test('a newcomer registers on the website, signs in on the desktop, and the team
   await controller.getByRole('button', { name: 'Lower third', exact: true }).click();
   await controller.getByLabel('Name', { exact: true }).and(controller.locator(':focus')).waitFor();
   await controller.keyboard.type('Ada Example');
-  await controller.keyboard.press('F1');
+  await keepOnAir(controller);
+  await pressKey(controller, 'F1');
   await visitor.frameLocator('iframe').getByText('Ada Example').waitFor();
   await controller.getByRole('switch').press('Space');
   await visitor.frameLocator('iframe').getByText('Ada Example').waitFor({ state: 'hidden' });

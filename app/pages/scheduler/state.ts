@@ -15,28 +15,30 @@ const LOOK_AGAIN_MS = 5000;
 export const schedule = createStore<{ calendar: Calendar | null; problem: string }>({ calendar: null, problem: '' });
 
 let question = { scope: 'team' as Scope, first: formatDateKeyFromDate(new Date()), days: DAYS };
-let asked = 0;
-let answered = 0;
+/** What is being looked up, and whether somebody asked for it again meanwhile. */
+let underWay: typeof question | null = null;
+let isOutdated = false;
 
 export function show(scope: Scope, first: string): void {
   question = { scope, first, days: DAYS };
   void look();
 }
 
-/** Answers overtake each other: one to an older question than the last, or than the one on the page, is ignored. */
+/** Looks up each question once at a time. The answer to an earlier one may come last, and is ignored. */
 export async function look(): Promise<void> {
-  asked += 1;
-  const [number, about] = [asked, question];
-  const tell = (news: Partial<ReturnType<typeof schedule.get>>) => {
-    if (about !== question || number < answered) return;
-    answered = number;
-    schedule.set(news);
-  };
-  try {
-    tell({ calendar: await readCalendar(about, schedule.get().calendar), problem: '' });
-  } catch (error) {
-    tell({ problem: wordsOf(error) });
+  isOutdated = true;
+  if (underWay === question) return;
+  const about = question;
+  underWay = about;
+  while (isOutdated && about === question) {
+    isOutdated = false;
+    const news = await readCalendar(about, schedule.get().calendar).then(
+      (calendar) => ({ calendar, problem: '' }),
+      (error) => ({ problem: wordsOf(error) }),
+    );
+    if (about === question) schedule.set(news);
   }
+  if (underWay === about) underWay = null;
 }
 
 let onAir: Show['order'] = [];

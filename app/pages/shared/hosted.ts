@@ -1,5 +1,6 @@
 import { request } from './api.ts';
 import { type DesktopBridge, desktop, type HostedRequest, type TeamBroadcastInfo } from './desktop.ts';
+import { slowly } from './slowly.ts';
 
 type Hosted = Pick<
   DesktopBridge,
@@ -16,7 +17,14 @@ const PATIENCE_MS = 120_000;
 const ask = <T>({ path, ...asked }: HostedRequest) =>
   request<T>(path.replace('/api/', '/api/hosted/'), { ...asked, timeout: PATIENCE_MS });
 
-const relay = async (asked: HostedRequest) => ({ success: true as const, data: await ask<unknown>(asked) });
+const answered = async (data: Promise<unknown>) => ({ success: true as const, data: await data });
+
+/** A service that hangs must not take the show along. */
+const relay = (asked: HostedRequest) => answered(slowly(() => ask(asked)));
+
+/** Without locks there is a single lane for all that is slow: the team doesn't wait until a film has arrived. */
+const tell = (path: string, body: unknown) =>
+  navigator.locks ? relay({ method: 'POST', path, body }) : answered(ask({ method: 'POST', path, body }));
 
 /**
  * Teams, their schedule and chat are on the hosted service, where the desktop is signed in. Its own windows ask by the
@@ -24,8 +32,8 @@ const relay = async (asked: HostedRequest) => ({ success: true as const, data: a
  */
 export const hosted: Hosted = desktop ?? {
   getTeamBroadcastInfo: () => ask<TeamBroadcastInfo>({ method: 'GET', path: '/api/team-broadcast' }),
-  sendTeamBroadcastUpdate: (body) => relay({ method: 'POST', path: '/api/update', body }),
-  sendTeamStageTimerUpdate: (body) => relay({ method: 'POST', path: '/api/stage-timer/update', body }),
+  sendTeamBroadcastUpdate: (update) => tell('/api/update', update),
+  sendTeamStageTimerUpdate: (update) => tell('/api/stage-timer/update', update),
   playlistSchedulerRequest: relay,
   chatRequest: relay,
 };
