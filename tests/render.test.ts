@@ -271,6 +271,18 @@ test('a clip whose pictures break off goes on with its sound, and leaves when th
   const [goesOn] = await toldOnAir();
   assert.equal(goesOn!.command.ndiVideo!.muted, true);
 
+  // Nothing breaks off, and no more comes either.
+  answer = atOnce;
+  await page.evaluate(`{
+    const begin = setTimeout;
+    window.setTimeout = (end, ms, ...given) => begin(end, ms > 5000 && ms < 10_000 ? 0 : ms, ...given);
+    window.hanging = document.querySelector('#media video');
+    hanging.pause();
+    Object.defineProperty(hanging, 'readyState', { value: HTMLMediaElement.HAVE_CURRENT_DATA });
+    hanging.dispatchEvent(new Event('waiting'));
+  }`);
+  await page.waitForFunction(`!hanging.isConnected && document.querySelector('#media video:not(.waiting)')`);
+
   answer = (route) => route.abort();
   await breakOff();
   await page.waitForFunction(`!document.querySelector('#media video')`);

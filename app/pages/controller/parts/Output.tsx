@@ -128,7 +128,7 @@ function tallyOf(
 ): { kind: 'air' | 'lost' | 'ground' | ''; says: string } {
   const { isPainted, hasGraphics, besides = [], ground } = pictures[output] ?? {};
   if (!contact) return { kind: 'lost', says: 'No contact' };
-  if (silent.includes(output)) return { kind: 'lost', says: 'Nothing goes out' };
+  if (silent.includes(output)) return { kind: 'lost', says: 'No output' };
   if (isPainted && isLate) return { kind: 'lost', says: 'Loading' };
   if (isOnAir(air, output) || hasGraphics || isHeard) return { kind: 'air', says: 'ON AIR' };
   if (besides[0]) return { kind: 'air', says: besides[0] };

@@ -15,6 +15,8 @@ import { VideoLayer } from './VideoLayer.ts';
 const FADE_MS = 1000;
 /** Everybody sees a picture that stands for so long. */
 const STANDSTILL_MS = 1000;
+/** After so much more, whatever makes its pictures is taken to hang. */
+const HANGING_MS = 9000;
 /** A clip that broke off goes on so much later in its file: by then there are pictures again. */
 const RETURN_MS = 1000;
 const LONGEST_RETURN_MS = 10_000;
@@ -37,6 +39,8 @@ interface Listeners {
 export class Clips {
   /** In the order in which they were played. */
   private readonly layers = new Map<string, Layer>();
+  /** Those that may stand still. */
+  private readonly standing = new Set<Layer>();
 
   constructor(
     private readonly plane: HTMLElement,
@@ -135,7 +139,7 @@ export class Clips {
   private layerFor(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
     const layer = this.newLayer(command, itemId, after);
     layer.element.addEventListener('error', () => this.breakOff(layer));
-    layer.element.addEventListener('waiting', () => setTimeout(() => this.tellStandstill(layer), STANDSTILL_MS));
+    layer.element.addEventListener('waiting', () => void this.watchStandstill(layer));
     return layer;
   }
 
@@ -193,7 +197,7 @@ export class Clips {
     countAnew(layer);
     const next = this.layerFor(laterBy(RETURN_MS / 1000, layer.command), layer.id, layer);
     layer.element.after(next.element);
-    await new Promise((due) => setTimeout(due, RETURN_MS));
+    await pause(RETURN_MS);
     const patience = new Patience(LONGEST_RETURN_MS);
     const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
     const isWanted = this.layers.get(layer.id) === layer && !layer.isLeaving;
@@ -208,12 +212,24 @@ export class Clips {
     return hasBegun || !isWanted;
   }
 
-  /** Its file comes too slowly, or what makes its pictures has died and begins anew. */
-  private tellStandstill({ id, element }: Layer): void {
-    if (this.layers.get(id)?.element !== element || element.classList.contains('waiting')) return;
-    if (!(element instanceof HTMLMediaElement) || element.ended) return;
-    if (element.readyState < element.HAVE_FUTURE_DATA)
-      this.listeners.onTrouble(id, 'stands still: it comes too slowly');
+  /** Its file comes too slowly, or what makes its pictures hangs: then others are made, until some come. */
+  private async watchStandstill(layer: Layer): Promise<void> {
+    const { id, element } = layer;
+    if (!(element instanceof HTMLMediaElement) || this.standing.has(layer)) return;
+    const stands = () =>
+      this.layers.get(id) === layer &&
+      !element.classList.contains('waiting') &&
+      !element.ended &&
+      element.readyState < element.HAVE_FUTURE_DATA;
+    this.standing.add(layer);
+    await pause(STANDSTILL_MS);
+    if (stands()) this.listeners.onTrouble(id, 'stands still: it comes too slowly');
+    while (stands()) {
+      const { currentTime } = element;
+      await pause(HANGING_MS);
+      if (stands() && element.currentTime === currentTime && layer instanceof VideoLayer) await this.goOn(layer);
+    }
+    this.standing.delete(layer);
   }
 
   /** Only what was there before: the next one may already wait. */
@@ -257,6 +273,8 @@ export class Clips {
     return `/api/tricaster-connections/${command.connectionId}/stream?${query}`;
   }
 }
+
+const pause = (ms: number) => new Promise((due) => setTimeout(due, ms));
 
 /** For controllers it comes on air again, where it stands by now. */
 function countAnew(layer: Layer): void {

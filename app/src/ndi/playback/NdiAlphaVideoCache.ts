@@ -8,7 +8,7 @@ import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
 import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { codeOf, ServiceError } from '../../utils/errors.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
-import { runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
 /** Part of every copy's name: another way to make them makes the old ones unreachable. */
 const ALPHA_CACHE_PROFILE = 'vp9a-720p25-video-only-v4';
@@ -18,6 +18,7 @@ const MAX_PART_AGE_MS = 60 * 60 * 1000;
 const MIN_FILE_BYTES = 1024;
 const CHUNK_BYTES = 1024 * 1024;
 const POLL_MS = 8;
+const STANDSTILL_MS = 30_000;
 const RENAME_TRIES = 25;
 
 type Source = Pick<MediaFile, 'path' | 'size' | 'changedAt' | 'input'>;
@@ -108,7 +109,9 @@ async function make({ path, input }: Source, temporaryPath: string, cachePath: s
   const args = [...opened, ...alphaCodec(4), '-cluster_time_limit', '100', '-flush_packets', '1', temporaryPath];
   const run = runFfmpeg(args, { purpose: 'alpha cache', mostWords: 16_384 });
   run.output.resume();
+  const watch = setInterval(stopWhenStill(run, temporaryPath), STANDSTILL_MS).unref();
   const { code, failure, words } = await run.ended;
+  clearInterval(watch);
   if (failure) throw failure;
   if (code !== 0) {
     const message = `Alpha cache transcoder exited ${code}: ${words.slice(0, 2000)}`;
@@ -122,6 +125,16 @@ async function make({ path, input }: Source, temporaryPath: string, cachePath: s
   const seconds = ((performance.now() - begun) / 1000).toFixed(1);
   console.log('[NDI Alpha Cache] Playback copy ready', { file, megabytes: (bytes / 1024 ** 2).toFixed(1), seconds });
   void prune(cachePath);
+}
+
+/** One that hangs would keep everybody waiting for its copy. */
+function stopWhenStill(run: FfmpegRun, path: string): () => Promise<void> {
+  let before = -1;
+  return async () => {
+    const size = await sizeOf(path);
+    if (size === before) run.stop();
+    before = size;
+  };
 }
 
 /** Windows refuses it while somebody reads the growing file. */

@@ -89,14 +89,15 @@ test('a clip without sound is shown all the same, and what was stopped fades and
   assert.equal(render1.mediaSourceIds.size, 0);
 });
 
-test('sound counts as heard when it is heard, not when it is mixed', async (t) => {
+test('sound and picture of a clip are compared as they go out, not as they are mixed and drawn', async (t) => {
   const { core, render1, command, block, until, sound, diagnostics } = output();
   command('clip');
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   const now = performance.now();
   t.mock.method(performance, 'now', () => now);
   block(); // of 200 ms
-  const picture = { sourceId: 'clip', mediaTime: sound('clip')!.position - 0.19 };
+  const drawn = 1 / render1.captureFrameRate - 0.2;
+  const picture = { sourceId: 'clip', mediaTime: sound('clip')!.position + drawn + 0.01 };
   for (let sample = 0; sample < 3; sample += 1) handleVideoSyncSample(core, render1, picture);
   const { code, details } = diagnostics.at(-1)!;
   assert.deepEqual([code, details.offsetMs], ['VIDEO_SYNC_OK', -10]);

@@ -29,7 +29,9 @@ export function handleVideoSyncSample(core: EngineCore, output: NdiOutput, detai
   // a block is taken whole, and heard over the 200 ms that follow
   const toCome = Number(output.ndiAudioCursorSamples - soundPositionAt(output, clockNow())) / SAMPLE_RATE;
   const audioTime = sound.position - Math.max(0, toCome);
-  const offsetMs = Math.round((audioTime - mediaTime) * 1000);
+  // a picture that the page has is on the output about a frame later
+  const frameMs = 1000 / (output.captureFrameRate || output.maxFrameRate);
+  const offsetMs = Math.round((audioTime - mediaTime) * 1000 + frameMs);
   const state = states.get(sound) ?? {
     samples: 0,
     peakMs: 0,
@@ -83,7 +85,6 @@ function wordsFor(level: SyncState['lastLevel'], name: string, offsetMs: number,
     code: 'VIDEO_SYNC_DRIFT',
     title: 'Video out of sync with audio',
     message: `${name}: audio/video offset ${offsetMs} ms (audio is ${offsetMs > 0 ? 'ahead of' : 'behind'} video).`,
-    suggestion:
-      'Check decoder and sender-drop diagnostics; the offset includes about one frame of render-capture latency.',
+    suggestion: 'Check decoder and sender-drop diagnostics.',
   };
 }
