@@ -144,6 +144,44 @@ test('a team display that comes late sees what is live, and nothing once the tea
   for (const page of [controller, late]) page.disconnect();
 });
 
+test('what a member has on air for a team leaves with him, and what the others have stays', async () => {
+  const tell = async (path: string, body: object = {}, { headers } = ann, method = 'POST') => {
+    const json = { 'Content-Type': 'application/json', ...headers };
+    const answer = await fetch(server.url + path, { method, headers: json, body: JSON.stringify(body) });
+    assert.equal(answer.status, 200, `${path}: ${await answer.clone().text()}`);
+    return answer.json();
+  };
+  const { team } = (await tell('/api/teams', { name: 'Studio' })) as { team: { id: number; broadcast_token: string } };
+  const here = { teamBroadcastToken: team.broadcast_token };
+  const display = await connectPage(server.url, { renderToken: team.broadcast_token });
+  const { heard } = listen(display);
+  const play = async (account: TestAccount) => {
+    await tell('/api/stage-timer/update', { ...here, active: true, state: {} }, account);
+    const graphic = { itemId: account.email, template: 'RU3/x.html', animation: 'animate-in' };
+    await tell('/api/update', { ...graphic, ...here, broadcast: true }, account);
+  };
+  await play(ann);
+  const members = `/api/teams/${team.id}/members`;
+  for (const leave of [
+    () => tell('/api/stage-timer/update', { ...here, active: false }, ben),
+    () => tell(`${members}/${ben.id}`, {}, ann, 'DELETE'),
+    () => tell(`/api/teams/${team.id}/leave`, {}, ben),
+  ]) {
+    const isMember = ((await (await fetch(server.url + members, ann)).json()) as { members: unknown[] }).members.length;
+    if (isMember < 2) await tell(`${members}/add`, { email: ben.email });
+    await play(ben);
+    heard.length = 0;
+    const out = next(display, 'update');
+    await leave();
+    assert.deepEqual(await out, { itemId: ben.email, template: 'RU3/x.html', animation: 'animate-out' });
+    assert.equal(heard.length, 1);
+  }
+  const cleared = next(display, 'clear:all');
+  await tell(`/api/teams/${team.id}`, {}, ann, 'DELETE');
+  await cleared;
+  display.disconnect();
+});
+
 test('what one page tells reaches exactly those it concerns', async () => {
   const render = await connectPage(server.url, { renderToken: ann.render_token });
   const controller = await connectPage(server.url, { token: ann.token });

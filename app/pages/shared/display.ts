@@ -46,7 +46,7 @@ export function openDisplay(catchUp: () => void): Display {
 
 /** A short break is nobody's business. */
 const BREAK_MS = 4000;
-/** A controller that broadcasts to a team is heard every ten seconds. */
+/** A controller that broadcasts to a team is heard every few seconds. */
 const SILENCE_MS = 30_000;
 
 /** Says in one quiet line that nobody drives this display any more. It goes on with what it has. */

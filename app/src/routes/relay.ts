@@ -100,7 +100,8 @@ function playerOf(server: ServerContext) {
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
       isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length === 1);
-      if (target) for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target, by);
+      if (target)
+        for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target, by, sender?.id);
     }
     return { commands, team: isForeign ? { teamError: FOREIGN_TEAM } : {} };
   };

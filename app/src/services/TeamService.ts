@@ -18,7 +18,7 @@ import type { UserRecord, UserRepository } from '../repositories/UserRepository.
 import { refusal } from '../utils/errors.ts';
 import { refuseLongNames } from '../utils/refuseLongNames.ts';
 
-/** What the hub does for the service: reach one account's pages, and let them hear a team no more. */
+/** What the hub does for the service: reach one account's pages, and let it neither hear a team any more nor play there. */
 interface UserNotifier {
   emitToUser(event: string, data: unknown, userId: number): void;
   leaveTeam(userId: number, broadcastToken: string): void;
@@ -75,7 +75,8 @@ export class TeamService {
   deleteTeam(teamId: number, userId: number): void {
     this.requireRole(teamId, userId, ['owner']);
     if (this.teams.getUserTeams(userId).length < 2) throw refusal('Cannot delete your only team');
-    this.endMembership(teamId, userId, () => this.teams.delete(teamId));
+    const members = this.teams.getMembers(teamId).map(({ user_id }) => user_id);
+    this.endMembership(teamId, userId, () => this.teams.delete(teamId), members);
   }
 
   /** For administrators, as `getMembersOf`: neither asks whether somebody is a member. */
@@ -231,14 +232,14 @@ export class TeamService {
   }
 
   /** An account whose active team ends moves to the one it entered last, or to none: anybody may have put it into others. */
-  private endMembership(teamId: number, userId: number, end: () => void): void {
+  private endMembership(teamId: number, userId: number, end: () => void, leaving = [userId]): void {
     const token = this.teams.findById(teamId)?.broadcast_token;
     this.teams.atomically(() => {
       const wasActive = this.users.findById(userId)?.active_team_id === teamId;
       end();
       if (wasActive) this.users.updateActiveTeam(userId, this.teams.newestEntered(userId)?.id ?? null);
     });
-    if (token) this.notifier?.leaveTeam(userId, token);
+    if (token) for (const account of leaving) this.notifier?.leaveTeam(account, token);
   }
 
   switchTeam(userId: number, teamId: number): TeamRecord {

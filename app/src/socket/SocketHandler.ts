@@ -171,6 +171,7 @@ export class SocketHandler {
   /** Rooms are those of the moment when a page connected: whoever leaves a team would hear it until he closes his. */
   leaveTeam(account: number, broadcastToken: string): void {
     this.io.in(userRoom(account)).socketsLeave(teamRoom(broadcastToken));
+    this.setBroadcastTokenActive(broadcastToken, false, account);
   }
 
   handleDisconnect(socket: HubSocket): void {
@@ -208,11 +209,18 @@ export class SocketHandler {
     await this.remote.order(controller, event, payload);
   }
 
-  /** By the account that broadcasts, where it is known: what it sent there left on its own pages goes with it. */
-  setBroadcastTokenActive(broadcastToken: string, active: boolean, account?: number): void {
-    const hasEnded = this.teams.setActive(broadcastToken, active) && !active;
-    if (!active) this.shows.forget(teamRoom(broadcastToken));
-    if (hasEnded && account && !isDesktopRuntime()) this.clearRooms([userRoom(account)], account);
+  /** An account broadcasts to a team, or no longer: what it has on air there leaves, also its own pages here. */
+  setBroadcastTokenActive(broadcastToken: string, active: boolean, account: number): void {
+    if (active) {
+      this.teams.join(broadcastToken, account);
+      return;
+    }
+    const room = teamRoom(broadcastToken);
+    const wasPlaying = this.teams.isPlaying(broadcastToken, account);
+    this.teams.leave(broadcastToken, account);
+    if (wasPlaying && !this.teams.isLive(broadcastToken)) this.shows.forget(room);
+    else this.shows.takeOutOf(room, account);
+    if (wasPlaying && !isDesktopRuntime()) this.clearRooms([userRoom(account)], account);
   }
 
   publishStageTimerForToken(broadcastToken: string, payload: unknown): boolean {
@@ -266,11 +274,12 @@ export class SocketHandler {
   }
 
   private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
-    const token = this.activeTeamOf(accountOf(socket), 'broadcast:status')?.broadcast_token;
-    if (!token) return;
+    const account = accountOf(socket);
+    const token = this.activeTeamOf(account, 'broadcast:status')?.broadcast_token;
+    if (!token || account === undefined) return;
     const asked = recordOf(payload);
     const meansThisTeam = !asked.token || asked.token === token;
-    this.setBroadcastTokenActive(token, asked.active === true && meansThisTeam);
+    this.setBroadcastTokenActive(token, asked.active === true && meansThisTeam, account);
   }
 
   private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {

@@ -14,29 +14,42 @@ interface Shown {
   prompter?: PrompterState;
 }
 
-/** Which teams are live, and what their displays last showed. */
+/** Who broadcasts tells it every few seconds; whoever is silent for so long doesn't any more. */
+const SILENT_MS = 30_000;
+
+/** Which teams are live, who broadcasts to them, and what their displays last showed. */
 export class TeamBroadcasts {
-  private readonly live = new Set<string>();
+  /** When each account that broadcasts to a team was last heard. */
+  private readonly live = new Map<string, Map<number, number>>();
   private readonly shown = new LatestMap<string, Shown>(REMEMBERED, lettersIn);
 
   constructor(private readonly io: Server) {}
 
-  /** True when that changes something. */
-  setActive(token: string, active: boolean): boolean {
-    if (!token) return false;
-    const wasActive = this.live.has(token);
-    if (active) {
-      this.live.add(token);
-    } else {
-      this.live.delete(token);
-      this.shown.delete(token);
+  isLive = (token: string) => this.live.has(token);
+  isPlaying = (token: string, account: number) => this.live.get(token)?.has(account) === true;
+
+  join(token: string, account: number): void {
+    const players = this.live.get(token);
+    if (players) {
+      players.set(account, performance.now());
+      return;
     }
-    if (active === wasActive) return false;
+    this.live.set(token, new Map([[account, performance.now()]]));
+    this.io.to(teamRoom(token)).emit('broadcast:status', { active: true });
+  }
+
+  /** The team is off the air when nobody is left. */
+  leave(token: string, account: number): void {
+    const players = this.live.get(token);
+    if (!players?.delete(account)) return;
+    const isHeard = (heardAt: number) => heardAt > performance.now() - SILENT_MS;
+    if ([...players.values()].some(isHeard)) return;
+    this.live.delete(token);
+    this.shown.delete(token);
     const pages = this.io.to(teamRoom(token));
-    pages.emit('broadcast:status', { active });
+    pages.emit('broadcast:status', { active: false });
     // Pages without a token don't heed that: on a desktop they show its studio. Here a member sees nothing but the team.
-    if (!active && !isDesktopRuntime()) pages.emit('clear:all', {});
-    return true;
+    if (!isDesktopRuntime()) pages.emit('clear:all', {});
   }
 
   publishStageTimer(token: string | undefined, payload: unknown): boolean {

@@ -66,14 +66,16 @@ async function tellAll(): Promise<void> {
 }
 
 async function tellOf(key: string): Promise<void> {
-  const item = desk.get().air.get(key);
+  const { air, team } = desk.get();
+  const item = air.get(key);
   const before = told.get(key);
   if ((item ?? before)?.command.ndiVideo) return;
   const left = before?.outputs.filter((output) => !item?.outputs.includes(output)) ?? [];
   const hasArrived =
-    (!item || (await send(again(item, steady()), item.outputs))) &&
-    (!left.length || (await send(goingOut(before!.command), left)));
-  if (hasArrived && desk.get().team.on) note(key, item);
+    (!item || (await send(again(item, steady()), item.outputs, team.token))) &&
+    (!left.length || (await send(goingOut(before!.command), left, team.token)));
+  // Another team has heard nothing of it yet.
+  if (hasArrived && desk.get().team === team) note(key, item);
 }
 
 function note(key: string, item: OnAir | undefined): void {
@@ -84,14 +86,13 @@ function note(key: string, item: OnAir | undefined): void {
 }
 
 /** Logos stay here: there the same address is somebody else's. */
-async function send(command: GraphicCommand, outputs: readonly Output[]): Promise<boolean> {
+async function send(command: GraphicCommand, outputs: readonly Output[], token: string): Promise<boolean> {
   const { standardLogoWhiteUrl: _white, standardLogoRgbUrl: _rgb, ...update } = command;
   const answer = await attempt('The team did not get it', async () => {
-    const { team } = desk.get();
-    const meant = { teamBroadcastToken: team.token, renderTarget: targetOf(outputs) };
+    const meant = { teamBroadcastToken: token, renderTarget: targetOf(outputs) };
     const result = await hosted.sendTeamBroadcastUpdate({ ...update, ...meant });
     if (!result.success) throw new Error(result.error);
-    if ((result.data as TeamAnswer | undefined)?.teamError) leaveBroadcast();
+    if ((result.data as TeamAnswer | undefined)?.teamError) leaveBroadcast(token);
     return result;
   });
   return answer !== undefined;

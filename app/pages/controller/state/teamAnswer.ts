@@ -6,10 +6,10 @@ export interface TeamAnswer {
   teamError?: string;
 }
 
-/** The account was removed from the team that it broadcasts to. */
-export function leaveBroadcast(): void {
+/** The account is no longer in a team that it broadcast to. It may broadcast to another by now. */
+export function leaveBroadcast(token: string): void {
   const { team } = desk.get();
-  if (!team.on) return;
+  if (!team.on || team.token !== token) return;
   const text = `${team.name} doesn’t get it any more: this account is no longer in that team`;
   desk.set({ team: { ...team, on: false }, notice: { text, problem: true } });
 }

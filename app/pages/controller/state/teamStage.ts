@@ -1,13 +1,15 @@
-import { wordsOf } from '../../shared/api.ts';
+import { type ApiError, wordsOf } from '../../shared/api.ts';
 import { gather } from '../../shared/gather.ts';
 import { hosted } from '../../shared/hosted.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { desk } from './desk.ts';
 import { clock, stage, stateNow } from './stage.ts';
 import { remindTeam, whenTold } from './teamAir.ts';
+import { leaveBroadcast } from './teamAnswer.ts';
 
-/** The team's displays take a controller for lost when they hear nothing for three times as long. */
-const ALIVE_MS = 10_000;
+/** The answer tells whether this account is still in the team: the switch must not say so for longer. */
+const ALIVE_MS = 4000;
+const REMIND_MS = 10_000;
 
 const tellSoon = gather(tellTeam, 200);
 
@@ -17,10 +19,8 @@ const tellSoon = gather(tellTeam, 200);
  */
 export function keepTeamStage(): void {
   stage.subscribe(tellSoon);
-  setInterval(() => {
-    tellSoon();
-    remindTeam();
-  }, ALIVE_MS);
+  setInterval(tellSoon, ALIVE_MS);
+  setInterval(remindTeam, REMIND_MS);
   let { team } = desk.get();
   desk.subscribe(() => {
     const before = team;
@@ -62,7 +62,11 @@ let isCutOff = false;
 async function send(update: { teamBroadcastToken: string; active: boolean; state?: object }): Promise<void> {
   const result = await hosted
     .sendTeamStageTimerUpdate(update)
-    .catch((error) => ({ success: false as const, error: wordsOf(error) }));
+    .catch((error) => ({ success: false as const, error: wordsOf(error), statusCode: (error as ApiError).status }));
+  if (!result.success && result.statusCode === 403) {
+    leaveBroadcast(update.teamBroadcastToken);
+    return;
+  }
   const problem = result.success ? null : result.error;
   if (problem && !isCutOff) {
     desk.set({ notice: { text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true } });

@@ -22,6 +22,8 @@ export interface Programme extends OutputStates {
   readonly staying: StayingClips;
   /** Known from a page only, which tells no pictures. */
   readonly believed: Set<string>;
+  /** The accounts that put on air what is there: a team has many. */
+  readonly players: Map<string, number>;
   changes: number;
 }
 
@@ -46,6 +48,7 @@ export const newProgramme = (remembered: number): Programme => ({
   clearedAt: LONG_AGO,
   staying: new StayingClips(),
   believed: new Set(),
+  players: new Map(),
   changes: 0,
 });
 

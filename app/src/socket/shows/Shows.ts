@@ -72,13 +72,14 @@ export class Shows {
   }
 
   /** What was just relayed to the pages of a room. */
-  hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string): void {
+  hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {
     const key = itemOf(command);
     if (!isName(key)) return;
     const hear = (before: Programme) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);
       if (playsIn(command)) {
+        if (player !== undefined) before.players.set(key, player);
         if (command.ndiVideo) for (const output of outputsOf(target)) before.staying.note(key, output, before.air, air);
         const runs = withPlayed(before.runs, key);
         return { air, runs, ...(!before.air.has(key) && { current: key }) };
@@ -101,6 +102,13 @@ export class Shows {
         [...air].map(([key, item]) => [key, isMeant(item) ? { ...item, command: { ...item.command, ...look } } : item]),
       ),
     }));
+  }
+
+  /** Takes out what one of a team's members has on air there. */
+  takeOutOf(room: string, player: number): void {
+    const { air, players } = this.of(room);
+    for (const [key, { command, outputs }] of air)
+      if (players.get(key) === player) this.play(room, goingOut(command), targetOf(outputs));
   }
 
   clear(room: string, by?: string): void {
@@ -231,8 +239,8 @@ export class Shows {
 }
 
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
-  const { air, left, played, staying, believed } = show;
-  for (const key of believed) if (!air.has(key)) believed.delete(key);
+  const { air, left, played, staying, believed, players } = show;
+  for (const known of [believed, players]) for (const key of known.keys()) if (!air.has(key)) known.delete(key);
   for (const [key, item] of before) {
     const outputs = item.outputs.filter((output) => !air.get(key)?.outputs.includes(output));
     staying.forget(key, outputs);
