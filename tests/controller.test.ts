@@ -181,6 +181,18 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.close();
 });
 
+test('whoever is removed from a team reads it soon, also when he plays nothing', async () => {
+  const page = await browser.newPage();
+  await page.addInitScript(FAKE_TEAM);
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('switch', { name: 'Team broadcast off' }).press('Space');
+  await page.getByRole('switch', { name: 'On air for Crew too' }).waitFor();
+  await page.evaluate(`answers.sendTeamStageTimerUpdate = { success: false, error: 'Refused', statusCode: 403 }`);
+  await page.getByRole('switch', { name: 'Team broadcast off' }).waitFor();
+  await page.getByText('this account is no longer in that team').waitFor();
+  await page.close();
+});
+
 test('an output says how its ways out fare, and has a key for what can be mended', async () => {
   const page = await browser.newPage();
   await page.addInitScript(`{
