@@ -42,6 +42,7 @@ const server = new LocalServer(
   (event) => ndi.handleNdiVideoCommand(event),
   platform.keyStore,
   () => hosted,
+  (page) => webPages.follow(page),
 );
 const port = () => server.port;
 const controllerWindow = () => windows.controller;
@@ -68,9 +69,14 @@ const ndi = new NdiBridge({
   systemProcessSnapshot: (processRoles) => getNdiSystemProcessSnapshot({ processRoles }),
 });
 const rtmp = new RtmpBridge({ ...shell, rtmpSettingsPath: join(config.paths.data, 'rtmp-broadcast.json') }, ndi);
-registerShellChannels({ platform, guards, version, port, controllerWindow });
+const rehearse = registerShellChannels({ platform, guards, version, port, controllerWindow });
 registerUpdates({ ...shell, version });
-registerActionBrowser({ ...shell, serverPort: port });
+const webPages = registerActionBrowser({
+  ...shell,
+  serverPort: port,
+  onBegan: (row, shown) => server.work?.pageBegan(row, shown),
+  onFailed: (row, says) => server.work?.pageFailed(row, says),
+});
 rtmp.registerChannels();
 ndi.registerChannels();
 
@@ -98,7 +104,11 @@ registerSignIn({
   ...running,
   hosted,
   startLocalServer: () => server.start(),
-  endShow: () => server.endShow(),
+  endShow: () => {
+    server.endShow();
+    webPages.close();
+    rehearse();
+  },
   showController: () => windows.showController(),
   showSignInWindow,
 });

@@ -13,6 +13,8 @@ export interface OnAir {
   outputs: readonly Output[];
   /** On the steady clock, as all times of the air are. */
   since: number;
+  /** A web page without a picture: its time begins with that. */
+  isLoading?: boolean;
 }
 
 /** Everything on air by item id, in the order it went on. */
@@ -28,12 +30,18 @@ export function itemOf({ itemId, ndiVideo: clip }: Partial<GraphicCommand>): str
   return named || (playsClip(clip) ? `${clip.connectionId}:${clip.path}` : '');
 }
 
-const actionOf = ({ action }: NdiVideoCommand) => asText(action).toLowerCase();
-const playsClip = (clip: NdiVideoCommand) => actionOf(clip) === 'play';
+const clipAction = ({ action }: NdiVideoCommand) => asText(action).toLowerCase();
+const playsClip = (clip: NdiVideoCommand) => clipAction(clip) === 'play';
 
 /** Whether a command puts something on air, or changes what is there. */
 export const playsIn = ({ animation, ndiVideo }: Partial<GraphicCommand>): boolean =>
   ndiVideo ? playsClip(ndiVideo) : animation === 'animate-in';
+
+/** What the desktop is to do for a row. A graphic may have a field of that name. */
+export const actionOf = ({ template, action }: Partial<GraphicCommand>) => (template ? undefined : action);
+export const isWebPage = ({ command }: Pick<OnAir, 'command'>) => actionOf(command) === 'web';
+/** Clips, web pages and cuts belong to this studio, never to a team. */
+export const staysHere = (command: Partial<GraphicCommand>) => Boolean(command.ndiVideo ?? actionOf(command));
 
 /** The air after a command that the server relayed to the render pages. */
 export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
@@ -46,6 +54,8 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   const before = air.get(itemId);
   const next = new Map(air);
   if (animation === 'animate-out') takeFrom(next, itemId, named);
+  else if (isWebPage({ command }) && animation === 'animate-in')
+    return afterPage(air, { command, outputs: alsoOn(named, before) }, now);
   else if (command.template && (animation === 'animate-in' || before)) {
     const outputs = animation ? alsoOn(named, before) : before!.outputs;
     const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
@@ -55,12 +65,21 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   return next;
 }
 
+/** The desktop shows one page at a time. Another address comes as a new one. */
+function afterPage(air: Air, page: Pick<OnAir, 'command' | 'outputs'>, now: number): Air {
+  const { itemId, url } = page.command;
+  const before = air.get(itemId);
+  const time = before && before.command.url === url ? before : { since: now, isLoading: true };
+  const others = [...air].filter(([, item]) => !isWebPage(item) || item === before);
+  return new Map(others).set(itemId, { ...time, ...page });
+}
+
 type ClipCommand = GraphicCommand & { ndiVideo: NdiVideoCommand };
 
 function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now: number): Air {
   const { itemId, ndiVideo: clip } = command;
   const next = new Map(air);
-  if (actionOf(clip) === 'mute') {
+  if (clipAction(clip) === 'mute') {
     for (const key of meantBy(command, air)) next.set(key, withSound(air.get(key)!, clip.muted !== true));
     return next;
   }
@@ -114,8 +133,8 @@ export const stopCommand = (itemId: string): GraphicCommand => ({
 });
 
 /** What takes it off the outputs. */
-export const goingOut = ({ itemId, template, ndiVideo }: GraphicCommand): GraphicCommand =>
-  ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out' };
+export const goingOut = ({ itemId, template, ndiVideo, action }: GraphicCommand): GraphicCommand =>
+  ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out', ...(!template && { action }) };
 
 /** What shows a graphic again where it isn't any more: as it was, behind all that came later. A clip goes on. */
 export const again = ({ command, since }: OnAir, now: number): GraphicCommand =>
@@ -134,7 +153,7 @@ function goingOn(command: GraphicCommand, clip: NdiVideoCommand, passed: number)
 }
 
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */
-export function endOf({ command, since }: OnAir): number | null {
+export function endOf({ command, since, isLoading }: OnAir): number | null {
   const seconds = numericReading(command.hold);
-  return seconds > 0 ? since + seconds * 1000 : null;
+  return seconds > 0 && !isLoading ? since + seconds * 1000 : null;
 }

@@ -86,6 +86,11 @@ export interface ClipMetadata {
   type: string;
 }
 
+/** Nothing is seen of a sound. */
+export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
+/** Clips that hide whatever clip lies below. */
+export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
+
 /**
  * How a clip is played: `ndiVideo` of a graphics update (`POST /api/update`), beside `itemId` and `renderTarget`. It
  * reaches the engine, which sends the sound, and the render pages, which show the picture.

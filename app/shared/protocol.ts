@@ -37,6 +37,11 @@ export interface GraphicCommand {
   formerValues?: FormerValues;
   /** Plays, mutes or stops a clip; such a command has no graphic, and none of the keys of one. */
   ndiVideo?: NdiVideoCommand;
+  /**
+   * Without a template: the desktop does what the row says (`ActionRow`). All else that such a command tells is for the
+   * clocks and forms of controllers, as anybody may send it.
+   */
+  action?: unknown;
 }
 
 /** The `itemId` under which render pages and controllers talk about the whole air, over the relayed event `template:size`. */

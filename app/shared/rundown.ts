@@ -1,4 +1,5 @@
 import type { RenderTarget } from './protocol.ts';
+import type { Destination } from './switchers.ts';
 
 /** One row of a rundown, with the keys of its data laid over. Pages name a row by `id`. */
 export interface PlaylistItem {
@@ -24,6 +25,29 @@ export interface PlaylistItem {
 
 /** A row without a graphic: information for the operator, or an action. */
 export const INFO_TEMPLATE = '__info__';
+/** The keys by which a row without a graphic says what the desktop does; without `action` it is a note. */
+export type ActionRow = WebPageRow | SwitcherRow;
+
+export interface WebPageRow {
+  action: 'web';
+  url: string;
+  /** Below zero behind the graphics, else over them. */
+  priority: number;
+}
+
+export interface SwitcherRow {
+  action: 'switcher';
+  /** Ids are those of one account: elsewhere the name says which one is meant. */
+  switcher: { id: number; name: string };
+  destination: Destination;
+  /** An input, one of Torva's layouts, or a composition that was saved on the switcher. */
+  choice: { kind: 'input' | 'layout' | 'state'; id: string; name: string };
+  /** What stands in the layout, by its slots. */
+  sources: Readonly<Record<string, { id: string; label: string }>>;
+  /** Where the layout is built; empty for any that is free. */
+  output: string;
+}
+
 /** A media clip that a switcher plays. */
 export const CLIP_TEMPLATE = '__tricaster__';
 

@@ -24,6 +24,23 @@ export interface OutputStates {
   muted: readonly Output[];
 }
 
+/** What came of a row that is a cut, or a web page that isn't on air. */
+export interface Outcome {
+  state: 'building' | 'sent' | 'rehearsed' | 'failed';
+  at: number;
+  /** Why it failed, in words that follow the row's name. */
+  says?: string;
+}
+
+/** What the account's desktop does for rows. Only its own window knows them, so it asks no command what they say. */
+export interface DesktopRows {
+  /** Cuts are sent, and not only rehearsed. */
+  isLive: boolean;
+  /** What its window is to do, in this order. */
+  asked: readonly string[];
+  outcomes: Readonly<Record<string, Outcome>>;
+}
+
 /**
  * Where an account's show stands. The server keeps it and tells every controller, with all times on its own clock: the
  * whole of it when a controller has joined, from then on what changes.
@@ -48,6 +65,8 @@ export interface Show extends OutputStates {
   trouble: Trouble | null;
   /** Running timelines by group. */
   runs: Readonly<Record<string, Run>>;
+  /** When it has changed; null where no desktop is. */
+  desktop?: DesktopRows | null;
   /** What went off the screen before its time, without being told. */
   brokeOff?: string;
   /** The command that this comes from, as its sender named it (`COMMAND_HEADER`). */
@@ -100,5 +119,13 @@ export function onClock(told: Show, now: number): Show {
     runs: Object.fromEntries(
       Object.entries(told.runs).map(([group, run]) => [group, { ...run, startedAt: run.startedAt + lead }]),
     ),
+    ...(told.desktop && { desktop: desktopLater(told.desktop, lead) }),
   };
 }
+
+const desktopLater = (desktop: DesktopRows, lead: number): DesktopRows => ({
+  ...desktop,
+  outcomes: Object.fromEntries(
+    Object.entries(desktop.outcomes).map(([key, outcome]) => [key, { ...outcome, at: outcome.at + lead }]),
+  ),
+});

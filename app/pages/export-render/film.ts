@@ -2,7 +2,7 @@ import { type ExportRequest, longestHold } from '../../shared/exports.ts';
 import { isNewsGraphic, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { commandFor } from '../controller/model/command.ts';
-import { CLIP, keyOf, lengthOf, NOTE, type Row } from '../controller/model/rundown.ts';
+import { keyOf, lengthOf, type Row, typeOf } from '../controller/model/rundown.ts';
 import { rowsInOrder, type Scene } from '../controller/model/scene.ts';
 import { faultOf, nameOf, type Template, wordsOn } from '../controller/model/templates.ts';
 import { clock } from '../controller/model/time.ts';
@@ -20,7 +20,7 @@ export interface Graphic {
 
 export function graphicsIn(scene: Pick<Scene, 'rows' | 'templates' | 'lost'>): Graphic[] {
   return rowsInOrder(scene.rows).flatMap((row, at) => {
-    if (row.template === NOTE || row.template === CLIP || faultOf(row, scene)) return [];
+    if (typeOf(row) !== 'graphic' || faultOf(row, scene)) return [];
     const template = scene.templates.get(row.template);
     const [words = ''] = wordsOn(row, template);
     return { key: keyOf(row), row, number: at + 1, template, name: nameOf(row, template), words };

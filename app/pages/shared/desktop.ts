@@ -59,6 +59,10 @@ export interface DesktopBridge {
   chatRequest(request: HostedRequest): Promise<Relayed>;
   copyText(text: string): Promise<unknown>;
   getLocalNetworkInfo(): Promise<LocalNetwork>;
+  /** Opens a row's web page on the outputs, or in a window for the operator. */
+  openActionBrowser(settings: ActionBrowserSettings): Promise<true>;
+  getHardwareActionMode(): Promise<HardwareActionMode>;
+  setHardwareActionMode(live: boolean): Promise<{ success: true; state: HardwareActionMode } | Refused>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
   /** Where accounts are made; settles when the service there answers. */
   getWebsite(): Promise<{ address: string; isOwn: boolean }>;
@@ -75,6 +79,25 @@ export interface DesktopBridge {
   openDiagnosticWindow(): Promise<unknown>;
   onDiagnosticEntry(listener: (entry: DiagnosticEntry) => void): () => void;
   onDiagnosticEntriesCleared(listener: () => void): () => void;
+}
+
+export interface ActionBrowserSettings {
+  rowKey: string;
+  url: string;
+  /** "1", "2" or "both". */
+  target: string;
+  priority: number;
+  live: boolean;
+}
+
+/** Whether rows cut switchers for real. */
+export interface HardwareActionMode {
+  live: boolean;
+}
+
+interface Refused {
+  success: false;
+  error: string;
 }
 
 export interface LocalNetwork {

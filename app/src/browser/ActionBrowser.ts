@@ -32,6 +32,14 @@ interface Row {
   priority: number;
 }
 
+interface BrowserListeners {
+  /** It goes elsewhere, or its first picture has come there. */
+  onRouted(): void;
+  /** It went off the outputs. */
+  onFailed(wasSeen: boolean): void;
+  onClosed(wasLive: boolean): void;
+}
+
 /** One page of the wide web: out of sight for itself, in a window for the operator, and on the outputs when live. */
 export class ActionBrowser {
   /** Where the page goes as soon as there is a picture of it. */
@@ -51,7 +59,7 @@ export class ActionBrowser {
     frames.set(this.newest, this.output, this.row.priority);
     if (this.isSeen) return;
     this.isSeen = true;
-    this.onRouted();
+    this.listeners.onRouted();
   });
   private readonly sendToWindow = paced(PREVIEW_INTERVAL_MS, () => {
     if (this.newest) this.window?.send('action-browser:picture', this.newest);
@@ -60,8 +68,7 @@ export class ActionBrowser {
   constructor(
     private readonly around: BrowserSurroundings,
     readonly row: Row,
-    private readonly onRouted: () => void,
-    private readonly onClosed: () => void,
+    private readonly listeners: BrowserListeners,
   ) {
     this.page = this.openPage();
     this.navigate(row.url);
@@ -86,7 +93,7 @@ export class ActionBrowser {
     frames.keepOn(output);
     if (output === 'none') this.isSeen = false;
     this.sendToOutputs();
-    this.onRouted();
+    this.listeners.onRouted();
     this.wantPictures();
   }
 
@@ -124,10 +131,11 @@ export class ActionBrowser {
   close(): void {
     if (this.closed) return;
     this.closed = true;
+    const wasLive = this.output !== 'none';
     this.output = 'none';
     this.page.destroy();
     this.window?.destroy();
-    this.onClosed();
+    this.listeners.onClosed(wasLive);
   }
 
   /** A key of the toolbar. */
@@ -156,6 +164,7 @@ export class ActionBrowser {
     if (this.lost) {
       this.page.destroy();
       this.page = this.openPage();
+      this.wantPictures();
     }
     this.navigate(url || this.row.url);
   }
@@ -224,7 +233,11 @@ export class ActionBrowser {
   private fail(error: string): void {
     this.error = error;
     this.newest = null;
-    if (this.output !== 'none') this.route('none');
+    if (this.output !== 'none') {
+      const { isSeen } = this;
+      this.route('none');
+      this.listeners.onFailed(isSeen);
+    }
     this.publish();
   }
 

@@ -1,3 +1,4 @@
+import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
@@ -9,12 +10,26 @@ const CONTROLLER_PATHS = ['/controller', '/controller/', '/controller.html'];
 interface BrowserShell extends BrowserSurroundings {
   readonly platform: DesktopPlatform;
   controllerWindow(): DesktopWindow | null;
+  /** The outputs show a row's page, as it was opened. */
+  onBegan?(row: string, shown: { url: string; priority: number }): void;
+  /** It is off the outputs by itself; `says` why, in words that follow the row's name. */
+  onFailed?(row: string, says: string): void;
+}
+
+interface WebPages {
+  /** Hears which page the show has on the outputs: it goes off with the show, also while the controller hangs. */
+  follow(page: OnAir | undefined): void;
+  /** Forgets the page, and who was signed in there. */
+  close(): void;
 }
 
 /** Lets the controller put a web page on the outputs, one at a time. */
-export function register(shell: BrowserShell): void {
+export function register(shell: BrowserShell): WebPages {
   const { platform, isLocalAppUrl } = shell;
   let current: ActionBrowser | null = null;
+  let onAir: OnAir | undefined;
+  /** Rows that the show has had on air. */
+  const shown = new Set<string>();
 
   const liveRow = () => (current?.isSeen ? current.row.rowKey : null);
   const tellLiveRow = () => shell.controllerWindow()?.send('action-browser:live-row', liveRow());
@@ -36,6 +51,8 @@ export function register(shell: BrowserShell): void {
     const rowKey = browserRow(given.rowKey);
     const live = given.live === true;
     if (isLocalAppUrl(url)) throw new Error('The local Torva control server cannot be opened here.');
+    // It was taken out before the controller got here.
+    if (live && shown.has(rowKey) && onAir?.command.itemId !== rowKey) return true;
 
     const open = browserOf(rowKey);
     if (open && (open.row.url === url || (!live && open.output !== 'none'))) {
@@ -48,11 +65,20 @@ export function register(shell: BrowserShell): void {
     if (!live && current && current.output !== 'none')
       throw new Error('Stop the live Web Browser row before opening a different preview.');
     const before = current;
-    const browser = new ActionBrowser(shell, { rowKey, url, target, priority }, tellLiveRow, () => {
-      if (current !== browser) return;
-      current = null;
-      frames.clear();
-      tellLiveRow();
+    const row = { rowKey, url, target, priority };
+    const browser = new ActionBrowser(shell, row, {
+      onRouted: () => {
+        tellLiveRow();
+        if (browser.isSeen) shell.onBegan?.(rowKey, { url, priority: row.priority });
+      },
+      onFailed: (wasSeen) => shell.onFailed?.(rowKey, wasSeen ? 'went off the screen by itself' : 'did not load'),
+      onClosed: (wasLive) => {
+        if (current !== browser) return;
+        current = null;
+        frames.clear();
+        tellLiveRow();
+        if (wasLive) shell.onFailed?.(rowKey, 'went off the screen: its window was closed');
+      },
     });
     current = browser;
     before?.close();
@@ -92,4 +118,24 @@ export function register(shell: BrowserShell): void {
   platform.listen('action-browser:input', (from, input) => {
     if (isToolbar(from)) current!.input(input as GuestInput);
   });
+
+  function follow(page: OnAir | undefined): void {
+    onAir = page;
+    const target = page ? asTarget(page.outputs) : 'none';
+    if (page) shown.add(page.command.itemId);
+    if (current && current.output !== 'none') {
+      const isOwn = current.row.rowKey === page?.command.itemId;
+      const next = isOwn ? target : common(current.output, target);
+      if (next !== current.output) current.route(next);
+    } else frames.keepOn(target);
+  }
+  return { follow, close: () => current?.close() };
+}
+
+const asTarget = (outputs: readonly Output[]) => String(targetOf(outputs)) as frames.RenderTarget;
+
+/** Where a page still stands until the next one shows. */
+function common(one: frames.RenderTarget | 'none', other: frames.RenderTarget | 'none') {
+  if (one === 'both') return other;
+  return other === 'both' || other === one ? one : 'none';
 }

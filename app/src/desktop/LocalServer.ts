@@ -1,7 +1,9 @@
 import type { EventEmitter } from 'node:events';
+import type { OnAir } from '../../shared/air.ts';
 import type { OutputStates } from '../../shared/show.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
+import type { DesktopWork } from '../socket/shows/DesktopWork.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import { hostedRequests } from './hosted/hostedRequests.ts';
 import type { HostedService } from './hosted/hostedService.ts';
@@ -32,6 +34,8 @@ export class LocalServer {
     private readonly playMedia: (event: NdiVideoCommandEvent) => void = () => {},
     private readonly keyStore: KeyStore | null = null,
     private readonly hosted?: () => HostedService,
+    /** Hears which web page the outputs are to show. */
+    private readonly showWebPage: (page: OnAir | undefined) => void = () => {},
   ) {}
 
   start(): Promise<void> {
@@ -48,6 +52,11 @@ export class LocalServer {
     const { module } = this;
     this.module = null; // what the outputs still tell is for nobody
     await module?.closeServer();
+  }
+
+  /** What knows the rows that the desktop carries out, once the server is there. */
+  get work(): DesktopWork | undefined {
+    return this.module?.container.resolve('socketHandler').desktopWork;
   }
 
   /** Whoever signs out leaves nothing on air, and finds nothing there when he comes back. */
@@ -69,7 +78,9 @@ export class LocalServer {
 
   private connected(module: ServerModule): ServerModule {
     const { keyStore, hosted } = this;
-    (module.app as EventEmitter).on('torva:ndi-video-command', this.playMedia);
+    const events: EventEmitter = module.app;
+    events.on('torva:ndi-video-command', this.playMedia);
+    events.on('torva:web-page', this.showWebPage);
     if (keyStore) module.container.register('keyStore', () => keyStore);
     if (keyStore && hosted) module.container.register('hostedRequests', () => hostedRequests(hosted(), keyStore));
     this.nameAccountsSite(module).catch(() => {}); // the log says why there is none

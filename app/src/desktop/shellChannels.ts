@@ -42,8 +42,8 @@ export function normalizeSwitcherConnectionState(published: unknown): SwitcherCo
   };
 }
 
-/** The small channels that belong to the shell itself. */
-export function registerShellChannels({ platform, guards, version, port, controllerWindow }: Surroundings): void {
+/** The small channels that belong to the shell itself. Gives what takes the rundown back to rehearsal. */
+export function registerShellChannels({ platform, guards, version, port, controllerWindow }: Surroundings): () => void {
   const tellEveryWindow = (channel: string, state: object) => {
     for (const window of platform.windows()) window.send(channel, state);
   };
@@ -67,13 +67,15 @@ export function registerShellChannels({ platform, guards, version, port, control
   );
 
   let actionMode: HardwareActionMode = { live: false, mode: 'rehearsal', updatedAt: Date.now() };
-  platform.handle('hardware-actions:get-mode', () => actionMode);
-  publishing('hardware-actions:set-mode', 'Only the main controller can change Live / Rehearsal mode.', (wanted) => {
-    const live = wanted === true;
+  const setActionMode = (live: boolean) => {
     actionMode = { live, mode: live ? 'live' : 'rehearsal', updatedAt: Date.now() };
     tellEveryWindow('hardware-actions:mode-changed', actionMode);
     return actionMode;
-  });
+  };
+  platform.handle('hardware-actions:get-mode', () => actionMode);
+  publishing('hardware-actions:set-mode', 'Only the main controller can change Live / Rehearsal mode.', (wanted) =>
+    setActionMode(wanted === true),
+  );
 
   platform.handle('copy-text', async (from, text) => {
     await from.window.copyText(String(text ?? ''));
@@ -101,6 +103,7 @@ export function registerShellChannels({ platform, guards, version, port, control
     await platform.openFolder(folder);
     return { success: true };
   });
+  return () => void (actionMode.live && setActionMode(false));
 }
 
 function absolutePath(value: unknown): string | undefined {

@@ -1,5 +1,5 @@
 import type { Request, Response } from 'express';
-import { itemOf } from '../../shared/air.ts';
+import { actionOf, itemOf } from '../../shared/air.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { COMMAND_HEADER } from '../../shared/show.ts';
@@ -72,7 +72,7 @@ interface Played {
 
 /** What relays commands, all at one moment. Of commands that may not be played it relays none, and answers why. */
 function playerOf(server: ServerContext) {
-  const { relay, shows } = server.hub;
+  const { relay, shows, desktopWork } = server.hub;
   const users = server.container.resolve('userRepository');
   const palettes = newsPaletteController(server);
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
@@ -100,8 +100,9 @@ function playerOf(server: ServerContext) {
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
       isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length === 1);
-      if (target)
-        for (const room of programmes) shows.hear(room, command as unknown as GraphicCommand, target, by, sender?.id);
+      const told = command as unknown as GraphicCommand;
+      const hearer = actionOf(told) ? desktopWork : shows;
+      if (target) for (const room of programmes) hearer.hear(room, told, target, by, sender?.id);
     }
     return { commands, team: isForeign ? { teamError: FOREIGN_TEAM } : {} };
   };

@@ -1,12 +1,16 @@
+import type { Request, Response } from 'express';
 import { CALL_HEADER } from '../../shared/show.ts';
 import { bodyOf } from '../controllers/answers.ts';
+import { isFromThisComputer } from '../middleware/localOperator.ts';
 import { userRoom } from '../socket/rooms.ts';
-import { rememberedShow, timelineStep } from '../socket/shows/readings.ts';
+import { outcomeOf, rememberedShow, timelineStep } from '../socket/shows/readings.ts';
 import { asText } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 
 /** How the account's show stands, and its timelines: what controllers ask, also while their event channel is away. */
-export function registerShow({ app, auth, hub: { shows, remote } }: ServerContext): void {
+export function registerShow({ app, auth, hub, container }: ServerContext): void {
+  const rundowns = container.resolve('playlistService');
+  const { shows, remote, desktopWork } = hub;
   const signedIn = auth.requireAuth();
 
   app.get('/api/show', signedIn, (request, response) => {
@@ -33,5 +37,26 @@ export function registerShow({ app, auth, hub: { shows, remote } }: ServerContex
   app.post('/api/show/step', signedIn, (request, response) => {
     const given = shows.stepTimeline(userRoom(auth.getUserId(request)), timelineStep(request.body));
     response.json({ given });
+  });
+
+  /** The controller in the desktop's own window does what rows ask of the desktop. */
+  const desktopTells = (path: string, take: (account: number, body: Record<string, unknown>) => object) =>
+    app.post(`/api/show/desktop/${path}`, signedIn, (request: Request, response: Response) => {
+      const account = auth.getUserId(request);
+      const isOperator = isFromThisComputer(request) && userRoom(account) === hub.operatorRoom();
+      if (isOperator) response.json(take(account, bodyOf(request)));
+      else response.status(403).json({ error: 'Only the desktop does this' });
+    });
+  desktopTells('mode', (account, { isLive }) => {
+    desktopWork.begin(userRoom(account), isLive === true);
+    return shows.tellOf(userRoom(account));
+  });
+  desktopTells('take', (account, { row }) => {
+    const isGiven = desktopWork.take(userRoom(account), asText(row));
+    return { isGiven, row: isGiven ? rundowns.getItemById(account, row) : null };
+  });
+  desktopTells('outcome', (account, { row, ...told }) => {
+    desktopWork.tell(userRoom(account), asText(row), outcomeOf(told));
+    return {};
   });
 }

@@ -18,6 +18,7 @@ import { MusicRelay } from './MusicRelay.ts';
 import { readAtOnce, readInTurn } from './readInTurn.ts';
 import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
+import { DesktopWork } from './shows/DesktopWork.ts';
 import { OutputPages } from './shows/OutputPages.ts';
 import { RemoteControl } from './shows/RemoteControl.ts';
 import { clipStart, shownGraphics } from './shows/readings.ts';
@@ -33,6 +34,7 @@ export class SocketHandler {
   private readonly displays: LocalDisplays;
   readonly relay: GraphicsRelay;
   readonly shows: Shows;
+  readonly desktopWork: DesktopWork;
   private readonly outputPages: OutputPages;
   readonly remote: RemoteControl;
   readonly music: MusicRelay;
@@ -54,6 +56,8 @@ export class SocketHandler {
       },
       isDesktopRuntime() ? null : new Bounds(),
     );
+    this.shows.onWebPage = (room, page) => room === this.operatorRoom() && app.emit('torva:web-page', page);
+    this.desktopWork = new DesktopWork(this.shows, () => this.operatorRoom());
     this.outputPages = new OutputPages(io, this.shows);
     this.remote = new RemoteControl(io);
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
@@ -139,7 +143,7 @@ export class SocketHandler {
   }
 
   /** The engine of this desktop obeys nobody but who is signed in on it. */
-  private operatorRoom(): string | undefined {
+  operatorRoom(): string | undefined {
     if (!isDesktopRuntime()) return undefined;
     const operator = resolveDesktopSessionUser(this.container.resolve('userRepository'));
     return operator ? userRoom(operator.id) : undefined;
@@ -262,7 +266,9 @@ export class SocketHandler {
 
   endOperatorsShow(): void {
     const room = this.operatorRoom();
-    if (room) this.clearRooms([room]);
+    if (!room) return;
+    this.clearRooms([room]);
+    this.shows.change(room, () => ({ desktop: null }), { isWhole: true });
   }
 
   private clearRooms(rooms: string[], account?: number, by?: string): void {

@@ -1,7 +1,7 @@
 import { changesOf } from './command.ts';
-import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
+import { hindranceOf } from './hindrance.ts';
+import { type Group, keyOf, type Row, typeOf } from './rundown.ts';
 import { linesIn, rowIn, rowsInOrder, type Scene } from './scene.ts';
-import { faultOf, missingIn } from './templates.ts';
 
 /**
  * What the keys of this window are aimed at, beside "In", which plays the selected row. It changes only when somebody
@@ -39,10 +39,7 @@ export function selectedGroup({ rows, selected }: Scene): Group | undefined {
 }
 
 /** Whether a row could go on air now. */
-export function isReady(row: Row, scene: Scene): boolean {
-  if (row.template === NOTE || scene.air.has(keyOf(row))) return false;
-  return !faultOf(row, scene) && !missingIn(row, scene.templates.get(row.template));
-}
+export const isReady = (row: Row, scene: Scene) => !scene.air.has(keyOf(row)) && !hindranceOf(row, scene);
 
 /** The row below the one that was played last, or else below the selected one; or a row picked since: it is prepared. */
 function nextOf(scene: Scene): string | null {
@@ -52,7 +49,7 @@ function nextOf(scene: Scene): string | null {
   const group = selectedGroup(scene);
   // A graphic on air that is merely looked at says nothing about what comes next.
   const isLast = rowIn(scene, current) && (air.has(current!) || (selected && air.has(selected)));
-  const isAtNote = picked && selectedRow?.template === NOTE;
+  const isAtNote = picked && selectedRow && typeOf(selectedRow) === 'note';
   const last = isLast && !isAtNote ? current : selected;
   const order = rowsInOrder(rows);
   return firstReady(scene, group ? order.indexOf(group.rows[0]!) : indexOf(order, last) + 1);

@@ -25,6 +25,7 @@ const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
   aim: NO_AIM,
   played: {},
   ended: {},
+  desktop: null,
 };
 
 const file = (name: string, more: Partial<MediaClip> = {}) =>

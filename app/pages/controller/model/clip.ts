@@ -1,7 +1,7 @@
 import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import type { RecordBounds } from '../../../shared/recordLibrary.ts';
-import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
+import { CLIP, keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
 
 /** A clip, sound or still as its row plays it. */
 export interface Clip {
@@ -104,7 +104,7 @@ export function playingPart({ full }: Pick<Clip, 'full'>, from: number, to: numb
 
 /** What makes a row last that long: of a clip another part plays. */
 export function lasting(row: Row, seconds: number): Partial<Row> {
-  if (row.template !== CLIP || clipIn(row).type === 'image') return { duration: seconds };
+  if (typeOf(row) !== 'clip' || clipIn(row).type === 'image') return { duration: seconds };
   const clip = clipIn(row);
   return playingPart(clip, clip.from, seconds && clip.from + seconds);
 }
@@ -115,11 +115,6 @@ export const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
 
 const KINDS: Record<MediaType, string> = { video: 'Clip', audio: 'Sound', image: 'Picture', media: 'Clip' };
 export const clipKind = (row: Row) => KINDS[clipIn(row).type] ?? 'Clip';
-
-/** Nothing is seen of a sound. */
-export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
-/** Clips that hide whatever clip lies below. */
-export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
 
 /** So long it takes, and so long the sound of the clip takes to come in. */
 export const MUSIC_FADE_SECONDS = 1;

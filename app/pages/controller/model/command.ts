@@ -7,7 +7,8 @@ import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { clipIn } from './clip.ts';
-import { keyOf, lengthOf, type Row } from './rundown.ts';
+import { pageChanges, pageCommand } from './page.ts';
+import { keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
 import { clock } from './time.ts';
 import { joined, textOf, valueFor, valueIn } from './values.ts';
@@ -23,6 +24,7 @@ export interface Look {
 
 /** What the render pages are told to show a row as it stands in the rundown. */
 export function commandFor(row: Row, template: Template | undefined, look: Look): GraphicCommand {
+  if (typeOf(row) === 'page') return pageCommand(row);
   const { lift: _, ...worn } = look;
   const placement = placementOf(row, template, look);
   const descriptor = template?.templateDescriptor;
@@ -74,11 +76,7 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
   if (!onAir) return [];
   if (onAir.command.ndiVideo) return clipChanges(row, onAir.command.ndiVideo);
   const { command, outputs } = onAir;
-  const values = valuesOf(row, template);
-  const changes: Change[] = fieldsOf(template, row)
-    .map((field) => ({ ...field, was: textOf(field, valueIn(command, field)) }))
-    .filter((field) => textOf(field, valueIn(values, field)) !== field.was)
-    .map(({ name, label, was }) => ({ name, label, was }));
+  const changes = typeOf(row) === 'page' ? pageChanges(row, onAir) : fieldChanges(row, template, command);
   if (outputsFor(row, onAir).join() !== outputs.join())
     changes.push({ name: 'renderTarget', label: 'Output', was: outputs.join(' and ') });
   if (lengthOf(row) !== (command.hold ?? 0)) {
@@ -90,6 +88,14 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
     changes.push({ name: 'placement', label: 'Position', was: `${was.x}, ${was.y}` });
   }
   return changes;
+}
+
+function fieldChanges(row: Row, template: Template | undefined, command: GraphicCommand): Change[] {
+  const values = valuesOf(row, template);
+  return fieldsOf(template, row)
+    .map((field) => ({ ...field, was: textOf(field, valueIn(command, field)) }))
+    .filter((field) => textOf(field, valueIn(values, field)) !== field.was)
+    .map(({ name, label, was }) => ({ name, label, was }));
 }
 
 /** All but the sound of a clip counts from its next start. */

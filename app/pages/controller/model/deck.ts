@@ -1,10 +1,10 @@
 import { type OnAir, outputsOf } from '../../../shared/air.ts';
 import { selectedGroup, unsentRow } from './aim.ts';
 import { changesOf } from './command.ts';
-import { beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
-import { type Group, keyOf, NOTE, type Row } from './rundown.ts';
+import { hindranceOf } from './hindrance.ts';
+import { above, beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
+import { type Group, keyOf, type Row } from './rundown.ts';
 import { namedIn, numberIn, rowIn, type Scene, testPicturesIn } from './scene.ts';
-import { faultOf, missingIn, nameOf } from './templates.ts';
 
 /** What one key of the bottom row would do to the air. */
 export interface Act {
@@ -70,26 +70,18 @@ function rowInKey(scene: Scene): KeyCap {
   return { state: 'go', says: saying(row, act.out, scene), act };
 }
 
-/** Why a row can't be played. */
-function hindranceOf(row: Row, scene: Scene): string | undefined {
-  const template = scene.templates.get(row.template);
-  if (row.template === NOTE) return 'A note has no graphic';
-  const fault = faultOf(row, scene);
-  if (fault) return `${namedIn(scene, keyOf(row))}: ${fault.toLowerCase()}`;
-  const missing = missingIn(row, template);
-  return missing ? `No ${missing.label.toLowerCase()} yet: ${nameOf(row, template)}` : undefined;
-}
-
 /** What it means to play a row: whatever stands in its place makes room. */
 export const playing = (row: Row, scene: Scene) => ({ in: keyOf(row), out: inPlaceOf(row, scene) });
 
 /** All that comes and goes, by row numbers: short enough to be read in full. */
 function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
-  if (!out.length && !under.length)
+  const over = above(row, scene.air);
+  if (!out.length && !under.length && !over.length)
     return `${shortened(namedIn(scene, keyOf(row)))} on ${outputsOf(row.renderTarget).join(' and ')}`;
   const covered = under.map(({ key }) => numberIn(scene, key));
-  const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}`;
+  const hides = over.map(({ key }) => ` under ${numberIn(scene, key)}`);
+  const comes = `${numberIn(scene, keyOf(row))} in${under.length ? ` over ${listed(covered)}` : ''}${hides.join('')}`;
   const isPart = ({ key, outputs }: Leaving) => outputs.length < scene.air.get(key)!.outputs.length;
   const whole = out.filter((leaving) => !isPart(leaving)).map(({ key }) => numberIn(scene, key));
   const parts = out.filter(isPart).map(({ key, outputs }) => `${numberIn(scene, key)} on ${outputs}`);

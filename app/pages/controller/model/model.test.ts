@@ -8,6 +8,7 @@ import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
+import { newPage } from './page.ts';
 import { groupOf, linesOf, NOTE, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
@@ -58,6 +59,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
     aim: NO_AIM,
     played: {},
     ended: {},
+    desktop: null,
     ...more,
   };
   return { ...state, aim: aimAt(state, 0) };
@@ -387,6 +389,30 @@ describe('the bottom row', () => {
     assert.equal(says({ template: 'End' }), '2 in, 1 out');
     assert.equal(says({ template: 'End', duration: 3 }), '2 in over 1');
     assert.equal(says({ template: 'Snow' }), '2 in over 1');
+  });
+
+  it('plays web pages as graphics that fill the frame, where a desktop is', () => {
+    const desktop = { isLive: false, asked: [], outcomes: {} };
+    const page = (id: number, more: Partial<Row> = {}) => row(id, { ...newPage, url: 'tides.example', ...more });
+    const pages = [page(1), row(2), page(3, { priority: 1 }), page(4, { url: '' })];
+    const key = (selected: string, onAir: number[], more: Partial<Scene> = {}) =>
+      deckOf(scene(pages, { selected, onAir, desktop, ...more })).in.says;
+    assert.deepEqual(
+      [key('1', [2]), key('3', [1, 2]), key('2', [3]), key('4', [])],
+      ['1 Guest 1 on 1', '3 in over 2, 1 out', '2 in under 3', 'No address yet: Guest 4'],
+    );
+    assert.deepEqual(says(scene(pages, { selected: '1' })), [
+      'off Only a desktop shows web pages',
+      'off Nothing on air',
+      'go 2 Guest 2 on 1',
+    ]);
+    const { air } = scene(pages, { onAir: [1], desktop });
+    const changed = page(1, { url: 'http://tides.example/quay', priority: 5, duration: 8 });
+    const changes = changesOf(changed, undefined, air.get('1'), LOOK);
+    assert.deepEqual(
+      changes.map(({ label, was }) => `${label}: ${was}`),
+      ['Address: tides.example', 'Layer: behind graphics', 'Length: until out'],
+    );
   });
 
   it('does nothing without a server', () => {

@@ -1,8 +1,10 @@
-import { type Air, type OnAir, type Output, outputsOf } from '../../../shared/air.ts';
+import { type Air, isWebPage, type OnAir, type Output, outputsOf, staysHere } from '../../../shared/air.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
-import { covers, isSeen, playCommand } from './clip.ts';
+import { covers, isSeen } from '../../../shared/media.ts';
+import { playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
-import { CLIP, keyOf, lengthOf, type Row } from './rundown.ts';
+import { isOver } from './page.ts';
+import { keyOf, lengthOf, type Row, type RowType, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { isMovedAsWhole, isPlaced, type Template } from './templates.ts';
 
@@ -16,7 +18,8 @@ type Around = Pick<Scene, 'air' | 'templates' | 'look'>;
 
 /** What stands in the same place as a row, on the outputs that the row goes to: it has to make room. */
 export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[] {
-  if (row.template === CLIP) return coveredBy(row, air);
+  const type = typeOf(row);
+  if (type !== 'graphic') return hiddenBy(row, type, air);
   const template = templates.get(row.template);
   const place = isPlaced(template)
     ? { ...placementOf(row, template, look), ...reachOf(template) }
@@ -26,7 +29,7 @@ export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[]
     if (!isPlaced(shown)) return frameOf(shown, command.hold);
     return command.placement && { ...command.placement, ...reachOf(shown) };
   };
-  return neighboursOf(row, air).filter(({ item }) => !item.command.ndiVideo && isSame(place, placeOf(item)));
+  return neighboursOf(row, air).filter(({ item }) => !staysHere(item.command) && isSame(place, placeOf(item)));
 }
 
 /**
@@ -36,11 +39,23 @@ export function inPlaceOf(row: Row, { air, templates, look }: Around): Leaving[]
 const frameOf = (template: Template | undefined, length: number | undefined) =>
   length ? undefined : (template?.bucket?.bucket_name ?? template?.filename);
 
-/** Clips lie under all graphics, and each other's place is the whole frame. */
-function coveredBy(row: Row, air: Air): Leaving[] {
-  if (!covers(playCommand(row).ndiVideo)) return [];
-  return neighboursOf(row, air).filter(({ item }) => item.command.ndiVideo && isSeen(item.command.ndiVideo));
+/** The place of clips and web pages is the whole frame. Of pages there is one at a time, wherever it is. */
+function hiddenBy(row: Row, type: RowType, air: Air): Leaving[] {
+  const neighbours = neighboursOf(row, air);
+  const clips = neighbours.filter(({ item }) => item.command.ndiVideo && isSeen(item.command.ndiVideo));
+  if (type === 'clip')
+    return covers(playCommand(row).ndiVideo) ? [...clips, ...neighbours.filter(({ item }) => isWebPage(item))] : [];
+  if (type !== 'page') return [];
+  const others = [...air].filter(([key, item]) => isWebPage(item) && key !== keyOf(row));
+  return [...clips, ...others.map(([key, { outputs }]) => ({ key, outputs }))];
 }
+
+/** A page or a clip takes them out itself, once it is in the picture. */
+export const leftToTell = (out: readonly Leaving[], air: Air) =>
+  out.filter(({ key }) => {
+    const item = air.get(key);
+    return item && !isWebPage(item) && !(item.command.ndiVideo && isSeen(item.command.ndiVideo));
+  });
 
 /** What opaque clips have in common: none is seen beside another. */
 const PICTURE_GROUP = 'picture';
@@ -60,20 +75,31 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
   const isStill = ndiVideo.mediaType === 'image';
   return {
     command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
-    out: out.filter((leaving) => isStill || clipAt(leaving)?.sourceGroupId !== sourceGroupId),
+    out: out
+      .filter((leaving) => isStill || clipAt(leaving)?.sourceGroupId !== sourceGroupId)
+      .filter(({ key }) => !air.has(key) || !isWebPage(air.get(key)!)),
   };
 }
 
 /** What a graphic lies over when it fills the frame, and what it may cover when somebody else drew one of the two. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {
-  if (row.template === CLIP) return [];
+  const type = typeOf(row);
+  const isPageOver = type === 'page' && isOver(row);
+  if (type !== 'graphic' && !isPageOver) return [];
   const template = templates.get(row.template);
-  return neighboursOf(row, air).filter(({ item: { command } }) => {
+  return neighboursOf(row, air).filter(({ item }) => {
+    const { command } = item;
     const shown = templates.get(command.template);
+    if (isPageOver) return !staysHere(command);
+    if (isWebPage(item)) return !isPlaced(template) && !isOver(command);
     if (!isPlaced(template)) return !command.ndiVideo || isSeen(command.ndiVideo);
     return !command.ndiVideo && isPlaced(shown) && (isMovedAsWhole(template) || isMovedAsWhole(shown));
   });
 }
+
+/** The web page that hides a graphic. */
+export const above = (row: Row, air: Air): Leaving[] =>
+  typeOf(row) === 'graphic' ? neighboursOf(row, air).filter(({ item }) => isWebPage(item) && isOver(item.command)) : [];
 
 /** Everything on the outputs that a row goes to. */
 export function neighboursOf(row: Row, air: Air) {

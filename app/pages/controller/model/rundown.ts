@@ -30,6 +30,21 @@ export type Line =
 export const NOTE = '__info__';
 export const CLIP = '__tricaster__';
 
+export type RowType = 'note' | 'page' | 'cut' | 'clip' | 'graphic';
+const ACTIONS = new Map<unknown, RowType>([
+  ['web', 'page'],
+  ['switcher', 'cut'],
+]);
+
+/** What a row is. One that is to do what nobody here knows is shown, and never played. */
+export function typeOf({ template, action }: Row): RowType {
+  if (template === CLIP) return 'clip';
+  return template === NOTE ? (ACTIONS.get(action) ?? 'note') : 'graphic';
+}
+
+/** Only the desktop can do what it says. */
+export const needsDesktop = (row: Row) => ['page', 'cut'].includes(typeOf(row));
+
 export const keyOf = (row: Row) => String(row.id);
 export const groupKey = (id: string) => `group:${id}`;
 

@@ -1,9 +1,9 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
-import { type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
-import type { Run } from '../../../shared/show.ts';
+import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
+import type { DesktopRows, Run } from '../../../shared/show.ts';
 import type { Aim } from './aim.ts';
 import type { Look } from './command.ts';
-import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
+import { keyOf, type Line, linesOf, NOTE, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
 
 /** Everything the operator's next action depends on. */
@@ -31,6 +31,8 @@ export interface Scene {
   aim: Aim;
   /** When rows last went out. */
   played: Readonly<Record<string, number>>;
+  /** What the desktop does for rows; null where there is none. */
+  desktop: DesktopRows | null;
   /** Those that went out because their time was over. */
   ended: Readonly<Record<string, 'over' | 'taken'>>;
 }
@@ -68,8 +70,14 @@ export function namedIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: s
 export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
   const values = air.get(key)?.command;
   if (values?.ndiVideo && !rowIn({ rows }, key)) return values.ndiVideo.name ?? 'Clip';
-  const row = rowIn({ rows }, key) ?? ({ template: values?.template ?? '', fields: '' } as Row);
+  const row = rowIn({ rows }, key) ?? standInFor(values);
   const template = templates.get(row.template);
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
   return wordsOn(row, template, values)[0] || nameOf(row, template);
+}
+
+/** For what is on air and has no row here any more. */
+function standInFor({ template = '', action }: Partial<GraphicCommand> = {}): Row {
+  const row: Partial<Row> = { template: template || (action ? NOTE : ''), action, fields: '' };
+  return row as Row;
 }

@@ -4,7 +4,8 @@ import { memberOf, recordOf } from '../../../shared/looseValues.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { plainName } from '../../../shared/templateNames.ts';
 import { clipIn, clipKind, fileKey } from './clip.ts';
-import { CLIP, NOTE, type Row } from './rundown.ts';
+import { layerOf, shortAddress } from './page.ts';
+import { type Row, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { hasRules, partsIn, textOf, valueIn } from './values.ts';
 
@@ -179,8 +180,10 @@ function describe(name: string, schema: FieldSchema): Omit<Field, 'name' | 'path
 
 /** The two lines that tell an operator what a row puts on the screen. */
 export function wordsOn(row: Row, template: Template | undefined, values: Record<string, unknown> = row): string[] {
-  if (row.template === NOTE) return [String(row.f0 ?? '')];
-  if (row.template === CLIP) return [clipIn(row).name];
+  const type = typeOf(row);
+  if (type === 'note') return [String(row.f0 ?? '')];
+  if (type === 'clip') return [clipIn(row).name];
+  if (type === 'page') return [shortAddress(values), row.rowName ? layerOf(row) : ''];
   const texts = fieldsOf(template, row)
     .filter(({ kind, hidden }) => ['text', 'lines', 'list'].includes(kind) && !hidden)
     .flatMap((field) => textOf(field, valueIn(values, field), isShown).split('\n'))
@@ -193,16 +196,21 @@ const isShown = ({ hidden }: FieldSchema) => !hidden;
 
 export function nameOf(row: Row, template: Template | undefined): string {
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
-  if (row.template === NOTE) return 'Note';
-  if (row.template === CLIP) return clipKind(row);
-  return template?.name ?? plainName(row.template);
+  return typeName(row) ?? template?.name ?? plainName(row.template);
+}
+
+/** What a row is called that has no template. */
+function typeName(row: Row): string | undefined {
+  const type = typeOf(row);
+  if (type === 'clip') return clipKind(row);
+  return { note: 'Note', page: 'Web page', cut: 'Switcher', graphic: undefined }[type];
 }
 
 /** Why a row can't be played, or nothing. */
 export function faultOf(row: Row, { templates, lost }: Pick<Scene, 'templates' | 'lost'>): string | null {
-  if (row.template === NOTE) return null;
-  if (row.template === CLIP) return lost.has(fileKey(clipIn(row))) ? 'File is gone' : null;
-  return templates.has(row.template) ? null : 'No template';
+  const type = typeOf(row);
+  if (type === 'clip') return lost.has(fileKey(clipIn(row))) ? 'File is gone' : null;
+  return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
 }
 
 /** A graphic that fills the picture, or places itself, stands where it stands. */
@@ -232,7 +240,9 @@ function share(part: number, fromEnd: boolean, fromMiddle: boolean): number {
 
 /** What a row is and where it stands, beside the name that the operator gave it: "Lower third, bottom left". */
 export function kindOf(row: Row, template: Template | undefined): string {
-  const kind = row.template === CLIP ? clipKind(row) : template?.name;
+  const type = typeOf(row);
+  if (type === 'page') return row.rowName ? 'Web page' : layerOf(row);
+  const kind = type === 'clip' ? clipKind(row) : template?.name;
   if (!kind) return '';
   const words =
     nameOf(row, template) === kind ? placeOf(row, template) : [kind, placeOf(row, template)].filter(Boolean).join(', ');
@@ -240,7 +250,7 @@ export function kindOf(row: Row, template: Template | undefined): string {
 }
 
 function placeOf(row: Row, template: Template | undefined): string {
-  if (row.template === CLIP) return clipIn(row).transparent ? 'transparent' : '';
+  if (typeOf(row) === 'clip') return clipIn(row).transparent ? 'transparent' : '';
   if (!isPlaced(template)) return 'full frame';
   return isMovedAsWhole(template) ? movementOf(row.placement) : placeName(row.placement);
 }

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
-import { clipKind, lasting } from '../model/clip.ts';
+import { lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
-import { CLIP, type Group, groupOf, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { type Group, groupOf, keyOf, lengthOf, type Row, startOf, typeOf } from '../model/rundown.ts';
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
 import { valueIn } from '../model/values.ts';
@@ -14,6 +14,7 @@ import { useSuggestions } from '../state/suggestions.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import { ClipFields } from './ClipFields.tsx';
 import { FieldLine } from './FieldLine.tsx';
+import { PageFields } from './PageFields.tsx';
 import { PlaceField } from './PlaceField.tsx';
 import { TextField } from './TextField.tsx';
 import { TimeField } from './TimeField.tsx';
@@ -96,8 +97,7 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
   useFreshRowFocus(row, list);
   const changes = changesOf(row, template, onAir, desk.get().look);
   const changeOf = (name: string) => changes.find((change) => change.name === name);
-  const note = row.template === NOTE;
-  const clip = row.template === CLIP;
+  const type = typeOf(row);
   return (
     <>
       <h2>
@@ -110,12 +110,13 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
           placeholder={nameOf({ ...row, rowName: '' }, template)}
           onChange={(event) => set({ rowName: event.target.value })}
         />
-        <small>{gone || (row.rowName ? (clip ? clipKind(row) : template?.name) : '')}</small>
-        {!note && !clip && !gone && <FillKey />}
+        <small>{gone || (row.rowName ? nameOf({ ...row, rowName: '' }, template) : '')}</small>
+        {type === 'graphic' && !gone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className={`fields ${fields.length > FEW ? 'many' : ''}`} ref={list}>
-        {clip && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
+        {type === 'clip' && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
+        {type === 'page' && <PageFields row={row} onAir={onAir} changeOf={changeOf} set={set} />}
         {fields.map((field) => (
           <FieldLine
             key={field.name}
@@ -126,9 +127,9 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
             suggestions={suggestions}
           />
         ))}
-        {!note && !clip && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
+        {type === 'graphic' && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
       </div>
-      {!note && <Playing row={row} changeOf={changeOf} set={set} />}
+      {type !== 'note' && <Playing row={row} changeOf={changeOf} set={set} />}
     </>
   );
 }

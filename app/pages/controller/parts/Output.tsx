@@ -1,11 +1,11 @@
 import { Mic } from 'lucide-react';
 import { useRef } from 'react';
-import { endOf, type Output as Id, type OnAir, outputsOf } from '../../../shared/air.ts';
+import { endOf, type Output as Id, isWebPage, type OnAir, outputsOf } from '../../../shared/air.ts';
+import { isSeen } from '../../../shared/media.ts';
 import type { PictureReport } from '../../../shared/protocol.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
 import { usePassed, useSteadyNow } from '../../shared/now.ts';
-import { isSeen } from '../model/clip.ts';
-import { keyOf, NOTE, type Row } from '../model/rundown.ts';
+import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { linesIn, type Scene, titleIn } from '../model/scene.ts';
 import { seat, withComing } from '../model/seats.ts';
 import { clock } from '../model/time.ts';
@@ -41,7 +41,9 @@ export function Output({ output }: { output: Id }) {
   seats.current = seat(seats.current, keys, lines);
 
   const awaited = onAir.filter(([, item]) => !isSeenOn(state.pictures[output], item));
-  const isLate = usePassed(Math.min(...awaited.map(([, { since }]) => since)) + LOADING_MS);
+  const isLate = usePassed(
+    Math.min(...awaited.map(([, { since, isLoading }]) => since + (isLoading ? 0 : LOADING_MS))),
+  );
   const tally = tallyOf(state, output, isLate, isMusicOn || microphones !== '');
   // The big clock counts to the next thing that leaves this output.
   const leaving = onAir.map(([, item]) => endOf(item)).filter((end) => end !== null);
@@ -138,7 +140,9 @@ function tallyOf(
 }
 
 /** As far as the output tells: of several graphics one is enough, and of several clips. */
-function isSeenOn(picture: PictureReport | undefined, { command: { ndiVideo } }: OnAir): boolean {
+function isSeenOn(picture: PictureReport | undefined, item: OnAir): boolean {
+  const { ndiVideo } = item.command;
+  if (isWebPage(item)) return !item.isLoading || Boolean(picture?.hasGraphics || picture?.besides.length);
   if (!ndiVideo) return picture?.hasGraphics ?? false;
   return !isSeen(ndiVideo) || (picture?.besides.includes('Clip') ?? false);
 }
@@ -154,5 +158,5 @@ function upcoming({ rows, runs, air }: Scene, output: Id): Map<string, number> {
 
 const isComing = (row: Row, runs: Scene['runs']) => {
   const run = row.bucketId ? runs[row.bucketId] : undefined;
-  return Boolean(run && row.template !== NOTE && !run.played.includes(keyOf(row)));
+  return Boolean(run && typeOf(row) !== 'note' && !run.played.includes(keyOf(row)));
 };

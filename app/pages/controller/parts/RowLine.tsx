@@ -1,9 +1,9 @@
 import { type DragEvent, memo } from 'react';
 import { type OnAir, OUTPUTS, outputsOf } from '../../../shared/air.ts';
-import type { Run } from '../../../shared/show.ts';
+import type { Outcome, Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clipIn } from '../model/clip.ts';
-import { CLIP, type Group, keyOf, lengthOf, NOTE, type Row, startOf } from '../model/rundown.ts';
+import { type Group, keyOf, lengthOf, type Row, startOf, typeOf } from '../model/rundown.ts';
 import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
@@ -21,6 +21,10 @@ export interface RowProps {
   onAir: OnAir | undefined;
   /** Why it can't be played. */
   fault: string | null;
+  /** What the desktop made of it. */
+  outcome: Outcome | undefined;
+  /** There is no desktop to do it. */
+  isFar: boolean;
   group: Group | undefined;
   last: boolean;
   selected: boolean;
@@ -35,9 +39,10 @@ export interface RowProps {
 }
 
 export const RowLine = memo(function RowLine(props: RowProps) {
-  const { row, number, template, onAir, fault, group, run, last, selected, marked, unsent, drop } = props;
+  const { row, number, template, onAir, fault, outcome, group, run, last, selected, marked, unsent, drop } = props;
   const startsAt = run && !run.played.includes(keyOf(row)) ? startTime(row, run) : null;
   const state = stateOf(props, startsAt);
+  const type = typeOf(row);
   const [first, second] = wordsOn(row, template, onAir?.command);
   const classes = [
     'row',
@@ -47,7 +52,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
     selected && 'sel',
     marked && 'marked',
     drop && `drop-${drop}`,
-    row.template === NOTE && 'note',
+    type === 'note' && 'note',
   ];
   return (
     <li
@@ -61,41 +66,49 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <span className="who">
         <b dir="auto">{nameOf(row, template)}</b>
         <small>
-          {row.template === CLIP && <i className={`place ${clipIn(row).type}`} />}
-          {row.template !== NOTE && row.template !== CLIP && <Place placement={row.placement} template={template} />}
+          {type === 'clip' && <i className={`place ${clipIn(row).type}`} />}
+          {type === 'page' && <i className="place web" />}
+          {type === 'graphic' && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
-          {row.template === CLIP && <CopyMark file={clipIn(row)} />}
-          {row.template === CLIP && !fault && <DoubtMark clip={clipIn(row)} />}
+          {type === 'clip' && <CopyMark file={clipIn(row)} />}
+          {type === 'clip' && !fault && <DoubtMark clip={clipIn(row)} />}
         </small>
       </span>
-      <span className={`txt ${row.template === CLIP ? 'filmed' : ''}`}>
-        {row.template === CLIP && <Film file={clipIn(row)} isGone={fault !== null} className={clipIn(row).type} />}
-        <b dir="auto">{row.template === CLIP ? breakable(first) : first}</b>
+      <span className={`txt ${type === 'clip' ? 'filmed' : ''}`}>
+        {type === 'clip' && <Film file={clipIn(row)} isGone={fault !== null} className={clipIn(row).type} />}
+        <b dir="auto">{type === 'clip' ? breakable(first) : first}</b>
         {second && <small dir="auto">{second}</small>}
         {unsent > 0 && <span className="tag">{unsent} not sent</span>}
       </span>
       <span className="time">
         {group && <span>+{clock(startOf(row))}</span>}
-        {row.template !== NOTE && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
+        {type !== 'note' && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
         {group && <Bar row={row} group={group} />}
         {group && run && <Playhead run={run} length={group.length} />}
       </span>
       <span className="tgt">
-        {row.template !== NOTE &&
+        {type !== 'note' &&
           OUTPUTS.map((output) => (
             <i key={output} className={(onAir?.outputs ?? outputsOf(row.renderTarget)).includes(output) ? 'on' : ''}>
               {output}
             </i>
           ))}
       </span>
-      <StateCell state={state} onAir={onAir} fault={fault} startsAt={startsAt} playedAt={props.playedAt} />
+      <StateCell
+        state={state}
+        onAir={onAir}
+        fault={fault ?? (outcome?.state === 'failed' ? 'Not shown' : null)}
+        isFar={props.isFar}
+        startsAt={startsAt}
+        playedAt={props.playedAt}
+      />
     </li>
   );
 });
 
-function stateOf({ onAir, next, playedAt, fault }: RowProps, startsAt: number | null): RowState {
+function stateOf({ onAir, next, playedAt, fault, outcome }: RowProps, startsAt: number | null): RowState {
   if (onAir) return 'air';
-  if (fault) return 'bad';
+  if (fault || outcome?.state === 'failed') return 'bad';
   if (next) return 'next';
   if (startsAt !== null) return 'soon';
   return playedAt ? 'done' : 'ready';

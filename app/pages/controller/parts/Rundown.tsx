@@ -1,6 +1,6 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { changesOf } from '../model/command.ts';
-import { keyOf, type Line } from '../model/rundown.ts';
+import { keyOf, type Line, needsDesktop } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
@@ -75,6 +75,8 @@ export function Rundown() {
         template={state.templates.get(row.template)}
         onAir={state.air.get(key)}
         fault={faultOf(row, state)}
+        outcome={state.desktop?.outcomes[key]}
+        isFar={needsDesktop(row) && state.isAware && !state.desktop}
         group={group}
         last={last}
         selected={state.selected === key}

@@ -17,12 +17,19 @@ interface Props {
   state: RowState;
   onAir: OnAir | undefined;
   fault: string | null;
+  isFar: boolean;
   startsAt: number | null;
   playedAt: number | undefined;
 }
 
 /** The last cell of a row: what the row is to the air, in words first. */
-export function StateCell({ state, onAir, fault, startsAt, playedAt }: Props) {
+export function StateCell({ state, onAir, fault, isFar, startsAt, playedAt }: Props) {
+  if (onAir?.isLoading)
+    return (
+      <span className="st">
+        <b>Loading</b>
+      </span>
+    );
   if (onAir) return <span className="st">{endOf(onAir) === null ? <b>ON AIR</b> : <Countdown onAir={onAir} />}</span>;
   return (
     <span className="st">
@@ -33,6 +40,7 @@ export function StateCell({ state, onAir, fault, startsAt, playedAt }: Props) {
           in <TimeTo at={startsAt} />
         </b>
       )}
+      {isFar && 'desktop only'}
       {state === 'done' && playedAt && `Played ${timeOfDay(playedAt + Date.now() - steady())}`}
     </span>
   );

@@ -1,11 +1,11 @@
-import { Copy, Group, StickyNote, Trash2 } from 'lucide-react';
+import { Copy, Globe, Group, StickyNote, Trash2 } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
 import { timeOfDay } from '../model/time.ts';
 import { removeSelected } from '../state/deletion.ts';
 import { desk } from '../state/desk.ts';
-import { addNote, duplicate, groupSelected } from '../state/rundown.ts';
+import { addNote, addPage, duplicate, groupSelected } from '../state/rundown.ts';
 import { setBroadcast } from '../state/team.ts';
 import { HOLD_MS, useHold } from './useHold.ts';
 
@@ -22,6 +22,7 @@ export function TopBar() {
         <small>{file ? savedAt && `Saved ${timeOfDay(savedAt)}` : 'Not named yet'}</small>
         <div className="tools">
           <Tool icon={StickyNote} label="Note" hint="Add a line for yourself; it never goes on air" run={addNote} />
+          <Tool icon={Globe} label="Web page" hint="Add a web page for the outputs" run={addPage} />
           <Tool icon={Copy} label="Copy" hint="Copy the selected row (Ctrl+D)" run={duplicate} off={!row} />
           <Tool
             icon={Group}

@@ -73,27 +73,25 @@ export function take(news: Show): void {
   const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
   const isOutdated = before.notice?.isTrue?.(air) === false;
-  const { runs, silent, muted, current: latest } = told;
+  const { runs, silent, muted, current: latest, desktop = told.isWhole ? null : before.desktop } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
-  desk.set({
-    air,
-    silent,
-    muted,
-    played,
-    ended,
-    runs,
-    latest,
-    sent,
-    isAware: true,
-    ...(isOutdated && { notice: null }),
-  });
+  const show = { air, silent, muted, played, ended, runs, latest, sent, desktop };
+  desk.set({ ...show, isAware: true, ...(isOutdated && { notice: null }) });
   tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
-  if (told.brokeOff !== undefined) {
-    const text = `${titleIn(before, told.brokeOff)} went off the screen by itself`;
-    desk.set({ notice: { text, problem: true } });
-  }
+  const [row, says] =
+    told.brokeOff === undefined ? failureIn(before, desktop) : [told.brokeOff, 'went off the screen by itself'];
+  const isTrue = (now: Air) => !row || !now.has(row);
+  if (row) desk.set({ notice: { text: `${titleIn(before, row)} ${says}`, problem: true, isTrue } });
+}
+
+/** What the desktop could not do for a row, unless this was known or is an old story. */
+function failureIn({ desktop: before, isAware }: Desk, now: Desk['desktop']): [row?: string, says?: string] {
+  const failed = Object.entries(now?.outcomes ?? {}).find(
+    ([row, { state }]) => isAware && state === 'failed' && before?.outcomes[row]?.state !== 'failed',
+  );
+  return failed ? [failed[0], failed[1].says] : [];
 }
 
 /** Its end was this near when it went: nobody has taken it out. */

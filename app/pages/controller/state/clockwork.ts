@@ -1,6 +1,6 @@
 import type { Run } from '../../../shared/show.ts';
 import { steady } from '../../shared/steady.ts';
-import { groupOf, keyOf, NOTE } from '../model/rundown.ts';
+import { groupOf, keyOf, typeOf } from '../model/rundown.ts';
 import { dueRows, END, endTime, isMissed, nextMoment, startTime } from '../model/timeline.ts';
 import { desk } from './desk.ts';
 import { play } from './playout.ts';
@@ -46,7 +46,7 @@ function act(): void {
 async function step(id: string, run: Run, now: number): Promise<void> {
   const group = groupOf(desk.get().rows, id);
   const rows = dueRows(group, run, now);
-  const missed = rows.filter((row) => row.template === NOTE || isMissed(row, group, run, now)).map(keyOf);
+  const missed = rows.filter((row) => typeOf(row) === 'note' || isMissed(row, group, run, now)).map(keyOf);
   const due = rows.map(keyOf).filter((key) => !missed.includes(key));
   const isOver = now >= endTime(group, run);
   askedAt.set(run.id, new Map([...(askedAt.get(run.id) ?? []), ...[...due, END].map((key) => [key, now] as const)]));

@@ -92,6 +92,7 @@ export const desk = createStore<Desk>({
   fresh: null,
   played: {},
   ended: {},
+  desktop: null,
   aim: NO_AIM,
   sent: [],
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },

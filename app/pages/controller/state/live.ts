@@ -5,6 +5,7 @@ import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
 import { desk } from './desk.ts';
+import { workForRows } from './desktopRows.ts';
 import { followDiagnostics } from './diagnostics.ts';
 import { onTypedOver } from './edits.ts';
 import { socket } from './events.ts';
@@ -65,6 +66,7 @@ export function goLive(): void {
   followDiagnostics();
   followStage();
   followAir();
+  workForRows();
   keepTeamStage();
 }
 

@@ -3,8 +3,8 @@ import { steady } from '../../shared/steady.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
-import { inPlaceOf, type Leaving, takeOver } from '../model/places.ts';
-import { CLIP, keyOf, NOTE, type Row } from '../model/rundown.ts';
+import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../model/places.ts';
+import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { namedIn, rowIn } from '../model/scene.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
 import { desk, type Notice, note } from './desk.ts';
@@ -87,7 +87,7 @@ function isPreparing(act: Act): boolean {
 
 export function play(key: string, timeline?: ByTimeline): void {
   const row = rowIn(desk.get(), key);
-  if (row && row.template !== NOTE) void perform(playing(row, atHand()), timeline);
+  if (row && typeOf(row) !== 'note') void perform(playing(row, atHand()), timeline);
 }
 
 function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): void {
@@ -96,7 +96,8 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   if (!row) return;
   const failure = `${namedIn(scene, key)} did not go on air`;
   const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
-  if (row.template === CLIP) {
+  const type = typeOf(row);
+  if (type === 'clip') {
     const { command, out: left } = takeOver(row, out, scene.air, lateStart(timeline));
     relay([{ command, target: row.renderTarget }, ...goings(left)], press);
     return;
@@ -104,8 +105,9 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const late = timeline?.late !== undefined && { airedFor: timeline.late };
   const values = commandFor(row, scene.templates.get(row.template), scene.look);
   const command = { ...values, animation: 'animate-in' as const, ...late };
-  const onHeard = () => makeRoom(row);
-  relay([{ command, target: row.renderTarget }, ...goings(out)], { ...press, onHeard });
+  const left = type === 'page' ? leftToTell(out, scene.air) : out;
+  const onHeard = type === 'page' ? undefined : () => makeRoom(row);
+  relay([{ command, target: row.renderTarget }, ...goings(left)], { ...press, onHeard });
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */

@@ -1,4 +1,4 @@
-import { afterCommand, goingOut, targetOf } from '../../../shared/air.ts';
+import { actionOf, afterCommand, goingOut, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../shared/show.ts';
 import { ApiError, request } from '../../shared/api.ts';
@@ -9,6 +9,7 @@ import { namedIn } from '../model/scene.ts';
 import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 import { attempt, type Claim, desk, type Sent } from './desk.ts';
+import { flushEdits } from './edits.ts';
 import { socket } from './events.ts';
 
 export interface Told {
@@ -26,8 +27,13 @@ interface Doing extends Omit<Press, 'commands'> {
 
 /** Sends all that a key does to the render pages, in one go; the team's follow what is on air. */
 export function relay(told: readonly Told[], { failure, isTrue, onHeard, ...press }: Doing): void {
-  const commands = told.map(({ command, target }) => ({ ...command, renderTarget: target }));
+  const commands = told.map(({ command, target }) => ({
+    ...command,
+    template: command.template || undefined, // what names none, render pages pass over
+    renderTarget: target,
+  }));
   queue({
+    isRowRead: told.some(({ command }) => actionOf(command)),
     ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard },
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
   });
@@ -65,17 +71,20 @@ const PATIENCE_MS = 3000;
 interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard'> {
   path: string;
   body: object;
+  /** The desktop does what a row says, as it is stored. */
+  isRowRead?: boolean;
 }
 
 /** Sent from this page alone; only secure addresses draw better names. */
 const sender = `${Date.now()}-${Math.random()}`;
 let count = 0;
 
-function queue({ after, failure, isTrue, onHeard, ...asked }: Order): void {
+function queue({ after, failure, isTrue, onHeard, isRowRead, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
   const until = steady() + PATIENCE_MS;
   desk.set({ sent: [...desk.get().sent, { id, after }] });
   road(async () => {
+    if (isRowRead) await flushEdits();
     if (await attempt(failure, () => insist(id, asked, until), isTrue)) void hearOf(id).then(onHeard);
     else forget(id);
   });

@@ -1,4 +1,4 @@
-import { type Air, again, endOf, goingOut, type OnAir, type Output, targetOf } from '../../../shared/air.ts';
+import { type Air, again, endOf, goingOut, type OnAir, type Output, staysHere, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { hosted } from '../../shared/hosted.ts';
 import { steady } from '../../shared/steady.ts';
@@ -69,7 +69,7 @@ async function tellOf(key: string): Promise<void> {
   const { air, team } = desk.get();
   const item = air.get(key);
   const before = told.get(key);
-  if ((item ?? before)?.command.ndiVideo) return;
+  if (staysHere((item ?? before)?.command ?? {})) return;
   const left = before?.outputs.filter((output) => !item?.outputs.includes(output)) ?? [];
   const hasArrived =
     (!item || (await send(again(item, steady()), item.outputs, team.token))) &&

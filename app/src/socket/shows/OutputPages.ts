@@ -4,6 +4,7 @@ import {
   again,
   endOf,
   goingOut,
+  isWebPage,
   type OnAir,
   OUTPUTS,
   type Output,
@@ -11,7 +12,7 @@ import {
   targetOf,
   without,
 } from '../../../shared/air.ts';
-import { countedInFile } from '../../../shared/media.ts';
+import { countedInFile, covers } from '../../../shared/media.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
 import { accountOf, type HubSocket } from '../hubState.ts';
@@ -49,7 +50,7 @@ export class OutputPages {
     if (!room || !output) return;
     this.judge(page, room, output, graphics);
     for (const [key, item] of this.shows.of(room).air) {
-      if (!item.outputs.includes(output)) continue;
+      if (!item.outputs.includes(output) || isWebPage(item)) continue;
       if (!item.command.ndiVideo) this.send(page, again(item, now()), item);
       else if (isPainted)
         this.bringClip(
@@ -113,6 +114,7 @@ export class OutputPages {
     const item = programme?.air.get(itemId);
     if (!item?.command.ndiVideo) return;
     programme!.staying.forget(itemId, outputsOf(page));
+    if (covers(item.command.ndiVideo)) this.shows.takeOut(room!, outputsOf(page), isWebPage);
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;

@@ -1,5 +1,5 @@
 import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
-import type { OutputStates, Run, Show, Trouble } from '../../../shared/show.ts';
+import type { DesktopRows, OutputStates, Run, Show, Trouble } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
 import { StayingClips } from './StayingClips.ts';
 
@@ -24,6 +24,8 @@ export interface Programme extends OutputStates {
   readonly believed: Set<string>;
   /** The accounts that put on air what is there: a team has many. */
   readonly players: Map<string, number>;
+  /** Null where no desktop is. */
+  desktop: DesktopRows | null;
   changes: number;
 }
 
@@ -49,6 +51,7 @@ export const newProgramme = (remembered: number): Programme => ({
   staying: new StayingClips(),
   believed: new Set(),
   players: new Map(),
+  desktop: null,
   changes: 0,
 });
 
@@ -68,8 +71,8 @@ export const outMoment = (item: OnAir): number =>
 
 /** The whole of it, as controllers are told. */
 export function wholeOf(programme: Programme, life: string, now: number): Show {
-  const { air, played } = programme;
-  return { ...stateOf(programme, life, now), isWhole: true, items: [...air], played: [...played] };
+  const { air, played, desktop } = programme;
+  return { ...stateOf(programme, life, now), isWhole: true, items: [...air], played: [...played], desktop };
 }
 
 /** What changed since the telling before. */
@@ -79,7 +82,12 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
     const at = programme.air.has(key) ? undefined : programme.played.get(key);
     return at === undefined ? [] : [[key, at]];
   });
-  return { ...stateOf(programme, life, now), isWhole: false, items, played };
+  const { desktop } = programme;
+  return {
+    ...stateOf(programme, life, now),
+    ...{ isWhole: false, items, played },
+    ...(desktop !== before.desktop && { desktop }),
+  };
 }
 
 function stateOf({ air, current, silent, muted, trouble, runs, changes }: Programme, life: string, now: number) {

@@ -1,7 +1,19 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { Server } from 'socket.io';
-import { afterCommand, goingOut, itemOf, type OnAir, outputsOf, playsIn, targetOf } from '../../../shared/air.ts';
+import {
+  type Air,
+  afterCommand,
+  goingOut,
+  isWebPage,
+  itemOf,
+  type OnAir,
+  type Output,
+  outputsOf,
+  playsIn,
+  staysHere,
+  targetOf,
+} from '../../../shared/air.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
@@ -49,6 +61,8 @@ export class Shows {
   private readonly programmes = new Map<string, Programme>();
   private readonly empty = new LatestMap<string, Programme>(REMEMBERED_EMPTY);
   private readonly alarm = new Alarm((room) => this.takeOutWhatIsOver(room));
+  /** Hears which web page the outputs of a room are to show. */
+  onWebPage = (_room: string, _page: OnAir | undefined): void => {};
 
   constructor(
     private readonly io: Server,
@@ -95,7 +109,7 @@ export class Shows {
 
   /** Settings that graphics wear have changed: late pages are to show them as the others do. */
   dress(room: string, look: Partial<GraphicCommand>, wearsIt = (_: GraphicCommand) => true): void {
-    const isMeant = ({ command }: OnAir) => !command.ndiVideo && wearsIt(command);
+    const isMeant = ({ command }: OnAir) => !staysHere(command) && wearsIt(command);
     if (![...this.of(room).air.values()].some(isMeant)) return;
     this.change(room, ({ air }) => ({
       air: new Map(
@@ -112,7 +126,9 @@ export class Shows {
   }
 
   clear(room: string, by?: string): void {
-    this.change(room, () => ({ air: new Map(), runs: {}, clearedAt: now() }), { by });
+    const empty = { air: new Map(), runs: {}, clearedAt: now() };
+    this.change(room, ({ desktop }) => ({ ...empty, desktop: desktop && { ...desktop, asked: [] } }), { by });
+    this.onWebPage(room, undefined);
   }
 
   /** How the computer does that plays this show. */
@@ -131,9 +147,9 @@ export class Shows {
   openRundown(room: string): void {
     this.change(
       room,
-      ({ played }) => {
+      ({ played, desktop }) => {
         played.clear();
-        return {};
+        return { desktop: desktop && { ...desktop, outcomes: {} } };
       },
       { isWhole: true },
     );
@@ -216,6 +232,8 @@ export class Shows {
     this.keep(room, next);
     this.alarm.set(room, Math.min(...[...next.air.values()].map(outMoment)));
     this.tellControllers(room, next, before, telling);
+    const page = webPageIn(next.air);
+    if (page !== webPageIn(before.air)) this.onWebPage(room, page);
   }
 
   private keep(room: string, programme: Programme): void {
@@ -232,11 +250,21 @@ export class Shows {
     this.io.to(desks).emit('show', { ...told, brokeOff, by });
   }
 
+  /** A new picture fills the frame of these outputs: what it hides leaves them. */
+  takeOut(room: string, outputs: readonly Output[], isHidden: (item: OnAir) => boolean): void {
+    for (const item of this.of(room).air.values()) {
+      const hidden = item.outputs.filter((output) => outputs.includes(output));
+      if (hidden.length && isHidden(item)) this.play(room, goingOut(item.command), targetOf(hidden));
+    }
+  }
+
   private takeOutWhatIsOver(room: string): void {
     for (const item of this.of(room).air.values())
       if (outMoment(item) <= now()) this.play(room, goingOut(item.command), targetOf(item.outputs));
   }
 }
+
+const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
   const { air, left, played, staying, believed, players } = show;

@@ -1,6 +1,6 @@
 import { itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
-import type { Run, Show, TimelineStep } from '../../../shared/show.ts';
+import type { Outcome, Run, Show, TimelineStep } from '../../../shared/show.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
 import { REMEMBERED_ROWS } from './Programme.ts';
 
@@ -63,6 +63,14 @@ export function rememberedShow(told: unknown): Show | undefined {
       }),
     ),
   };
+}
+
+const STATES: readonly unknown[] = ['building', 'sent', 'rehearsed'] satisfies Outcome['state'][];
+
+/** What the desktop's window tells of a row. */
+export function outcomeOf({ state, says }: Record<string, unknown>): Omit<Outcome, 'at'> {
+  if (STATES.includes(state)) return { state: state as Outcome['state'] };
+  return { state: 'failed', says: asText(says) };
 }
 
 /** Only what a command could have put on air: nothing else could be taken out again. */

@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Server } from 'socket.io';
-import { stopCommand } from '../../../shared/air.ts';
+import { endOf, stopCommand } from '../../../shared/air.ts';
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { HubSocket, HubSocketState } from '../hubState.ts';
 import { Bounds } from './Bounds.ts';
+import { DesktopWork } from './DesktopWork.ts';
 import { OutputPages } from './OutputPages.ts';
 import { rememberedShow, timelineStep } from './readings.ts';
 import { Shows } from './Shows.ts';
@@ -164,6 +165,54 @@ describe('a clip', () => {
     assert.deepEqual(onAir(), ['c']);
     pages.ended(painted.page, 'c');
     assert.deepEqual(onAir(), []);
+  });
+});
+
+describe('a web page', () => {
+  const web = (itemId: string, more: Partial<GraphicCommand> = {}): GraphicCommand => ({
+    ...{ itemId, template: '', action: 'web', animation: 'animate-in', url: 'https://a.example/' },
+    ...more,
+  });
+  const startWork = () => {
+    const hub = startShows();
+    const work = new DesktopWork(hub.shows, () => ROOM);
+    const shown: (string | undefined)[] = [];
+    hub.shows.onWebPage = (_, page) => shown.push(page?.command.itemId);
+    return { ...hub, work, shown, item: (key: string) => hub.shows.of(ROOM).air.get(key) };
+  };
+
+  it('is on air where a desktop is, counts from its first picture, and then takes the place of clips', () => {
+    const { shows, work, onAir, item, shown, relayed } = startWork();
+    work.hear(ROOM, web('1'), 1);
+    assert.deepEqual(onAir(), [], 'no desktop');
+    work.begin(ROOM, false);
+    shows.hear(ROOM, clip('c'), 1);
+    work.hear(ROOM, web('1', { hold: 0.001, url: 'https://evil.example/' }), 'both');
+    assert.deepEqual([onAir(), item('1')!.isLoading, endOf(item('1')!)], [['c', '1'], true, null]);
+    work.pageBegan('1', { url: 'https://a.example/', priority: 1 });
+    assert.deepEqual([onAir(), item('1')!.command.url, relayed], [['1'], 'https://a.example/', [['c stop', 1]]]);
+    work.hear(ROOM, web('2'), 1);
+    assert.deepEqual(onAir(), ['2'], 'there is one at a time');
+    shows.clear(ROOM);
+    assert.deepEqual(
+      shown.filter((key, at) => key !== shown[at - 1]),
+      ['1', '2', undefined],
+    );
+  });
+
+  it('is given to the desktop’s window once, and not after it was taken out', () => {
+    const { work, shows, onAir } = startWork();
+    work.begin(ROOM, false);
+    work.hear(ROOM, web('1'), 1);
+    assert.deepEqual([work.take(ROOM, '1'), work.take(ROOM, '1')], [true, false]);
+    work.hear(ROOM, web('1', { animation: 'animate-out' }), 1);
+    work.hear(ROOM, web('2'), 1);
+    shows.clear(ROOM);
+    assert.ok(!work.take(ROOM, '2'));
+    work.hear(ROOM, web('3'), 1);
+    work.pageFailed('3', 'did not load');
+    assert.deepEqual([onAir(), shows.tellOf(ROOM).desktop!.outcomes['3']!.says], [[], 'did not load']);
+    assert.ok(!shows.tellOf(ROOM).played.some(([key]) => key === '3'), 'nobody has seen it');
   });
 });
 

@@ -1,0 +1,93 @@
+import { isWebPage, itemOf, OUTPUTS, playsIn, without } from '../../../shared/air.ts';
+import { isSeen } from '../../../shared/media.ts';
+import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import type { DesktopRows, Outcome } from '../../../shared/show.ts';
+import type { Shows } from './Shows.ts';
+
+/** Whoever doesn't begin by then hangs, and would surprise everybody later. */
+const PATIENCE_MS = 3000;
+const NO_ANSWER = 'was not played: the desktop’s window does not answer';
+
+const now = () => performance.now();
+
+/**
+ * Web pages and cuts: rows of the operator that the desktop carries out. Everybody who may play a row may ask for it. The
+ * desktop's window does it, each time once, and tells what came of it.
+ */
+export class DesktopWork {
+  private readonly waiting = new Map<string, NodeJS.Timeout>();
+
+  constructor(
+    private readonly shows: Shows,
+    private readonly operatorRoom: () => string | undefined,
+  ) {}
+
+  /** The window is there, and says whether it cuts or only rehearses. */
+  begin(room: string, isLive: boolean): void {
+    const { asked = [], outcomes = {} } = this.shows.of(room).desktop ?? {};
+    this.shows.change(room, () => ({ desktop: { isLive, asked, outcomes } }));
+  }
+
+  hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {
+    const row = itemOf(command);
+    if (this.shows.of(room).desktop) {
+      this.shows.hear(room, command, target, by, player);
+      if (playsIn(command)) this.ask(room, row);
+      else this.take(room, row);
+    } else this.shows.change(room, () => ({}), { by });
+  }
+
+  private ask(room: string, row: string): void {
+    this.change(room, ({ asked, outcomes: { [row]: _, ...outcomes } }) => ({
+      asked: [...asked.filter((other) => other !== row), row],
+      outcomes,
+    }));
+    clearTimeout(this.waiting.get(row));
+    const giveUp = () => this.take(room, row) && this.tell(room, row, { state: 'failed', says: NO_ANSWER });
+    this.waiting.set(row, setTimeout(giveUp, PATIENCE_MS).unref());
+  }
+
+  /** Whether the window is to do it: it may have been taken back meanwhile. */
+  take(room: string, row: string): boolean {
+    const isAsked = this.shows.of(room).desktop?.asked.includes(row) ?? false;
+    clearTimeout(this.waiting.get(row));
+    this.waiting.delete(row);
+    if (isAsked) this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
+    return isAsked;
+  }
+
+  /** What came of a row that isn't on air, or not any more. */
+  tell(room: string, row: string, outcome: Omit<Outcome, 'at'>): void {
+    const { air, desktop } = this.shows.of(room);
+    if (!desktop) return;
+    const outcomes = { ...desktop.outcomes, [row]: { ...outcome, at: now() } };
+    const item = air.get(row);
+    const isGone = item && isWebPage(item);
+    this.shows.change(
+      room,
+      () => ({ desktop: { ...desktop, outcomes }, ...(isGone && { air: without(air, row, OUTPUTS) }) }),
+      { isUnseen: item?.isLoading ?? false },
+    );
+  }
+
+  /** The outputs show the page that the row had when it was opened. */
+  pageBegan(row: string, shown: { url: string; priority: number }): void {
+    const room = this.operatorRoom();
+    const item = room && this.shows.of(room).air.get(row);
+    if (!item || !isWebPage(item)) return;
+    const { isLoading, ...begun } = { ...item, command: { ...item.command, ...shown } };
+    if (isLoading) begun.since = now();
+    this.shows.change(room, ({ air }) => ({ air: new Map(air).set(row, begun) }));
+    if (isLoading)
+      this.shows.takeOut(room, item.outputs, ({ command: { ndiVideo } }) => Boolean(ndiVideo && isSeen(ndiVideo)));
+  }
+
+  pageFailed(row: string, says: string): void {
+    const room = this.operatorRoom();
+    if (room && this.shows.of(room).air.has(row)) this.tell(room, row, { state: 'failed', says });
+  }
+
+  private change(room: string, make: (desktop: DesktopRows) => Partial<DesktopRows>): void {
+    this.shows.change(room, ({ desktop }) => (desktop ? { desktop: { ...desktop, ...make(desktop) } } : {}));
+  }
+}
