@@ -2,14 +2,22 @@ import assert from 'node:assert/strict';
 import type { Duplex } from 'node:stream';
 import { after, before, test } from 'node:test';
 import { io, type Socket } from 'socket.io-client';
-import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
+import {
+  ask,
+  connectPage,
+  postJson,
+  registerAccount,
+  signInAdmin,
+  type TestAccount,
+  WITH_ADMIN,
+} from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
 
 let server: TestServer;
 let ann: TestAccount;
 let ben: TestAccount;
 before(async () => {
-  server = await startTestServer();
+  server = await startTestServer({ env: WITH_ADMIN });
   ann = await registerAccount(server.url, 'ann@example.com');
   ben = await registerAccount(server.url, 'ben@example.com');
 });
@@ -176,6 +184,21 @@ test('what a member has on air for a team leaves with him, and what the others h
     assert.deepEqual(await out, { itemId: ben.email, template: 'RU3/x.html', animation: 'animate-out' });
     assert.equal(heard.length, 1);
   }
+  const cleo = await registerAccount(server.url, 'cleo@example.com');
+  await tell(`${members}/add`, { email: cleo.email });
+  await play(cleo);
+  const out = next(display, 'update');
+  await ask(server.url, `DELETE /api/admin/users/${cleo.id}`, await signInAdmin(server.url));
+  assert.equal((await out).animation, 'animate-out');
+  // Her desktop doesn't know it yet.
+  const guest = await connectPage(server.url);
+  const first = next(guest, 'update');
+  const refused = await update({ f0: 'for members', ...here, broadcast: true }, cleo);
+  assert.ok(((await refused.json()) as { teamError?: string }).teamError);
+  await update({ f0: 'for guests' });
+  assert.deepEqual(await first, { f0: 'for guests' });
+  guest.disconnect();
+
   const cleared = next(display, 'clear:all');
   await tell(`/api/teams/${team.id}`, {}, ann, 'DELETE');
   await cleared;

@@ -19,7 +19,8 @@ export class AdminController {
   readonly deleteUser: RequestHandler = (request, response) => {
     const userId = leadingInteger(request.params.id);
     if (userId === request.user!.id) throw refusal('Cannot delete your own account');
-    if (!this.users.deleteUser(userId)) throw refusal('User not found', 404);
+    const isDeleted = this.teams.deleteAccount(userId, () => this.users.deleteUser(userId));
+    if (!isDeleted) throw refusal('User not found', 404);
     response.json({ success: true, message: 'User deleted successfully' });
   };
 

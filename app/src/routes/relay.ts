@@ -99,7 +99,7 @@ function playerOf(server: ServerContext) {
       const target = targetOf(body.renderTarget);
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
-      isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length === 1);
+      isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length < 2);
       const told = command as unknown as GraphicCommand;
       const hearer = actionOf(told) ? desktopWork : shows;
       if (target) for (const room of programmes) hearer.hear(room, told, target, by, sender?.id);

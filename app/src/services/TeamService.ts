@@ -242,6 +242,14 @@ export class TeamService {
     if (token) for (const account of leaving) this.notifier?.leaveTeam(account, token);
   }
 
+  /** What an account has on air for its teams goes with it. False when there is no such account. */
+  deleteAccount(userId: number, end: () => boolean): boolean {
+    const teams = this.teams.getUserTeams(userId);
+    if (!end()) return false;
+    for (const { broadcast_token: token } of teams) this.notifier?.leaveTeam(userId, token);
+    return true;
+  }
+
   switchTeam(userId: number, teamId: number): TeamRecord {
     const team = this.teams.findById(teamId);
     if (!team || !this.teams.findMember(teamId, userId)) throw refusal(NOT_A_MEMBER, 403);

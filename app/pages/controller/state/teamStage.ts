@@ -63,7 +63,7 @@ async function send(update: { teamBroadcastToken: string; active: boolean; state
   const result = await hosted
     .sendTeamStageTimerUpdate(update)
     .catch((error) => ({ success: false as const, error: wordsOf(error), statusCode: (error as ApiError).status }));
-  if (!result.success && result.statusCode === 403) {
+  if (!result.success && [401, 403].includes(result.statusCode ?? 0)) {
     leaveBroadcast(update.teamBroadcastToken);
     return;
   }

@@ -52,6 +52,8 @@ export class GraphicsRelay {
    * back the rooms whose show it belongs to: the account's, and the team's that it was broadcast to.
    */
   send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): string[] {
+    // A desktop whose account was deleted: what it tells its team is for no guest's ears.
+    if (!sender && body.broadcast && requestedToken(body)) return [];
     const programmes = sender ? this.programmesOf(body, sender) : [];
     const rooms = sender?.email ? [...programmes, userRoom(sender.email)] : programmes;
     const target = targetOf(body.renderTarget);
