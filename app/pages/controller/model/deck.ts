@@ -56,7 +56,7 @@ export function deckOf(scene: Scene): Deck {
 }
 
 function rowInKey(scene: Scene): KeyCap {
-  const { selected, current, air } = scene;
+  const { selected, picked, current, air } = scene;
   const row = rowIn(scene, selected);
   if (selected && air.has(selected)) {
     const says = `${numberIn(scene, selected)} is on air`;
@@ -67,7 +67,9 @@ function rowInKey(scene: Scene): KeyCap {
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return off(hindrance);
   const act = playing(row, scene);
-  return { state: 'go', says: saying(row, act.out, scene), act };
+  // What has just been on air seldom comes again: the likely next step stays the next one.
+  const isDone = selected === current && !picked;
+  return { state: isDone ? 'on' : 'go', says: saying(row, act.out, scene), act };
 }
 
 /** What it means to play a row: whatever stands in its place makes room. */
@@ -114,20 +116,20 @@ function outKey(scene: Scene): KeyCap {
   if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
-  const isOver = ended[out] === 'over' && (played[out] ?? 0) > aim.at;
+  const isOver = ended[out]?.isOver && (played[out] ?? 0) > aim.at;
   return lost(`${numberIn(scene, out)} is ${isOver ? 'out: its time was over' : 'not on air'}`);
 }
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
 function nextKey(scene: Scene): KeyCap {
-  const { aim, rows, selected, current, air, played } = scene;
+  const { aim, rows, selected, current, air, ended } = scene;
   if (!rows.length) return off('Nothing to play');
   if (aim.next === null) return lost(selected ? 'End of the rundown' : 'Select a row');
   const row = rowIn(scene, aim.next);
   if (!row) return lost('The next row was deleted');
   const number = numberIn(scene, aim.next);
   if (air.has(aim.next)) return lost(`${number} is on air`);
-  if ((played[aim.next] ?? 0) > aim.at) return lost(`${number} was played`);
+  if ((ended[aim.next]?.since ?? 0) > aim.at) return lost(`${number} was played`);
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return lost(hindrance);
   const inPlace = inPlaceOf(row, scene);

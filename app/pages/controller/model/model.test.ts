@@ -282,6 +282,11 @@ describe('the bottom row', () => {
         ['off 1 is on air', 'on 1 Guest 1', 'go 2 in, 1 out'],
       ],
       [
+        'its time was over',
+        scene(rows, { selected: '1', current: '1' }),
+        ['on 1 Guest 1 on 1', 'off Nothing on air', 'go 2 Guest 2 on 1'],
+      ],
+      [
         'another one was picked meanwhile',
         scene(rows, { selected: '4', picked: true, current: '1', onAir: [1] }),
         ['go 4 in, 1 out', 'on 1 Guest 1', 'on 4 in, 1 out'],
@@ -429,17 +434,24 @@ describe('the bottom row', () => {
       ['a colleague plays another one', { air: airOf(1, 4) }, 'on 1 Guest 1', 'on 2 in, 1 and 4 out'],
       [
         'and mine is over',
-        { air: airOf(4), ended: { 1: 'over' }, played: { 1: 5 } },
+        { air: airOf(4), ended: { 1: { since: 0, isOver: true } }, played: { 1: 5 } },
         'off 1 is out: its time was over',
         'on 2 in, 4 out',
       ],
-      ['a colleague was faster', { air: airOf(2), played: { 1: 5 } }, 'off 1 is not on air', 'off 2 is on air'],
-      ['and took it out again', { air: airOf(4), played: { 1: 5, 2: 5 } }, 'off 1 is not on air', 'off 2 was played'],
+      ['a colleague was faster', { air: airOf(2) }, 'off 1 is not on air', 'off 2 is on air'],
+      [
+        'and took it out again',
+        { air: airOf(4), ended: { 2: { since: 5, isOver: false } } },
+        'off 1 is not on air',
+        'off 2 was played',
+      ],
       ['it was deleted', { rows: [row(1), row(4)] }, 'on 1 Guest 1', 'off The next row was deleted'],
     ];
     for (const [name, change, out, next] of cases)
       assert.deepEqual(says({ ...before, ...change }).slice(1), [out, next], name);
 
+    const replaced = { ...before, ended: { 2: { since: -5, isOver: false } }, played: { 2: 5 } };
+    assert.equal(says(replaced)[2], 'on 2 in, 1 out', 'it left by the last key here');
     const chosen = scene(rows, { selected: '4' });
     assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is not on air');
     assert.equal(says({ ...chosen, air: airOf(1, 4) })[1], 'on 4 Guest 4', 'a colleague plays what is selected here');

@@ -33,8 +33,8 @@ export interface Scene {
   played: Readonly<Record<string, number>>;
   /** What the desktop does for rows; null where there is none. */
   desktop: DesktopRows | null;
-  /** Those that went out because their time was over. */
-  ended: Readonly<Record<string, 'over' | 'taken'>>;
+  /** What went out while this window was there: since when it had been on air, and whether its time was over. */
+  ended: Readonly<Record<string, { since: number; isOver: boolean }>>;
 }
 
 let shown: { rows: Row[]; lines: Line[] } = { rows: [], lines: [] };

@@ -44,7 +44,7 @@ function Message() {
   const state = desk.use((all) => all);
   const { contact, connected, loaded, notice, losses, rows, templates } = state;
   if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
-  if (!connected && loaded)
+  if (!connected && loaded && !notice?.problem)
     return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
   const [lost = '', loss] = [...losses].at(-1) ?? [];
   const said = notice ?? loss;

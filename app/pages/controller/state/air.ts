@@ -32,10 +32,11 @@ export function followShow(): void {
 
 const join = () => socket.emit('show:join', (told: Show) => void meet(told));
 
-/** For a page whose event channel is away. */
-export async function readShow(): Promise<void> {
-  const told = await get<Show>('/api/show').catch(() => null); // the next look asks again
+/** For a page whose event channel is away. False: the next look asks again. */
+export async function readShow(): Promise<boolean> {
+  const told = await get<Show>('/api/show').catch(() => null);
   if (told) await meet(told);
+  return told !== null;
 }
 
 /** A server that began anew learns from here what was on air, unless that could be an old story. */
@@ -65,7 +66,7 @@ function memory(): Show {
 export function take(news: Show): void {
   const isSameServer = news.life === held.life;
   ahead = Math.min(steady() - news.now, isSameServer ? ahead : Number.POSITIVE_INFINITY);
-  if (news.isWhole && isSameServer && news.changes < held.changes) return;
+  if (news.isWhole && isSameServer && news.changes <= held.changes) return;
   held = { life: news.life, changes: news.changes };
   const told = onClock(news, steady());
   const before = desk.get();
@@ -100,7 +101,7 @@ const NEARLY_MS = 500;
 function endsOf(before: Air, air: Air): Desk['ended'] {
   const gone = [...before].filter(([key]) => !air.has(key));
   const isOver = (item: OnAir) => steady() > (endOf(item) ?? Number.POSITIVE_INFINITY) - NEARLY_MS;
-  return Object.fromEntries(gone.map(([key, item]) => [key, isOver(item) ? 'over' : 'taken']));
+  return Object.fromEntries(gone.map(([key, item]) => [key, { since: item.since, isOver: isOver(item) }]));
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {

@@ -1,5 +1,6 @@
 import { type Air, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
+import type { Aim } from '../model/aim.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
@@ -37,12 +38,17 @@ export async function perform(act: Act, timeline?: ByTimeline): Promise<void> {
 
 /** A nervous finger that presses twice means it once: nobody reads so soon what the key has come to say. */
 const REST_MS = 300;
-let last: { name: keyof Deck; at: number } | null = null;
+let last: { name: keyof Deck; at: number; aim: Aim } | null = null;
 
 /** The key of the bottom row as it stands now, pressed once. */
 export function press(name: keyof Deck): void {
-  if (last?.name === name && steady() < last.at + REST_MS) return;
-  last = { name, at: steady() };
+  const isRepeated = last?.name === name && last.aim === desk.get().aim;
+  if (isRepeated && steady() < last!.at + REST_MS) return;
+  obey(name);
+  last = { name, at: steady(), aim: desk.get().aim };
+}
+
+function obey(name: keyof Deck): void {
   const { act, says, isLost } = deckOf(atHand())[name];
   if (!act) {
     if (isLost) takeNextTarget(name, says);

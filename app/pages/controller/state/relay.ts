@@ -103,7 +103,7 @@ async function insist(id: string, { path, body }: Pick<Order, 'path' | 'body'>, 
     if (status !== 'lost' && status !== 'late') return status !== 'stopped';
     // This computer may have slept, and its clock with it.
     if (status === 'late') await readShow();
-    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    await pause(AGAIN_MS);
   }
   throw new Error('The server did not answer');
 }
@@ -116,18 +116,33 @@ function statusIfLost(error: unknown): 'lost' {
 const isUnderWay = (id: string) => desk.get().sent.some((sent) => sent.id === id);
 const forget = (id: string) => desk.set({ sent: desk.get().sent.filter((sent) => sent.id !== id) });
 
-const SILENCE_MS = 500;
+const LATE_MS = 500;
 const LOOK_MS = 20;
 
-/**
- * The event channel tells what came of a command; without it the server has to be asked. One that stays silent is broken,
- * though nobody has said so yet: it is opened anew.
- */
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** The event channel tells what came of a command; when it doesn't, the server is asked. */
 async function hearOf(id: string): Promise<void> {
-  for (const until = steady() + SILENCE_MS; socket.connected && isUnderWay(id) && steady() < until; )
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  for (const until = steady() + LATE_MS; socket.connected && isUnderWay(id) && steady() < until; ) await pause(LOOK_MS);
   if (!isUnderWay(id)) return;
-  if (socket.connected) socket.disconnect().connect();
-  await readShow();
+  doubtChannel();
+  while (isUnderWay(id) && !(await readShow())) await pause(LATE_MS);
   forget(id);
+}
+
+const SILENCE_MS = 2000;
+let doubt: ReturnType<typeof setTimeout> | undefined;
+
+/** A busy computer hears late. A channel that stays silent is broken, though nobody has said so: it is opened anew. */
+function doubtChannel(): void {
+  if (doubt || !socket.connected) return;
+  const trust = () => {
+    clearTimeout(doubt);
+    doubt = undefined;
+  };
+  doubt = setTimeout(() => {
+    trust();
+    socket.off('show', trust).disconnect().connect();
+  }, SILENCE_MS);
+  socket.once('show', trust);
 }
