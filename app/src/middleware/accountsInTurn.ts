@@ -16,9 +16,12 @@ async function inTurnsOfTheirOwn(work: () => void): Promise<number> {
   return performance.now() - start;
 }
 
+/** Nobody notices a graphic that waits so long. */
+const SHORT_MS = 30;
+
 /**
  * Stands before routes that read and answer megabytes. The hosted service does one such thing in each turn of the loop,
- * so that graphics pass in between; and who brings many waits for his own, and gets a third of the loop at most.
+ * so that graphics pass in between; and who brings many long ones waits for his own, and gets a third of the loop at most.
  */
 export const accountsInTurn: RequestHandler = (request, response, next) => {
   if (isDesktopRuntime()) return next();
@@ -29,5 +32,8 @@ export const accountsInTurn: RequestHandler = (request, response, next) => {
     return response;
   };
   const account = String(request.user?.id ?? request.ip);
-  void accounts.run(account, async () => pause(2 * (await line.run(account, () => inTurnsOfTheirOwn(next)))));
+  void accounts.run(account, async () => {
+    const taken = await line.run(account, () => inTurnsOfTheirOwn(next));
+    if (taken > SHORT_MS) await pause(2 * taken);
+  });
 };
