@@ -87,12 +87,17 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   render1.active = true;
   tell('play', 'song');
   const track = [...render1.audioSources.values()][0] as MediaSound;
+  /** Its sound may come before anybody has told its number. */
+  const signal = async (name: NodeJS.Signals) => {
+    while (!track.decoderPid) await pause(5);
+    process.kill(track.decoderPid, name);
+    return track.decoderPid;
+  };
   const heard = [await listen(5)];
-  process.kill(track.decoderPid!, 'SIGKILL');
+  await signal('SIGKILL');
   heard.push(await listen(20));
 
-  const hanging = track.decoderPid!;
-  process.kill(hanging, 'SIGSTOP');
+  const hanging = await signal('SIGSTOP');
   while (track.decoderPid === hanging) {
     if (track.isWaiting) heard.push(await listen(1));
     else track.lastBufferAt = 1;
@@ -107,7 +112,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   assert.equal(wrong, -1, `at ${wrong / 48_000} s`);
 
   isThere = false;
-  process.kill(track.decoderPid!, 'SIGKILL');
+  await signal('SIGKILL');
   await listen(20);
   assert.deepEqual([render1.audioSources.size, render1.lostMusic], [0, 'torva-music-player-song']);
   assert.equal(diagnostics.at(-1)!.code, 'MUSIC_BROKE_OFF');

@@ -162,7 +162,8 @@ export class MediaSound implements NdiMediaAudioSource {
     const decoder = runFfmpeg(this.decoderArgs(), { purpose: 'media audio', yields: false, mostWords: 4096 });
     // what it made last may still lie in the pipe when the process is gone
     const emptied = new Promise((resolve) => decoder.output.once('close', resolve));
-    decoder.output.on('data', (bytes: Buffer) => this.receive(bytes));
+    // also of one that was replaced something may still come
+    decoder.output.on('data', (bytes: Buffer) => this.decoder === decoder && this.receive(bytes));
     void Promise.all([decoder.ended, emptied]).then(([end]) => {
       if (this.decoder === decoder) this.decoded(end);
     });
