@@ -94,6 +94,7 @@ const page = (id: number, path: string, more = {}) => ({
 
 async function openController(...playlist: object[]): Promise<Page> {
   await postJson(`${url}/api/clear-all`, {});
+  await until('empty');
   await postJson(`${url}/api/playlist/import`, { playlist });
   const controller = await browser.newPage({ viewport: { width: 1366, height: 768 } });
   await controller.goto(`${url}/controller`);
