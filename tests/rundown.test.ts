@@ -142,6 +142,32 @@ test('a saved rundown that is changed by its id leaves the desk as it is, and on
   assert.deepEqual(column((await ok(ada, 'playlist/load?file=Desk')).playlist, 'f0'), ['changed']);
 });
 
+test('rows that only a desktop carries out keep all that they say, wherever they go', async () => {
+  const page = { action: 'web', url: 'tides.example/quay', priority: 1 };
+  const cut = {
+    ...{ action: 'switcher', switcher: { id: 7, name: 'Truck desk' }, destination: 'preview', output: 'v2' },
+    choice: { kind: 'layout', id: 'halves', name: 'Two halves' },
+    sources: { input1: { id: 'input1', label: 'Guest' }, background: { id: 'black', label: 'Black' } },
+  };
+  const keysOf = (rows: PlaylistItem[]) =>
+    rows.map((row) => Object.fromEntries(Object.keys(row.action === 'web' ? page : cut).map((key) => [key, row[key]])));
+  await ok(ada, 'playlist/open', { file: null });
+  for (const row of [page, cut]) {
+    const added = await ok(ada, 'playlist/add', { template: '__info__', fields: '', duration: 0, ...row });
+    await ok(ada, 'playlist/duplicate', { sourceId: added.item.id, insertAfterId: added.item.id });
+  }
+  await ok(ada, 'playlist/save-as', { title: 'Quay' });
+  await ok(ada, 'playlist/open', { file: null });
+  const { playlist } = await ok(ada, 'playlist/open', { file: 'Quay.json' });
+  assert.deepEqual(keysOf(playlist), [page, page, cut, cut]);
+  assert.deepEqual(keysOf((await ok(eve, 'playlist/import', { playlist })).playlist), keysOf(playlist));
+
+  const booking = { dateKey: '2027-01-04', slot: 20, name: 'Quay', playlist };
+  await ok(ada, 'playlist-scheduler/block', booking);
+  const { blocks } = (await ok(ada, 'playlist-scheduler?startDate=2027-01-04')) as unknown as { blocks: Answer[] };
+  assert.deepEqual(keysOf(blocks[0]!.playlist), keysOf(playlist));
+});
+
 describe('what a request gets wrong', () => {
   const cases: [string, object, number, object][] = [
     ['add', { playlistId: 'abc' }, 400, { status: 'error', message: 'invalid playlistId' }],

@@ -82,6 +82,8 @@ export interface TimelineStep {
   due: readonly string[];
   /** Rows that nobody plays any more: their time went by. */
   missed: readonly string[];
+  /** Those of them that say so: cuts. */
+  late: readonly string[];
   /** The timeline has come to its end. */
   isOver: boolean;
 }

@@ -61,6 +61,7 @@ export interface DesktopBridge {
   getLocalNetworkInfo(): Promise<LocalNetwork>;
   /** Opens a row's web page on the outputs, or in a window for the operator. */
   openActionBrowser(settings: ActionBrowserSettings): Promise<true>;
+  publishSwitcherConnectionState(state: SwitcherConnectionState): Promise<unknown>;
   getHardwareActionMode(): Promise<HardwareActionMode>;
   setHardwareActionMode(live: boolean): Promise<{ success: true; state: HardwareActionMode } | Refused>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
@@ -88,6 +89,13 @@ export interface ActionBrowserSettings {
   target: string;
   priority: number;
   live: boolean;
+}
+
+/** The switchers and media sources as the controller last read them. */
+export interface SwitcherConnectionState {
+  status: 'loading' | 'ready' | 'error';
+  connections: readonly object[];
+  error?: string;
 }
 
 /** Whether rows cut switchers for real. */

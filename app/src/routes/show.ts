@@ -35,7 +35,10 @@ export function registerShow({ app, auth, hub, container }: ServerContext): void
     response.json(shows.tellOf(room));
   });
   app.post('/api/show/step', signedIn, (request, response) => {
-    const given = shows.stepTimeline(userRoom(auth.getUserId(request)), timelineStep(request.body));
+    const room = userRoom(auth.getUserId(request));
+    const step = timelineStep(request.body);
+    desktopWork.leaveOut(room, step);
+    const given = shows.stepTimeline(room, step);
     response.json({ given });
   });
 
@@ -52,8 +55,10 @@ export function registerShow({ app, auth, hub, container }: ServerContext): void
     return shows.tellOf(userRoom(account));
   });
   desktopTells('take', (account, { row }) => {
-    const isGiven = desktopWork.take(userRoom(account), asText(row));
-    return { isGiven, row: isGiven ? rundowns.getItemById(account, row) : null };
+    const room = userRoom(account);
+    const isGiven = desktopWork.take(room, asText(row));
+    const { isLive = false } = shows.of(room).desktop ?? {};
+    return { isGiven, isLive, row: isGiven ? rundowns.getItemById(account, row) : null };
   });
   desktopTells('outcome', (account, { row, ...told }) => {
     desktopWork.tell(userRoom(account), asText(row), outcomeOf(told));

@@ -28,7 +28,11 @@ export const aimAt = (scene: Scene, now: number): Aim => ({
 });
 
 /** The selected graphic, unless only the one that was put on air here last is there. */
-function leavingNext({ selected, current, air }: Scene): string | null {
+function leavingNext(scene: Scene): string | null {
+  const { selected, current, air, aim } = scene;
+  const row = rowIn(scene, selected);
+  // A cut is a moment: what was to leave before it still is.
+  if (row && typeOf(row) === 'cut') return [current, aim.out].find((key) => key !== null && air.has(key)) ?? null;
   const isSelectedOn = selected !== null && air.has(selected);
   return current && air.has(current) && !isSelectedOn ? current : selected;
 }

@@ -26,6 +26,7 @@ const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
   played: {},
   ended: {},
   desktop: null,
+  switchers: null,
 };
 
 const file = (name: string, more: Partial<MediaClip> = {}) =>

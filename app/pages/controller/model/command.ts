@@ -25,6 +25,7 @@ export interface Look {
 /** What the render pages are told to show a row as it stands in the rundown. */
 export function commandFor(row: Row, template: Template | undefined, look: Look): GraphicCommand {
   if (typeOf(row) === 'page') return pageCommand(row);
+  if (typeOf(row) === 'cut') return { itemId: keyOf(row), template: '', action: 'switcher' };
   const { lift: _, ...worn } = look;
   const placement = placementOf(row, template, look);
   const descriptor = template?.templateDescriptor;

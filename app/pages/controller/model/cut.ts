@@ -1,11 +1,71 @@
+import { asText, recordOf } from '../../../shared/looseValues.ts';
+import type { SwitcherRow } from '../../../shared/rundown.ts';
 import type { LayoutOutput, PipState, SwitcherCapabilities, SwitcherInput } from '../../../shared/switchers.ts';
-import { layouts } from '../../../shared/visualLayouts.ts';
+import { type LayoutRequest, layouts, type PipStateRequest } from '../../../shared/visualLayouts.ts';
 import type { KeyCap } from './deck.ts';
+import { keyOf, NOTE, type Row } from './rundown.ts';
+import type { Scene } from './scene.ts';
 
 /** What is chosen on a switcher; nothing of it has been sent. */
-export interface Choice {
-  kind: 'input' | 'layout' | 'state';
-  id: string;
+export type Choice = Omit<SwitcherRow['choice'], 'name'>;
+
+/** All that a switcher is asked for, and of which one: rows keep it. */
+export type Cut = Omit<SwitcherRow, 'action'>;
+
+const KINDS: readonly unknown[] = ['input', 'layout', 'state'] satisfies Choice['kind'][];
+
+/** What a row cuts. Somebody else may have written it. */
+export function cutIn(row: Row): Cut {
+  const [switcher, choice] = [recordOf(row.switcher), recordOf(row.choice)];
+  const kind = KINDS.includes(choice.kind) ? (choice.kind as Choice['kind']) : 'input';
+  const sources = Object.entries(recordOf(row.sources)).map(([slot, source]) => {
+    const { id, label } = recordOf(source);
+    return [slot, { id: asText(id), label: asText(label) }];
+  });
+  return {
+    switcher: { id: Number(switcher.id), name: asText(switcher.name) },
+    destination: row.destination === 'preview' ? 'preview' : 'program',
+    choice: { kind, id: asText(choice.id), name: asText(choice.name) || asText(choice.id) },
+    sources: Object.fromEntries(sources),
+    output: asText(row.output),
+  };
+}
+
+/** What a row of the rundown keeps of a cut. */
+export const rowOfCut = (cut: Cut) => ({
+  ...{ template: NOTE, fields: '', duration: 0 },
+  ...({ action: 'switcher', ...cut } satisfies SwitcherRow),
+});
+
+/** The switcher that is meant: an id is another's in another account, or since the old one was deleted. */
+export const meantBy = <Known extends Cut['switcher']>({ switcher: { id, name } }: Cut, all: readonly Known[]) =>
+  all.find((each) => each.id === id && each.name === name) ?? all.find((each) => each.name === name);
+
+/** The layout that a switcher is building for a row. */
+export function layoutUnderWay({ rows, desktop, switchers }: Scene, switcher: number | null): string | null {
+  const isBuilding = (row: Row) => desktop?.outcomes[keyOf(row)]?.state === 'building';
+  const cuts = desktop ? rows.filter(isBuilding).map(cutIn) : [];
+  return cuts.find((cut) => meantBy(cut, switchers ?? [])?.id === switcher)?.choice.name ?? null;
+}
+
+/** The whole effect, as its key says it. */
+export const effectOf = ({ choice, destination }: Cut) => `${choice.name} to ${destination}`;
+
+/** The sources in the boxes of a layout. */
+export const sourcesIn = ({ sources: { background: _, ...boxes } }: Cut) =>
+  Object.values(boxes)
+    .map(({ label }) => label)
+    .join(', ');
+
+/** What the switcher is asked for a layout. */
+export function layoutOf({ choice, destination, sources, output }: Cut): LayoutRequest | PipStateRequest {
+  const part = (name: 'id' | 'label') =>
+    Object.fromEntries(Object.entries(sources).map(([slot, source]) => [slot, source[name]]));
+  const { background = '', ...boxes } = part('id');
+  const common = { destination, background, sourceLabels: part('label'), ...(output && { output }) };
+  if (choice.kind === 'state') return { ...common, pipState: choice.id, sources: boxes };
+  const { input1 = '', input2 = '' } = boxes;
+  return { ...common, layout: choice.id, sources: { input1, input2 } };
 }
 
 /** A layout that can be chosen: one of Torva's own, or one saved on the switcher. */
@@ -16,6 +76,8 @@ export interface Composition {
   /** The sources that it takes, in the words of the form. */
   slots: { key: string; label: string }[];
 }
+
+export const isSame = (one: Choice, other: Choice | null) => one.kind === other?.kind && one.id === other.id;
 
 export const inputOf = (capabilities: SwitcherCapabilities | null, id: string): SwitcherInput | undefined =>
   capabilities?.inputs.find((input) => input.id === id);
@@ -60,6 +122,21 @@ export function sourcesFor(capabilities: SwitcherCapabilities, key: string): { i
   return capabilities.layoutSources.filter((source) =>
     key === 'background' ? source.backgroundAvailable : source.boxAvailable,
   );
+}
+
+/** A source for each slot of a composition: the one that was chosen, where it fits. */
+export function fillSlots(
+  capabilities: SwitcherCapabilities,
+  { slots }: Composition,
+  chosen: Readonly<Record<string, { id: string }>>,
+): Cut['sources'] {
+  const filled = slots.map(({ key }, at) => {
+    const offered = sourcesFor(capabilities, key);
+    const wanted = chosen[key]?.id || capabilities.inputs[at]?.id;
+    const { id = '', label = '' } = offered.find((source) => source.id === wanted) ?? offered[0] ?? {};
+    return [key, { id, label }];
+  });
+  return Object.fromEntries(filled);
 }
 
 /** Where a composition can be built; nothing to choose on an ATEM. */

@@ -1,9 +1,10 @@
 import { type OnAir, outputsOf } from '../../../shared/air.ts';
 import { selectedGroup, unsentRow } from './aim.ts';
 import { changesOf } from './command.ts';
+import { cutIn, effectOf } from './cut.ts';
 import { hindranceOf } from './hindrance.ts';
 import { above, beneath, inPlaceOf, type Leaving, neighboursOf } from './places.ts';
-import { type Group, keyOf, type Row } from './rundown.ts';
+import { type Group, keyOf, type Row, typeOf } from './rundown.ts';
 import { namedIn, numberIn, rowIn, type Scene, testPicturesIn } from './scene.ts';
 
 /** What one key of the bottom row would do to the air. */
@@ -77,6 +78,10 @@ export const playing = (row: Row, scene: Scene) => ({ in: keyOf(row), out: inPla
 
 /** All that comes and goes, by row numbers: short enough to be read in full. */
 function saying(row: Row, out: readonly Leaving[], scene: Scene): string {
+  if (typeOf(row) === 'cut') {
+    const effect = `${numberIn(scene, keyOf(row))} ${effectOf(cutIn(row))}`;
+    return scene.desktop?.isLive ? effect : `Rehearse only: ${effect}`;
+  }
   const under = beneath(row, scene).filter(({ key }) => !out.some((leaving) => leaving.key === key));
   const over = above(row, scene.air);
   if (!out.length && !under.length && !over.length)
@@ -122,14 +127,15 @@ function outKey(scene: Scene): KeyCap {
 
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
 function nextKey(scene: Scene): KeyCap {
-  const { aim, rows, selected, current, air, ended } = scene;
+  const { aim, rows, selected, current, air, ended, desktop } = scene;
   if (!rows.length) return off('Nothing to play');
   if (aim.next === null) return lost(selected ? 'End of the rundown' : 'Select a row');
   const row = rowIn(scene, aim.next);
   if (!row) return lost('The next row was deleted');
   const number = numberIn(scene, aim.next);
   if (air.has(aim.next)) return lost(`${number} is on air`);
-  if ((ended[aim.next]?.since ?? 0) > aim.at) return lost(`${number} was played`);
+  const playedAt = Math.max(ended[aim.next]?.since ?? 0, desktop?.outcomes[aim.next]?.at ?? 0);
+  if (playedAt > aim.at) return lost(`${number} was played`);
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return lost(hindrance);
   const inPlace = inPlaceOf(row, scene);

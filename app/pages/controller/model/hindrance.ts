@@ -1,3 +1,4 @@
+import { cutIn } from './cut.ts';
 import { addressIn } from './page.ts';
 import { keyOf, needsDesktop, type Row, typeOf } from './rundown.ts';
 import { namedIn, type Scene } from './scene.ts';
@@ -12,6 +13,13 @@ export function hindranceOf(row: Row, scene: Scene): string | undefined {
     return type === 'page' ? 'Only a desktop shows web pages' : 'Only a desktop cuts switchers';
   const fault = faultOf(row, scene);
   if (fault) return `${namedIn(scene, keyOf(row))}: ${fault.toLowerCase()}`;
+  if (type === 'cut') return cutHindrance(row, scene);
   const missing = type === 'page' && !addressIn(row) ? 'address' : missingIn(row, template)?.label.toLowerCase();
   return missing && `No ${missing} yet: ${nameOf(row, template)}`;
+}
+
+function cutHindrance(row: Row, { desktop }: Scene): string | undefined {
+  const { choice } = cutIn(row);
+  if (desktop?.outcomes[keyOf(row)]?.state === 'building') return `${choice.name} is being built`;
+  return choice.id ? undefined : 'No input chosen';
 }

@@ -6,6 +6,7 @@ import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
+import { type Cut, meantBy, rowOfCut } from './cut.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { newPage } from './page.ts';
@@ -60,6 +61,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
     played: {},
     ended: {},
     desktop: null,
+    switchers: null,
     ...more,
   };
   return { ...state, aim: aimAt(state, 0) };
@@ -418,6 +420,40 @@ describe('the bottom row', () => {
       changes.map(({ label, was }) => `${label}: ${was}`),
       ['Address: tides.example', 'Layer: behind graphics', 'Length: until out'],
     );
+  });
+
+  it('cuts a switcher for a moment: nothing leaves, and nothing is sent in rehearsal', () => {
+    const cut = (id: number, more: Partial<Row> = {}) =>
+      row(id, {
+        ...rowOfCut({
+          ...{ switcher: { id: 7, name: 'Van' }, destination: 'program', sources: {}, output: '' },
+          choice: { kind: 'input', id: '4', name: 'Crane' },
+        }),
+        ...more,
+      });
+    const desktop = { isLive: false, asked: [], outcomes: {} };
+    const show = { onAir: [1], current: '1', selected: '2', desktop, switchers: [{ id: 7, name: 'Van' }] };
+    const cuts = [row(1, { duration: 9 }), cut(2), cut(3, { switcher: { id: 7, name: 'Truck' } }), row(4)];
+    const key = (more: Partial<Scene> = {}) => says(scene(cuts, { ...show, ...more }));
+    const rehearsing = 'Rehearse only: 2 Crane to program';
+    assert.deepEqual(key(), [`go ${rehearsing}`, 'on 1 Guest 1', `on ${rehearsing}`]);
+    const once = key({ current: '2', aim: { ...NO_AIM, out: '1' } });
+    assert.deepEqual(once, [`go ${rehearsing}`, 'on 1 Guest 1', 'on 4 in, 1 out']);
+    const live = { ...desktop, isLive: true };
+    assert.equal(key({ desktop: live, picked: true })[2], 'on 2 Crane to program');
+    assert.equal(key({ selected: '3' })[0], 'off 3 Guest 3: no switcher');
+    const building = { ...live, outcomes: { 2: { state: 'building', at: 0 } as const } };
+    assert.equal(key({ desktop: building })[0], 'off Crane is being built');
+  });
+
+  it('means a switcher by its id and name, and one that came from elsewhere by its name', () => {
+    const all = [
+      { id: 1, name: 'Van' },
+      { id: 2, name: 'Truck' },
+      { id: 3, name: 'Van' },
+    ];
+    const meant = (id: number, name: string) => meantBy({ switcher: { id, name } } as Cut, all)?.id;
+    assert.deepEqual([meant(3, 'Van'), meant(2, 'Van'), meant(2, 'Studio')], [3, 1, undefined]);
   });
 
   it('does nothing without a server', () => {

@@ -103,6 +103,7 @@ export const above = (row: Row, air: Air): Leaving[] =>
 
 /** Everything on the outputs that a row goes to. */
 export function neighboursOf(row: Row, air: Air) {
+  if (typeOf(row) === 'cut') return [];
   return [...air].flatMap(([key, item]) => {
     const outputs = item.outputs.filter((output) => outputsOf(row.renderTarget).includes(output));
     return key !== keyOf(row) && outputs.length ? [{ key, outputs, item }] : [];

@@ -31,6 +31,8 @@ export interface Scene {
   aim: Aim;
   /** When rows last went out. */
   played: Readonly<Record<string, number>>;
+  /** Null until they have been read. */
+  switchers: readonly { id: number; name: string }[] | null;
   /** What the desktop does for rows; null where there is none. */
   desktop: DesktopRows | null;
   /** What went out while this window was there: since when it had been on air, and whether its time was over. */

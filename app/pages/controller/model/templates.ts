@@ -4,6 +4,7 @@ import { memberOf, recordOf } from '../../../shared/looseValues.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { plainName } from '../../../shared/templateNames.ts';
 import { clipIn, clipKind, fileKey } from './clip.ts';
+import { type Cut, cutIn, meantBy, sourcesIn } from './cut.ts';
 import { layerOf, shortAddress } from './page.ts';
 import { type Row, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
@@ -184,6 +185,7 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
   if (type === 'note') return [String(row.f0 ?? '')];
   if (type === 'clip') return [clipIn(row).name];
   if (type === 'page') return [shortAddress(values), row.rowName ? layerOf(row) : ''];
+  if (type === 'cut') return wordsOfCut(cutIn(row));
   const texts = fieldsOf(template, row)
     .filter(({ kind, hidden }) => ['text', 'lines', 'list'].includes(kind) && !hidden)
     .flatMap((field) => textOf(field, valueIn(values, field), isShown).split('\n'))
@@ -193,6 +195,8 @@ export function wordsOn(row: Row, template: Template | undefined, values: Record
 }
 
 const isShown = ({ hidden }: FieldSchema) => !hidden;
+
+const wordsOfCut = (cut: Cut) => [cut.choice.name, [sourcesIn(cut), cut.switcher.name].filter(Boolean).join(' · ')];
 
 export function nameOf(row: Row, template: Template | undefined): string {
   if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
@@ -206,10 +210,13 @@ function typeName(row: Row): string | undefined {
   return { note: 'Note', page: 'Web page', cut: 'Switcher', graphic: undefined }[type];
 }
 
+type FaultScene = Pick<Scene, 'templates' | 'lost'> & Partial<Pick<Scene, 'switchers'>>;
+
 /** Why a row can't be played, or nothing. */
-export function faultOf(row: Row, { templates, lost }: Pick<Scene, 'templates' | 'lost'>): string | null {
+export function faultOf(row: Row, { templates, lost, switchers }: FaultScene): string | null {
   const type = typeOf(row);
   if (type === 'clip') return lost.has(fileKey(clipIn(row))) ? 'File is gone' : null;
+  if (type === 'cut') return switchers && !meantBy(cutIn(row), switchers) ? 'No switcher' : null;
   return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
 }
 
@@ -242,6 +249,7 @@ function share(part: number, fromEnd: boolean, fromMiddle: boolean): number {
 export function kindOf(row: Row, template: Template | undefined): string {
   const type = typeOf(row);
   if (type === 'page') return row.rowName ? 'Web page' : layerOf(row);
+  if (type === 'cut') return row.rowName ? 'Switcher' : '';
   const kind = type === 'clip' ? clipKind(row) : template?.name;
   if (!kind) return '';
   const words =

@@ -1,5 +1,5 @@
 import type { Run } from '../../../shared/show.ts';
-import { type Group, keyOf, lengthOf, type Row, startOf } from './rundown.ts';
+import { type Group, keyOf, lengthOf, type Row, startOf, typeOf } from './rundown.ts';
 
 const waiting = (group: Group, run: Run) => group.rows.filter((row) => !run.played.includes(keyOf(row)));
 
@@ -14,9 +14,13 @@ export function dueRows(group: Group, run: Run, now: number): Row[] {
 /** A graphic without an end that comes later than this, after its timeline is over, would surprise everybody. */
 const LATE_MS = 5000;
 
+/** A cut that comes later than this belongs to another moment. */
+export const CUT_LATE_MS = 3000;
+
 /** Whether a row that is due was missed: no page kept the clock while its time went by. */
 export function isMissed(row: Row, group: Group, run: Run, now: number): boolean {
   const start = startTime(row, run);
+  if (typeOf(row) === 'cut') return start + CUT_LATE_MS <= now;
   const end = lengthOf(row) ? start + lengthOf(row) * 1000 : Math.max(endTime(group, run), start + LATE_MS);
   return end <= now;
 }

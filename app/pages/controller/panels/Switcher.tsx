@@ -2,24 +2,32 @@ import './switcher.css';
 import { useEffect, useState } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import { connections, openConnections } from '../state/connections.ts';
+import { connections, isSwitcher, openConnections } from '../state/connections.ts';
+import { addCut } from '../state/rundown.ts';
 import {
   choose,
-  isSwitcher,
+  chosenCut,
   loadSwitchers,
   openSwitcher,
   readSwitcher,
   switcher,
   toPreview,
+  useBuilding,
 } from '../state/switcher.ts';
 import { Layouts } from './SwitcherLayouts.tsx';
 
 /** Somebody else cuts too; only an ATEM tells. */
 const LOOK_AGAIN_MS = 2000;
 
+const addChosen = () => {
+  const cut = chosenCut('program');
+  if (cut) void addCut(cut);
+};
+
 /** Choosing sends nothing: "To preview" does, and the key of the bottom row cuts. */
 export function SwitcherPanel() {
-  const { current, capabilities, away, choice, building, says } = switcher.use((state) => state);
+  const { current, capabilities, away, choice, says } = switcher.use((state) => state);
+  const building = useBuilding();
   const list = connections.use((state) => state.list);
   const [shown, setShown] = useState<'inputs' | 'layouts'>('inputs');
   useEffect(() => void loadSwitchers(), []);
@@ -85,6 +93,9 @@ export function SwitcherPanel() {
         <div className="line">
           <button type="button" className="button" disabled={!choice || building !== null} onClick={toPreview}>
             To preview
+          </button>
+          <button type="button" className="button" disabled={!choice || building !== null} onClick={addChosen}>
+            Add as row
           </button>
           <small className={says?.problem ? 'warn' : ''}>
             {building ? `${building} is being built…` : (says?.text ?? (choice ? 'F8 puts it on program.' : ''))}

@@ -60,9 +60,12 @@ function Sources({ composition, capabilities }: SourcesProps) {
         <Choice
           key={key}
           label={label}
-          value={sources[key] ?? ''}
+          value={sources[key]?.id ?? ''}
           offered={sourcesFor(capabilities, key)}
-          set={(id) => switcher.set({ sources: { ...sources, [key]: id } })}
+          set={(id) => {
+            const { label = '' } = sourcesFor(capabilities, key).find((source) => source.id === id) ?? {};
+            switcher.set({ sources: { ...sources, [key]: { id, label } } });
+          }}
         />
       ))}
       {outputs.length > 0 && (

@@ -4,7 +4,7 @@ import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
 import { atHand } from '../state/aim.ts';
 import { desk } from '../state/desk.ts';
 import { press } from '../state/playout.ts';
-import { cut, switcher } from '../state/switcher.ts';
+import { cut, switcher, useBuilding } from '../state/switcher.ts';
 import { breakable } from './breakable.ts';
 import { HOLD_MS, useHold } from './useHold.ts';
 
@@ -47,9 +47,10 @@ export function Deck({ clearHeld }: { clearHeld: boolean }) {
 }
 
 function CutCap() {
-  const contact = desk.use((state) => state.contact);
   const state = switcher.use((all) => all);
-  return <Cap cap="F8" title="Cut" hold={HOLD_MS} does={cutKeyOf({ ...state, contact })} act={cut} />;
+  const contact = desk.use((all) => all.contact);
+  const building = useBuilding();
+  return <Cap cap="F8" title="Cut" hold={HOLD_MS} does={cutKeyOf({ ...state, contact, building })} act={cut} />;
 }
 
 interface CapProps extends Key {

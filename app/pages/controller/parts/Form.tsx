@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
 import { lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
+import { cutIn } from '../model/cut.ts';
 import { type Group, groupOf, keyOf, lengthOf, type Row, startOf, typeOf } from '../model/rundown.ts';
 import { linesIn, rowIn, titleIn } from '../model/scene.ts';
 import { fieldsOf, nameOf, type Template } from '../model/templates.ts';
@@ -13,6 +14,7 @@ import type { Patch } from '../state/server.ts';
 import { useSuggestions } from '../state/suggestions.ts';
 import { useTypedInto } from '../state/useTypedInto.ts';
 import { ClipFields } from './ClipFields.tsx';
+import { CutFields, CutPlaying } from './CutFields.tsx';
 import { FieldLine } from './FieldLine.tsx';
 import { PageFields } from './PageFields.tsx';
 import { PlaceField } from './PlaceField.tsx';
@@ -114,8 +116,9 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
         {type === 'graphic' && !gone && <FillKey />}
         {onAir && <strong>ON AIR</strong>}
       </h2>
-      <div className={`fields ${fields.length > FEW ? 'many' : ''}`} ref={list}>
+      <div className={`fields ${fields.length > FEW || isLayout(row) ? 'many' : ''}`} ref={list}>
         {type === 'clip' && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
+        {type === 'cut' && <CutFields row={row} set={set} />}
         {type === 'page' && <PageFields row={row} onAir={onAir} changeOf={changeOf} set={set} />}
         {fields.map((field) => (
           <FieldLine
@@ -129,10 +132,14 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
         ))}
         {type === 'graphic' && <PlaceField row={row} template={template} change={changeOf('placement')} set={set} />}
       </div>
-      {type !== 'note' && <Playing row={row} changeOf={changeOf} set={set} />}
+      {type === 'cut' && <CutPlaying row={row} set={set} />}
+      {type !== 'note' && type !== 'cut' && <Playing row={row} changeOf={changeOf} set={set} />}
     </>
   );
 }
+
+/** It has a source for each of its boxes. */
+const isLayout = (row: Row) => typeOf(row) === 'cut' && cutIn(row).choice.kind !== 'input';
 
 const FillKey = () => {
   const open = desk.use((state) => state.sheet === 'fill');

@@ -3,6 +3,7 @@ import { type OnAir, OUTPUTS, outputsOf } from '../../../shared/air.ts';
 import type { Outcome, Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clipIn } from '../model/clip.ts';
+import { cutIn } from '../model/cut.ts';
 import { type Group, keyOf, lengthOf, type Row, startOf, typeOf } from '../model/rundown.ts';
 import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { clock } from '../model/time.ts';
@@ -25,6 +26,8 @@ export interface RowProps {
   outcome: Outcome | undefined;
   /** There is no desktop to do it. */
   isFar: boolean;
+  /** It would cut a switcher, and sends nothing now. */
+  isRehearsed: boolean;
   group: Group | undefined;
   last: boolean;
   selected: boolean;
@@ -68,6 +71,7 @@ export const RowLine = memo(function RowLine(props: RowProps) {
         <small>
           {type === 'clip' && <i className={`place ${clipIn(row).type}`} />}
           {type === 'page' && <i className="place web" />}
+          {type === 'cut' && <i className={`place ${cutIn(row).choice.kind === 'input' ? 'cut' : 'boxes'}`} />}
           {type === 'graphic' && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
           {type === 'clip' && <CopyMark file={clipIn(row)} />}
@@ -82,12 +86,14 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       </span>
       <span className="time">
         {group && <span>+{clock(startOf(row))}</span>}
-        {type !== 'note' && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
+        {type !== 'note' && type !== 'cut' && (lengthOf(row) ? clock(lengthOf(row)) : 'until out')}
         {group && <Bar row={row} group={group} />}
         {group && run && <Playhead run={run} length={group.length} />}
       </span>
       <span className="tgt">
+        {type === 'cut' && <small>{DESTINATIONS[cutIn(row).destination]}</small>}
         {type !== 'note' &&
+          type !== 'cut' &&
           OUTPUTS.map((output) => (
             <i key={output} className={(onAir?.outputs ?? outputsOf(row.renderTarget)).includes(output) ? 'on' : ''}>
               {output}
@@ -97,7 +103,9 @@ export const RowLine = memo(function RowLine(props: RowProps) {
       <StateCell
         state={state}
         onAir={onAir}
-        fault={fault ?? (outcome?.state === 'failed' ? 'Not shown' : null)}
+        fault={fault ?? (outcome?.state === 'failed' ? (type === 'cut' ? 'Not sent' : 'Not shown') : null)}
+        outcome={outcome}
+        isRehearsed={props.isRehearsed}
         isFar={props.isFar}
         startsAt={startsAt}
         playedAt={props.playedAt}
@@ -109,14 +117,20 @@ export const RowLine = memo(function RowLine(props: RowProps) {
 function stateOf({ onAir, next, playedAt, fault, outcome }: RowProps, startsAt: number | null): RowState {
   if (onAir) return 'air';
   if (fault || outcome?.state === 'failed') return 'bad';
+  if (outcome?.state === 'building') return 'work';
   if (next) return 'next';
   if (startsAt !== null) return 'soon';
-  return playedAt ? 'done' : 'ready';
+  return playedAt || outcome ? 'done' : 'ready';
 }
+
+const DESTINATIONS = { program: 'Program', preview: 'Preview' };
+/** A cut has no length, and is seen all the same. */
+const MOMENT_SECONDS = 1;
 
 function Bar({ row, group }: { row: Row; group: Group }) {
   const share = (seconds: number) => `${(100 * seconds) / group.length}%`;
-  const length = lengthOf(row) || group.length - startOf(row);
+  const untilOut = typeOf(row) === 'cut' ? MOMENT_SECONDS : group.length - startOf(row);
+  const length = lengthOf(row) || untilOut;
   return (
     <i className="track">
       <i style={{ left: share(startOf(row)), width: share(length) }} />

@@ -1,12 +1,13 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { changesOf } from '../model/command.ts';
-import { keyOf, type Line, needsDesktop } from '../model/rundown.ts';
+import { keyOf, type Line, needsDesktop, typeOf } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
 import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { dropClip, dropRow } from '../state/rundown.ts';
 import { markTo, select } from '../state/selection.ts';
 import { GroupLine } from './GroupLine.tsx';
+import { ModeLine } from './ModeLine.tsx';
 import { RowLine } from './RowLine.tsx';
 
 interface Drop {
@@ -77,6 +78,7 @@ export function Rundown() {
         fault={faultOf(row, state)}
         outcome={state.desktop?.outcomes[key]}
         isFar={needsDesktop(row) && state.isAware && !state.desktop}
+        isRehearsed={typeOf(row) === 'cut' && state.desktop?.isLive === false}
         group={group}
         last={last}
         selected={state.selected === key}
@@ -112,6 +114,7 @@ export function Rundown() {
           Choose a template on the right, or press <kbd>/</kbd> to find one.
         </p>
       )}
+      <ModeLine />
     </section>
   );
 }

@@ -1,4 +1,5 @@
 import { endOf, type OnAir } from '../../../shared/air.ts';
+import type { Outcome } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { steady } from '../../shared/steady.ts';
 import { clock, timeOfDay } from '../model/time.ts';
@@ -11,19 +12,21 @@ export function TimeLeft({ onAir }: { onAir: OnAir }) {
   return end === null ? null : <TimeTo at={end} />;
 }
 
-export type RowState = 'air' | 'bad' | 'next' | 'soon' | 'done' | 'ready';
+export type RowState = 'air' | 'bad' | 'work' | 'next' | 'soon' | 'done' | 'ready';
 
 interface Props {
   state: RowState;
   onAir: OnAir | undefined;
   fault: string | null;
+  outcome: Outcome | undefined;
   isFar: boolean;
+  isRehearsed: boolean;
   startsAt: number | null;
   playedAt: number | undefined;
 }
 
 /** The last cell of a row: what the row is to the air, in words first. */
-export function StateCell({ state, onAir, fault, isFar, startsAt, playedAt }: Props) {
+export function StateCell({ state, onAir, fault, outcome, isFar, isRehearsed, startsAt, playedAt }: Props) {
   if (onAir?.isLoading)
     return (
       <span className="st">
@@ -41,9 +44,25 @@ export function StateCell({ state, onAir, fault, isFar, startsAt, playedAt }: Pr
         </b>
       )}
       {isFar && 'desktop only'}
-      {state === 'done' && playedAt && `Played ${timeOfDay(playedAt + Date.now() - steady())}`}
+      {state === 'work' && <b>Building…</b>}
+      {state === 'done' && <Done outcome={outcome} playedAt={playedAt} />}
+      {isRehearsed && !['done', 'bad'].includes(state) && <span className="tag">rehearsal</span>}
     </span>
   );
+}
+
+const timeAt = (at: number) => timeOfDay(at + Date.now() - steady());
+
+function Done({ outcome, playedAt }: Pick<Props, 'outcome' | 'playedAt'>) {
+  if (outcome?.state === 'sent') return `Sent ${timeAt(outcome.at)}`;
+  if (outcome)
+    return (
+      <>
+        <em>Rehearsed</em>
+        {timeAt(outcome.at)}
+      </>
+    );
+  return playedAt && `Played ${timeAt(playedAt)}`;
 }
 
 const Countdown = ({ onAir }: { onAir: OnAir }) => (

@@ -47,11 +47,12 @@ async function step(id: string, run: Run, now: number): Promise<void> {
   const group = groupOf(desk.get().rows, id);
   const rows = dueRows(group, run, now);
   const missed = rows.filter((row) => typeOf(row) === 'note' || isMissed(row, group, run, now)).map(keyOf);
+  const late = rows.filter((row) => typeOf(row) === 'cut' && missed.includes(keyOf(row))).map(keyOf);
   const due = rows.map(keyOf).filter((key) => !missed.includes(key));
   const isOver = now >= endTime(group, run);
   askedAt.set(run.id, new Map([...(askedAt.get(run.id) ?? []), ...[...due, END].map((key) => [key, now] as const)]));
   asking.add(run.id);
-  const given = await askForRows({ group: id, run: run.id, due, missed, isOver }).catch((): string[] => []);
+  const given = await askForRows({ group: id, run: run.id, due, missed, late, isOver }).catch((): string[] => []);
   asking.delete(run.id);
   for (const row of rows) {
     if (given.includes(keyOf(row))) play(keyOf(row), { late: steady() - startTime(row, run), run: run.id });

@@ -5,7 +5,8 @@ import type {
   RouteLockAnswer,
 } from '../../../shared/recordLibrary.ts';
 import type { SourceFailure, SourceTest } from '../../../shared/switchers.ts';
-import { get, post, put, remove } from '../../shared/api.ts';
+import { get, post, put, remove, wordsOf } from '../../shared/api.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { attempt, desk } from './desk.ts';
 
@@ -22,6 +23,10 @@ export interface Connection {
   /** Of a record library, as long as its credentials can be read. */
   recordRoute?: RecordRouteStatus;
 }
+
+/** An ATEM always has inputs; a TriCaster may be there for its clips alone. */
+export const isSwitcher = ({ sourceType, showOnSwitcher }: Connection) =>
+  sourceType === 'blackmagic_atem' || (sourceType === 'tricaster' && showOnSwitcher);
 
 /** What somebody enters of one; without credentials the stored ones stay. */
 export type Entered = Omit<Connection, 'id'> & { id?: number } & Omit<RecordLibraryEntry, 'sourceType'>;
@@ -46,8 +51,18 @@ export interface Tested {
   changed?: string;
 }
 
+/** Every window of the desktop is told what came of it. */
 export async function readConnections(): Promise<void> {
-  connections.set({ list: (await get<{ connections: Connection[] }>(ROOT)).connections });
+  try {
+    const { connections: list } = await get<{ connections: Connection[] }>(ROOT);
+    connections.set({ list });
+    desk.set({ switchers: list.filter(isSwitcher) });
+    void desktop?.publishSwitcherConnectionState({ status: 'ready', connections: list });
+  } catch (error) {
+    const { list } = connections.get();
+    void desktop?.publishSwitcherConnectionState({ status: 'error', connections: list, error: wordsOf(error) });
+    throw error;
+  }
 }
 
 export const loadConnections = () => attempt('The connections could not be read', readConnections);

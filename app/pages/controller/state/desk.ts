@@ -93,6 +93,7 @@ export const desk = createStore<Desk>({
   played: {},
   ended: {},
   desktop: null,
+  switchers: null,
   aim: NO_AIM,
   sent: [],
   look: { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 },

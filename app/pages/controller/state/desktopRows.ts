@@ -3,9 +3,12 @@ import type { RenderTarget } from '../../../shared/protocol.ts';
 import type { Outcome, Show } from '../../../shared/show.ts';
 import { post, wordsOf } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { type Cut, cutIn, meantBy } from '../model/cut.ts';
 import { addressIn, priorityIn } from '../model/page.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { take } from './air.ts';
+import { readConnections } from './connections.ts';
+import { sendCut } from './cuts.ts';
 import { attempt, desk } from './desk.ts';
 import { socket } from './events.ts';
 
@@ -14,6 +17,14 @@ import { socket } from './events.ts';
 
 const tell = <Answer>(what: string, body: object) => post<Answer>(`/api/show/desktop/${what}`, body);
 const tellOutcome = (row: string, outcome: Omit<Outcome, 'at'>) => tell('outcome', { row, ...outcome });
+
+/** From now on rows cut for real, or only rehearse. */
+export const setLive = (live: boolean) =>
+  attempt('The mode did not change', async () => {
+    const answer = await desktop!.setHardwareActionMode(live);
+    if (!answer.success) throw new Error(answer.error);
+    await tellMode();
+  });
 
 export function workForRows(): void {
   if (!desktop) return;
@@ -28,6 +39,8 @@ async function tellMode(): Promise<void> {
 
 interface Given {
   isGiven: boolean;
+  /** Cuts are sent, and not only rehearsed. */
+  isLive: boolean;
   /** As it is stored: other controllers may have changed it just now. */
   row: Row | null;
 }
@@ -43,15 +56,30 @@ async function carryOut(key: string): Promise<void> {
   underWay.add(key);
   const answer = await tell<Given>('take', { row: key }).catch(() => null); // it says so itself
   if (answer?.isGiven)
-    await work(key, answer.row).catch((error) => tellOutcome(key, { state: 'failed', says: wordsOf(error) }));
+    await work(key, answer).catch((error) => tellOutcome(key, { state: 'failed', says: wordsOf(error) }));
   underWay.delete(key);
   lookForWork();
 }
 
-async function work(key: string, row: Row | null): Promise<void> {
-  if (!row || typeOf(row) !== 'page') throw new Error('is no web page');
+async function work(key: string, { row, isLive }: Given): Promise<unknown> {
+  const type = row && typeOf(row);
+  if (type === 'cut') return isLive ? cut(key, cutIn(row!)) : tellOutcome(key, { state: 'rehearsed' });
+  if (type !== 'page') throw new Error('asks nothing of the desktop');
   const item = desk.get().air.get(key);
-  if (item) await openPage(row, item);
+  return item && openPage(row!, item);
+}
+
+async function cut(key: string, cut: Cut): Promise<void> {
+  if (cut.choice.kind !== 'input') await tellOutcome(key, { state: 'building' });
+  try {
+    await readConnections();
+    const switcher = meantBy(cut, desk.get().switchers ?? []);
+    if (!switcher) throw new Error(`there is no switcher called ${cut.switcher.name}`);
+    const warning = await sendCut(switcher.id, cut);
+    await tellOutcome(key, { state: 'sent', ...(warning && { says: `was sent, but: ${warning}` }) });
+  } catch (error) {
+    throw new Error(`was not sent: ${wordsOf(error)}`);
+  }
 }
 
 const settingsOf = (row: Row, target: RenderTarget) => ({

@@ -4,6 +4,7 @@ import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
 import { askBeforeClosing } from './closing.ts';
 import { watchContact } from './contact.ts';
+import { followSwitchers } from './cuts.ts';
 import { desk } from './desk.ts';
 import { workForRows } from './desktopRows.ts';
 import { followDiagnostics } from './diagnostics.ts';
@@ -67,6 +68,7 @@ export function goLive(): void {
   followStage();
   followAir();
   workForRows();
+  followSwitchers();
   keepTeamStage();
 }
 

@@ -7,6 +7,7 @@ import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../model/places.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { namedIn, rowIn } from '../model/scene.ts';
+import { CUT_LATE_MS } from '../model/timeline.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
 import { desk, type Notice, note } from './desk.ts';
 import { allSent, clear, goings, relay, takeOut } from './relay.ts';
@@ -111,9 +112,10 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const late = timeline?.late !== undefined && { airedFor: timeline.late };
   const values = commandFor(row, scene.templates.get(row.template), scene.look);
   const command = { ...values, animation: 'animate-in' as const, ...late };
+  const patience = type === 'cut' ? CUT_LATE_MS - (timeline?.late ?? 0) : undefined;
   const left = type === 'page' ? leftToTell(out, scene.air) : out;
   const onHeard = type === 'page' ? undefined : () => makeRoom(row);
-  relay([{ command, target: row.renderTarget }, ...goings(left)], { ...press, onHeard });
+  relay([{ command, target: row.renderTarget }, ...goings(left)], { ...press, onHeard, patience });
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */

@@ -23,10 +23,12 @@ interface Doing extends Omit<Press, 'commands'> {
   isTrue: Claim;
   /** This desk knows what came of it. */
   onHeard?(): void;
+  /** Milliseconds; after that it would surprise whoever pressed the key. */
+  patience?: number;
 }
 
 /** Sends all that a key does to the render pages, in one go; the team's follow what is on air. */
-export function relay(told: readonly Told[], { failure, isTrue, onHeard, ...press }: Doing): void {
+export function relay(told: readonly Told[], { failure, isTrue, onHeard, patience, ...press }: Doing): void {
   const commands = told.map(({ command, target }) => ({
     ...command,
     template: command.template || undefined, // what names none, render pages pass over
@@ -34,7 +36,7 @@ export function relay(told: readonly Told[], { failure, isTrue, onHeard, ...pres
   }));
   queue({
     isRowRead: told.some(({ command }) => actionOf(command)),
-    ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard },
+    ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard, patience },
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
   });
 }
@@ -65,10 +67,9 @@ const road = inOrder();
 /** Done once everything was sent that has been told until now. */
 export const allSent = () => road(async () => {});
 
-/** What happens later than this surprises whoever pressed the key. */
 const PATIENCE_MS = 3000;
 
-interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard'> {
+interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard' | 'patience'> {
   path: string;
   body: object;
   /** The desktop does what a row says, as it is stored. */
@@ -79,9 +80,9 @@ interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 
 const sender = `${Date.now()}-${Math.random()}`;
 let count = 0;
 
-function queue({ after, failure, isTrue, onHeard, isRowRead, ...asked }: Order): void {
+function queue({ after, failure, isTrue, onHeard, isRowRead, patience = PATIENCE_MS, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
-  const until = steady() + PATIENCE_MS;
+  const until = steady() + patience;
   desk.set({ sent: [...desk.get().sent, { id, after }] });
   road(async () => {
     if (isRowRead) await flushEdits();

@@ -1,6 +1,7 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { ofLength, rowOf } from '../model/clip.ts';
+import { type Cut, rowOfCut } from '../model/cut.ts';
 import { newPage } from '../model/page.ts';
 import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../model/scene.ts';
@@ -29,6 +30,7 @@ export async function addGraphic(template: Template): Promise<void> {
 export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duration: 0 }, true);
 
 export const addPage = () => add(newPage, true);
+export const addCut = (cut: Cut) => add(rowOfCut(cut), false);
 
 /** How long a file is may still have to be found out. */
 export async function addClip(file: MediaClip): Promise<number | undefined> {

@@ -1,8 +1,18 @@
-import type { Destination, LayoutAnswer, SwitcherCapabilities } from '../../../shared/switchers.ts';
-import { get, post, request, wordsOf } from '../../shared/api.ts';
+import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { get, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
-import { type Choice, compositionsOf, cutKeyOf, sourcesFor } from '../model/cut.ts';
-import { addressOf, type Connection, connections, readConnections } from './connections.ts';
+import {
+  type Choice,
+  type Cut,
+  compositionsOf,
+  cutKeyOf,
+  fillSlots,
+  inputOf,
+  isSame,
+  layoutUnderWay,
+} from '../model/cut.ts';
+import { addressOf, connections, isSwitcher, readConnections } from './connections.ts';
+import { sendCut } from './cuts.ts';
 import { desk } from './desk.ts';
 
 export interface Switcher {
@@ -14,7 +24,7 @@ export interface Switcher {
   away: string;
   choice: Choice | null;
   /** Sources of the chosen layout by their slot, and the output that it is built on. */
-  sources: Readonly<Record<string, string>>;
+  sources: Cut['sources'];
   output: string;
   building: string | null;
   /** How the last command ended. */
@@ -22,17 +32,10 @@ export interface Switcher {
 }
 
 const CLOSED = { capabilities: null, away: '', choice: null, sources: {}, output: '', says: null };
-/** Building a layout takes seconds, and the switcher may be busy with another. */
-const SLOW_MS = 120_000;
-
 export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
 
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
-
-/** An ATEM always has inputs; a TriCaster may be there for its clips alone. */
-export const isSwitcher = ({ sourceType, showOnSwitcher }: Connection) =>
-  sourceType === 'blackmagic_atem' || (sourceType === 'tricaster' && showOnSwitcher);
 
 export async function loadSwitchers(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
@@ -50,19 +53,20 @@ export async function openSwitcher(id: number): Promise<void> {
   await readSwitcher();
 }
 
+/** What a switcher offers; fails when it tells nothing. */
+export async function readCapabilities(id: number): Promise<SwitcherCapabilities> {
+  const { capabilities } = await get<{ capabilities: SwitcherCapabilities }>(`${addressOf(id)}/switcher-capabilities`);
+  if (capabilities.discovered) return capabilities;
+  throw new Error('It tells nothing about its inputs');
+}
+
 /** Asks the switcher what it has; a choice that is still there stays. */
 export async function readSwitcher(): Promise<void> {
   const { current } = switcher.get();
   if (current === null) return;
   try {
-    const { capabilities } = await get<{ capabilities: SwitcherCapabilities }>(
-      `${addressOf(current)}/switcher-capabilities`,
-    );
-    if (switcher.get().current !== current) return;
-    const answers = capabilities.discovered;
-    switcher.set(
-      answers ? { capabilities, away: '' } : { capabilities: null, away: 'It tells nothing about its inputs' },
-    );
+    const capabilities = await readCapabilities(current);
+    if (switcher.get().current === current) switcher.set({ capabilities, away: '' });
   } catch (error) {
     if (switcher.get().current === current) switcher.set({ capabilities: null, away: wordsOf(error) });
   }
@@ -70,21 +74,25 @@ export async function readSwitcher(): Promise<void> {
 
 export function choose(choice: Choice): void {
   const { capabilities, sources } = switcher.get();
-  const composition = capabilities && compositionsOf(capabilities).find((each) => each.choice.id === choice.id);
-  const filled = (composition?.slots ?? []).map(({ key }, at) => {
-    const offered = sourcesFor(capabilities!, key);
-    const input = capabilities!.inputs[at]?.id;
-    const known = offered.find(({ id }) => id === (sources[key] || input)) ?? offered[0];
-    return [key, known?.id ?? ''];
-  });
-  switcher.set({ choice, sources: { ...sources, ...Object.fromEntries(filled) }, output: '', says: null });
+  const composition = capabilities && compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
+  const filled = composition ? fillSlots(capabilities, composition, sources) : {};
+  switcher.set({ choice, sources: { ...sources, ...filled }, output: '', says: null });
+}
+
+/** The layout that the open switcher is building, for this tab or for a row. */
+const buildingNow = () => switcher.get().building ?? layoutUnderWay(desk.get(), switcher.get().current);
+
+export function useBuilding(): string | null {
+  switcher.use(buildingNow);
+  return desk.use(buildingNow);
 }
 
 export const toPreview = () => send('preview');
 
 /** The key of the bottom row: it changes what is on Program. */
 export function cut(): void {
-  if (cutKeyOf({ ...switcher.get(), contact: desk.get().contact }).state !== 'off') void send('program');
+  const building = buildingNow();
+  if (cutKeyOf({ ...switcher.get(), building, contact: desk.get().contact }).state !== 'off') void send('program');
 }
 
 /** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
@@ -97,43 +105,35 @@ function tell(text: string, problem = false): void {
   problemAtFoot = problem ? text : '';
 }
 
+/** What is chosen, with all that the switcher and a row need. */
+export function chosenCut(destination: Destination): Cut | null {
+  const { current, capabilities, choice, sources: chosen, output } = switcher.get();
+  const connection = connections.get().list.find(({ id }) => id === current);
+  if (!choice || !capabilities || !connection) return null;
+  const { id, name } = connection;
+  const composition = compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
+  const slots = (composition?.slots ?? []).map(({ key }) => [key, chosen[key] ?? { id: '', label: '' }]);
+  return {
+    ...{ switcher: { id, name }, destination, output },
+    choice: { ...choice, name: composition?.name ?? inputOf(capabilities, choice.id)?.label ?? choice.id },
+    sources: Object.fromEntries(slots),
+  };
+}
+
 async function send(destination: Destination): Promise<void> {
-  const { current, choice, capabilities, building } = switcher.get();
-  if (!choice || !capabilities || building) return;
+  const { current, capabilities } = switcher.get();
+  const cut = chosenCut(destination);
+  if (!cut || buildingNow()) return;
+  const isInput = cut.choice.kind === 'input';
+  if (!isInput) switcher.set({ building: cut.choice.name, says: null });
   try {
-    if (choice.kind === 'input') {
-      await post(`${addressOf(current!)}/switcher-route`, { inputId: choice.id, destination });
-      tell(destination === 'program' ? 'It was cut to program' : 'It is on preview');
-    } else {
-      const { warning } = await build(choice, destination);
-      tell(warning ?? (destination === 'program' ? 'It is on program' : 'It is on preview'), Boolean(warning));
-    }
+    const warning = await sendCut(current!, cut);
+    const done = isInput && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
+    tell(warning ?? done, Boolean(warning));
   } catch (error) {
     tell(wordsOf(error), true);
   } finally {
     switcher.set({ building: null });
   }
-  if (capabilities.type === 'blackmagic_atem') await readSwitcher();
-}
-
-function build({ kind, id }: Choice, destination: Destination): Promise<LayoutAnswer> {
-  const { current, capabilities, sources: chosen, output } = switcher.get();
-  const { name, slots } = compositionsOf(capabilities!).find((each) => each.choice.id === id)!;
-  switcher.set({ building: name, says: null });
-  const { background, ...sources } = Object.fromEntries(slots.map(({ key }) => [key, chosen[key] ?? '']));
-  const sourceLabels = Object.fromEntries(
-    slots.map(({ key }) => [
-      key,
-      sourcesFor(capabilities!, key).find((source) => source.id === chosen[key])?.label ?? '',
-    ]),
-  );
-  const layout = {
-    [kind === 'state' ? 'pipState' : 'layout']: id,
-    destination,
-    sources,
-    background,
-    sourceLabels,
-    ...(output && { output }),
-  };
-  return request(`${addressOf(current!)}/visual-layout`, { body: { layout }, timeout: SLOW_MS });
+  if (capabilities?.type === 'blackmagic_atem') await readSwitcher();
 }

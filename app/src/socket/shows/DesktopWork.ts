@@ -1,7 +1,8 @@
-import { isWebPage, itemOf, OUTPUTS, playsIn, without } from '../../../shared/air.ts';
+import { actionOf, isWebPage, itemOf, OUTPUTS, playsIn, without } from '../../../shared/air.ts';
+import { limited } from '../../../shared/looseValues.ts';
 import { isSeen } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import type { DesktopRows, Outcome } from '../../../shared/show.ts';
+import type { DesktopRows, Outcome, TimelineStep } from '../../../shared/show.ts';
 import type { Shows } from './Shows.ts';
 
 /** Whoever doesn't begin by then hangs, and would surprise everybody later. */
@@ -16,6 +17,8 @@ const now = () => performance.now();
  */
 export class DesktopWork {
   private readonly waiting = new Map<string, NodeJS.Timeout>();
+  /** Rows that the window works at. */
+  private readonly underWay = new Set<string>();
 
   constructor(
     private readonly shows: Shows,
@@ -24,6 +27,7 @@ export class DesktopWork {
 
   /** The window is there, and says whether it cuts or only rehearses. */
   begin(room: string, isLive: boolean): void {
+    this.underWay.clear();
     const { asked = [], outcomes = {} } = this.shows.of(room).desktop ?? {};
     this.shows.change(room, () => ({ desktop: { isLive, asked, outcomes } }));
   }
@@ -32,19 +36,20 @@ export class DesktopWork {
     const row = itemOf(command);
     if (this.shows.of(room).desktop) {
       this.shows.hear(room, command, target, by, player);
-      if (playsIn(command)) this.ask(room, row);
-      else this.take(room, row);
+      const isUnderWay = actionOf(command) === 'switcher' && this.underWay.has(row);
+      if (!playsIn(command)) this.take(room, row);
+      else if (!isUnderWay) this.ask(room, row, PATIENCE_MS - limited(command.airedFor, 0, PATIENCE_MS, 0));
     } else this.shows.change(room, () => ({}), { by });
   }
 
-  private ask(room: string, row: string): void {
+  private ask(room: string, row: string, patience: number): void {
     this.change(room, ({ asked, outcomes: { [row]: _, ...outcomes } }) => ({
       asked: [...asked.filter((other) => other !== row), row],
       outcomes,
     }));
     clearTimeout(this.waiting.get(row));
     const giveUp = () => this.take(room, row) && this.tell(room, row, { state: 'failed', says: NO_ANSWER });
-    this.waiting.set(row, setTimeout(giveUp, PATIENCE_MS).unref());
+    this.waiting.set(row, setTimeout(giveUp, patience).unref());
   }
 
   /** Whether the window is to do it: it may have been taken back meanwhile. */
@@ -52,13 +57,16 @@ export class DesktopWork {
     const isAsked = this.shows.of(room).desktop?.asked.includes(row) ?? false;
     clearTimeout(this.waiting.get(row));
     this.waiting.delete(row);
-    if (isAsked) this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
-    return isAsked;
+    if (!isAsked) return false;
+    this.underWay.add(row);
+    this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
+    return true;
   }
 
   /** What came of a row that isn't on air, or not any more. */
   tell(room: string, row: string, outcome: Omit<Outcome, 'at'>): void {
     const { air, desktop } = this.shows.of(room);
+    if (outcome.state !== 'building') this.underWay.delete(row);
     if (!desktop) return;
     const outcomes = { ...desktop.outcomes, [row]: { ...outcome, at: now() } };
     const item = air.get(row);
@@ -68,6 +76,15 @@ export class DesktopWork {
       () => ({ desktop: { ...desktop, outcomes }, ...(isGone && { air: without(air, row, OUTPUTS) }) }),
       { isUnseen: item?.isLoading ?? false },
     );
+  }
+
+  /** Cuts of a timeline whose moment has passed: whoever notices it first tells. */
+  leaveOut(room: string, { group, run, late }: TimelineStep): void {
+    const known = this.shows.of(room).runs[group];
+    if (known?.id !== run) return;
+    for (const row of late)
+      if (!known.played.includes(row))
+        this.tell(room, row, { state: 'failed', says: 'was left out: it came too late' });
   }
 
   /** The outputs show the page that the row had when it was opened. */

@@ -37,12 +37,13 @@ export function clipStart(told: unknown): ClipStart | undefined {
 }
 
 export function timelineStep(told: unknown): TimelineStep {
-  const { group, run, due, missed, isOver } = recordOf(told);
+  const { group, run, due, missed, late, isOver } = recordOf(told);
   return {
     group: asText(group),
     run: asText(run),
     due: namesOf(due),
     missed: namesOf(missed),
+    late: namesOf(late),
     isOver: isOver === true,
   };
 }
@@ -69,7 +70,8 @@ const STATES: readonly unknown[] = ['building', 'sent', 'rehearsed'] satisfies O
 
 /** What the desktop's window tells of a row. */
 export function outcomeOf({ state, says }: Record<string, unknown>): Omit<Outcome, 'at'> {
-  if (STATES.includes(state)) return { state: state as Outcome['state'] };
+  const told = says === undefined ? {} : { says: asText(says) };
+  if (STATES.includes(state)) return { state: state as Outcome['state'], ...told };
   return { state: 'failed', says: asText(says) };
 }
 

@@ -216,6 +216,41 @@ describe('a web page', () => {
   });
 });
 
+describe('a cut', () => {
+  const cut = (itemId: string): GraphicCommand => ({
+    ...{ itemId, template: '', action: 'switcher', animation: 'animate-in' },
+  });
+
+  it('isn’t started twice, and says so when its moment has passed', () => {
+    const { shows } = startShows();
+    const work = new DesktopWork(shows, () => ROOM);
+    const outcome = (row: string) => shows.of(ROOM).desktop!.outcomes[row]?.state;
+    work.begin(ROOM, true);
+    work.hear(ROOM, cut('1'), 1);
+    assert.ok(work.take(ROOM, '1'));
+    work.hear(ROOM, cut('1'), 1);
+    assert.ok(!work.take(ROOM, '1'), 'it is under way');
+    work.tell(ROOM, '1', { state: 'sent' });
+    work.hear(ROOM, cut('1'), 1);
+    assert.deepEqual([work.take(ROOM, '1'), shows.of(ROOM).air.size], [true, 0]);
+
+    shows.startTimeline(ROOM, 'quay');
+    const step = {
+      group: 'quay',
+      run: shows.of(ROOM).runs.quay!.id,
+      due: [],
+      missed: ['2'],
+      late: ['2'],
+      isOver: false,
+    };
+    work.leaveOut(ROOM, step);
+    shows.stepTimeline(ROOM, step);
+    work.hear(ROOM, cut('2'), 1);
+    work.leaveOut(ROOM, step);
+    assert.equal(outcome('2'), undefined, 'somebody has played it by hand since');
+  });
+});
+
 it('what has a length is taken out, in thousands of shows at once', async () => {
   const ended = new Set<string>();
   const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as Server;
@@ -230,7 +265,14 @@ it('what has a length is taken out, in thousands of shows at once', async () => 
 });
 
 describe('a timeline', () => {
-  const step = (run: string, due: string[], isOver = false) => ({ group: 'talk', run, due, missed: [], isOver });
+  const step = (run: string, due: string[], isOver = false) => ({
+    group: 'talk',
+    run,
+    due,
+    missed: [],
+    late: [],
+    isOver,
+  });
 
   it('gives each row to one controller, and plays nothing once it was stopped', () => {
     const { shows } = startShows();
