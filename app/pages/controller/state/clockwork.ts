@@ -40,6 +40,7 @@ function act(): void {
   const now = steady();
   for (const [id, run] of Object.entries(desk.get().runs))
     if (!asking.has(run.id) && momentOf(id, run) <= now) void step(id, run, now);
+  setAlarm(); // it may have rung a moment too early
 }
 
 /** Every controller asks for the rows that are due, and each of them is given to one. */
