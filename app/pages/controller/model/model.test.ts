@@ -438,7 +438,7 @@ describe('the bottom row', () => {
     const rehearsing = 'Rehearse only: 2 Crane to program';
     assert.deepEqual(key(), [`go ${rehearsing}`, 'on 1 Guest 1', `on ${rehearsing}`]);
     const once = key({ current: '2', aim: { ...NO_AIM, out: '1' } });
-    assert.deepEqual(once, [`go ${rehearsing}`, 'on 1 Guest 1', 'on 4 in, 1 out']);
+    assert.deepEqual(once, [`on ${rehearsing}`, 'on 1 Guest 1', 'go 4 in, 1 out']);
     const live = { ...desktop, isLive: true };
     assert.equal(key({ desktop: live, picked: true })[2], 'on 2 Crane to program');
     assert.equal(key({ selected: '3' })[0], 'off 3 Guest 3: no switcher');
