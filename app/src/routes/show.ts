@@ -50,8 +50,8 @@ export function registerShow({ app, auth, hub, container }: ServerContext): void
       if (isOperator) response.json(take(account, bodyOf(request)));
       else response.status(403).json({ error: 'Only the desktop does this' });
     });
-  desktopTells('mode', (account, { isLive }) => {
-    desktopWork.begin(userRoom(account), isLive === true);
+  desktopTells('mode', (account, { isLive, isNew }) => {
+    desktopWork.begin(userRoom(account), isLive === true, isNew === true);
     return shows.tellOf(userRoom(account));
   });
   desktopTells('take', (account, { row }) => {

@@ -32,9 +32,13 @@ export function workForRows(): void {
   desk.subscribe(lookForWork);
 }
 
+/** This page has told nothing yet: what the one before it was doing nobody goes on with. */
+let isNew = true;
+
 async function tellMode(): Promise<void> {
   const { live } = await desktop!.getHardwareActionMode();
-  take(await tell<Show>('mode', { isLive: live }));
+  take(await tell<Show>('mode', { isLive: live, isNew }));
+  isNew = false;
 }
 
 interface Given {

@@ -25,11 +25,15 @@ export class DesktopWork {
     private readonly operatorRoom: () => string | undefined,
   ) {}
 
-  /** The window is there, and says whether it cuts or only rehearses. */
-  begin(room: string, isLive: boolean): void {
-    this.underWay.clear();
+  /** The window is there, and says whether it cuts or only rehearses. One that was loaded anew has let go of its work. */
+  begin(room: string, isLive: boolean, isNew = false): void {
     const { asked = [], outcomes = {} } = this.shows.of(room).desktop ?? {};
     this.shows.change(room, () => ({ desktop: { isLive, asked, outcomes } }));
+    if (!isNew) return;
+    this.underWay.clear();
+    for (const [row, { state }] of Object.entries(outcomes))
+      if (state === 'building')
+        this.tell(room, row, { state: 'failed', says: 'may not be built: its window was closed' });
   }
 
   hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {

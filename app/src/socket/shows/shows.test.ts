@@ -230,7 +230,11 @@ describe('a cut', () => {
     assert.ok(work.take(ROOM, '1'));
     work.hear(ROOM, cut('1'), 1);
     assert.ok(!work.take(ROOM, '1'), 'it is under way');
-    work.tell(ROOM, '1', { state: 'sent' });
+    work.tell(ROOM, '1', { state: 'building' });
+    work.begin(ROOM, false);
+    assert.equal(outcome('1'), 'building', 'the mode changes nothing that is under way');
+    work.begin(ROOM, true, true);
+    assert.equal(outcome('1'), 'failed', 'its window has gone');
     work.hear(ROOM, cut('1'), 1);
     assert.deepEqual([work.take(ROOM, '1'), shows.of(ROOM).air.size], [true, 0]);
 
