@@ -205,8 +205,9 @@ export class MediaSound implements NdiMediaAudioSource {
     const hasFailed = failure !== undefined || signal !== null || code !== 0 || READING_BROKE_OFF.test(words);
     this.decodeFailed = !stopped && hasFailed;
     if (this.decodeFailed && this.lastBufferAt > 0 && this.options.onBrokeOff) {
-      // otherwise it came no further than the one before
-      const goesOn = this.decodedBytes >= SECOND_BYTES;
+      // one that followed another has to come further
+      const isFirst = this.decodedFrom === this.firstSecond;
+      const goesOn = isFirst || this.decodedBytes >= SECOND_BYTES;
       this.options.onBrokeOff(this, goesOn);
       if (goesOn) {
         this.decodeOn();
