@@ -43,10 +43,19 @@ let last: { name: keyof Deck; at: number; aim: Aim } | null = null;
 
 /** The key of the bottom row as it stands now, pressed once. */
 export function press(name: keyof Deck): void {
-  const isRepeated = last?.name === name && last.aim === desk.get().aim;
-  if (isRepeated && steady() < last!.at + REST_MS) return;
+  const isRepeated = last?.name === name && last.aim === desk.get().aim && steady() < last.at + REST_MS;
+  if (isRepeated) {
+    sayOnce(name);
+    return;
+  }
   obey(name);
   last = { name, at: steady(), aim: desk.get().aim };
+}
+
+/** Whoever meant it twice reads why nothing came of that. */
+function sayOnce(name: keyof Deck): void {
+  if (desk.get().notice || !deckOf(atHand())[name].act) return;
+  desk.set({ notice: { text: 'Pressed twice at once: that counts once', isTrue: () => true } });
 }
 
 function obey(name: keyof Deck): void {
