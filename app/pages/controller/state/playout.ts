@@ -54,7 +54,8 @@ export function press(name: keyof Deck): void {
 
 /** Whoever meant it twice reads why nothing came of that. */
 function sayOnce(name: keyof Deck): void {
-  if (desk.get().notice || !deckOf(atHand())[name].act) return;
+  const { notice } = desk.get();
+  if (notice?.problem || notice?.action || !deckOf(atHand())[name].act) return;
   desk.set({ notice: { text: 'Pressed twice at once: that counts once', isTrue: () => true } });
 }
 
