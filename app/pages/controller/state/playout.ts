@@ -39,7 +39,7 @@ export async function perform(act: Act, timeline?: ByTimeline): Promise<void> {
 
 /** A nervous finger that presses twice means it once: nobody reads so soon what the key has come to say. */
 const REST_MS = 300;
-let last: { name: keyof Deck; at: number; aim: Aim } | null = null;
+let last: { name: keyof Deck; at: number; aim: Aim; said: Notice | null } | null = null;
 
 /** The key of the bottom row as it stands now, pressed once. */
 export function press(name: keyof Deck): void {
@@ -48,14 +48,17 @@ export function press(name: keyof Deck): void {
     sayOnce(name);
     return;
   }
+  const { notice } = desk.get();
   obey(name);
-  last = { name, at: steady(), aim: desk.get().aim };
+  const now = desk.get();
+  last = { name, at: steady(), aim: now.aim, said: now.notice === notice ? null : now.notice };
 }
 
-/** Whoever meant it twice reads why nothing came of that. */
+/** Whoever meant it twice reads why nothing came of that, unless the first time had something to say itself. */
 function sayOnce(name: keyof Deck): void {
   const { notice } = desk.get();
-  if (notice?.problem || notice?.action || !deckOf(atHand())[name].act) return;
+  if (notice?.problem || notice?.action || (notice && notice === last?.said)) return;
+  if (!deckOf(atHand())[name].act) return;
   desk.set({ notice: { text: 'Pressed twice at once: that counts once', isTrue: () => true } });
 }
 
