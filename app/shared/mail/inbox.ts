@@ -22,6 +22,8 @@ export interface InboxMessage {
   accountId: number | null;
   senderName: string;
   senderEmail: string;
+  /** Whom an answer goes to: often the sender, but a mail can ask for another address. */
+  replyEmail: string;
   subject: string;
   isRead: boolean;
   date: string;

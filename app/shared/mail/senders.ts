@@ -36,6 +36,7 @@ export interface SenderAccount {
   /** This time and the others: "YYYY-MM-DD HH:MM:SS" in UTC. */
   lastTestedAt: string | null;
   lastSyncAt: string | null;
+  /** Also that mails of its mailbox are missing, whatever the status. */
   lastSyncError: string | null;
   createdAt: string;
   updatedAt: string;

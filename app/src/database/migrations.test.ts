@@ -182,6 +182,28 @@ test('bookings that an older version lost sight of in an interrupted rebuild com
   database.close();
 });
 
+test('the mailbox of a sender is read on from where an older version stopped', () => {
+  const path = join(folder, 'mailbox.sqlite');
+  const older = open(path);
+  older.db.exec(`
+    ALTER TABLE mail_accounts DROP COLUMN synced_mailbox;
+    ALTER TABLE mail_accounts DROP COLUMN synced_to;
+    ALTER TABLE mail_accounts DROP COLUMN missing_mails;
+    INSERT INTO mail_accounts (name, email, smtp_host, smtp_user, smtp_password_encrypted, imap_host, imap_user)
+      VALUES ('News', 'news@example.com', 'smtp.example.com', 'news', 'x', 'imap.example.com', 'news'),
+             ('Silent', 'silent@example.com', 'smtp.example.com', 'silent', 'x', NULL, NULL);
+    INSERT INTO mail_messages (account_id, direction, mailbox, imap_uid, thread_key)
+      VALUES (1, 'inbound', 'INBOX', 40, 'a'), (1, 'inbound', 'INBOX', 41, 'b');`);
+  older.database.close();
+  const { database, db } = open(path);
+  assert.deepEqual(rows(db, 'SELECT synced_mailbox, synced_to, missing_mails FROM mail_accounts'), [
+    { synced_mailbox: 'news@imap.example.com:993/INBOX ', synced_to: 41, missing_mails: '[]' },
+    { synced_mailbox: null, synced_to: null, missing_mails: '[]' },
+  ]);
+  assert.equal(shape(db), currentShape);
+  database.close();
+});
+
 test('a start killed at any point of the upgrade is completed by the next one', { concurrency: true }, async (t) => {
   const points = [
     'CREATE TABLE',

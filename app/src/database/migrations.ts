@@ -98,6 +98,14 @@ const additions: Addition[] = [
     before: 'Adding position column to playlist_items table',
     after: 'position column added',
   },
+  {
+    table: 'mail_accounts',
+    columns: { synced_mailbox: 'TEXT', synced_to: 'INTEGER', missing_mails: "TEXT NOT NULL DEFAULT '[]'" },
+    fill: `UPDATE mail_accounts SET synced_mailbox = imap_user || '@' || imap_host || ':' || imap_port || '/' || imap_mailbox || ' ',
+      synced_to = (SELECT max(imap_uid) FROM mail_messages WHERE account_id = mail_accounts.id AND mailbox = imap_mailbox)`,
+    after: 'mail_accounts.synced_mailbox/synced_to/missing_mails added',
+  },
+  { table: 'mail_campaigns', columns: { waits_for: 'TEXT' }, after: 'mail_campaigns.waits_for added' },
 ];
 
 const BOOKINGS = 'playlist_hour_schedules';

@@ -31,6 +31,9 @@ CREATE TABLE IF NOT EXISTS mail_accounts (
   last_tested_at DATETIME,
   last_sync_at DATETIME,
   last_sync_error TEXT,
+  synced_mailbox TEXT,
+  synced_to INTEGER,
+  missing_mails TEXT NOT NULL DEFAULT '[]',
   created_by INTEGER REFERENCES users(id) ON DELETE SET NULL,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   updated_at DATETIME DEFAULT CURRENT_TIMESTAMP
@@ -66,6 +69,7 @@ CREATE TABLE IF NOT EXISTS mail_campaigns (
   sent_count INTEGER NOT NULL DEFAULT 0,
   failed_count INTEGER NOT NULL DEFAULT 0,
   suppressed_count INTEGER NOT NULL DEFAULT 0,
+  waits_for TEXT,
   created_by INTEGER REFERENCES users(id) ON DELETE SET NULL,
   started_at DATETIME,
   completed_at DATETIME,

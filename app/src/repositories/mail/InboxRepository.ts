@@ -13,7 +13,16 @@ export interface Arrival {
 
 type ListedMail = Pick<
   MailMessage,
-  'id' | 'account_id' | 'thread_key' | 'from_name' | 'from_email' | 'subject' | 'text_body' | 'html_body' | 'is_read'
+  | 'id'
+  | 'account_id'
+  | 'thread_key'
+  | 'from_name'
+  | 'from_email'
+  | 'reply_to_email'
+  | 'subject'
+  | 'text_body'
+  | 'html_body'
+  | 'is_read'
 > & { date: string; account_name: string | null };
 
 /** A message with the names that its sender has today. */
@@ -74,7 +83,7 @@ export class InboxRepository {
   /** The HTML only where there is no text. */
   mails(ids: number[]): ListedMail[] {
     const sql = `
-      SELECT m.id, account_id, thread_key, from_name, from_email, subject, text_body, is_read,
+      SELECT m.id, account_id, thread_key, from_name, from_email, reply_to_email, subject, text_body, is_read,
         iif(text_body IS NULL, html_body, NULL) AS html_body,
         coalesce(received_at, m.created_at) AS date, a.name AS account_name
       FROM mail_messages m LEFT JOIN mail_accounts a ON a.id = account_id

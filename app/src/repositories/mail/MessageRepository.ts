@@ -118,20 +118,11 @@ export class MessageRepository {
     return this.db.prepare(`${sql} ${orElse}`).run(row);
   }
 
-  /** The number up to which a mailbox was read; 0 for a new one. */
-  highestUid(accountId: number, mailbox: string): number {
-    const sql = 'SELECT max(imap_uid) FROM mail_messages WHERE account_id = ? AND mailbox = ?';
-    return this.db.prepare<[number, string], number | null>(sql).pluck().get(accountId, mailbox) ?? 0;
-  }
-
-  /**
-   * Forgets the lowest numbers of a mailbox, a few at a time: each row is written anew as a whole. False when there are
-   * none left.
-   */
-  forgetUids(accountId: number, mailbox: string): boolean {
+  /** Forgets the numbers of a sender's mails, a few at a time: each row is written anew. False when none are left. */
+  forgetUids(accountId: number): boolean {
     const sql = `UPDATE mail_messages SET imap_uid = NULL WHERE id IN (
-      SELECT id FROM mail_messages WHERE account_id = ? AND mailbox = ? AND imap_uid IS NOT NULL ORDER BY imap_uid LIMIT 20)`;
-    return this.db.prepare(sql).run(accountId, mailbox).changes > 0;
+      SELECT id FROM mail_messages WHERE account_id = ? AND imap_uid IS NOT NULL LIMIT 20)`;
+    return this.db.prepare(sql).run(accountId).changes > 0;
   }
 
   /** Gives a message that lost its number the one that it has now; false when there is none like it. */

@@ -24,6 +24,11 @@ export interface SenderRow {
   last_tested_at: string | null;
   last_sync_at: string | null;
   last_sync_error: string | null;
+  /** How far which mailbox was read; null before the first time. */
+  synced_mailbox: string | null;
+  synced_to: number | null;
+  /** The numbers of those that couldn't be had, as JSON. */
+  missing_mails: string;
   created_by: number | null;
   created_at: string;
   updated_at: string;
@@ -31,7 +36,16 @@ export interface SenderRow {
 
 export type WrittenSender = Omit<
   SenderRow,
-  'id' | 'created_at' | 'updated_at' | 'created_by' | 'last_tested_at' | 'last_sync_at' | 'last_sync_error'
+  | 'id'
+  | 'created_at'
+  | 'updated_at'
+  | 'created_by'
+  | 'last_tested_at'
+  | 'last_sync_at'
+  | 'last_sync_error'
+  | 'synced_mailbox'
+  | 'synced_to'
+  | 'missing_mails'
 >;
 
 /** What isn't said is as the database has it: no mailbox, not the default, in use. */

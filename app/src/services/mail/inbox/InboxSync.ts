@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
-import { setImmediate } from 'node:timers/promises';
-import type { FetchMessageObject, ImapFlow } from 'imapflow';
+import type { ImapFlow } from 'imapflow';
 import type { MailSyncResult } from '../../../../shared/mail/inbox.ts';
 import { ParserProcess } from '../../../parser/ParserProcess.ts';
 import { MessageRepository } from '../../../repositories/mail/MessageRepository.ts';
@@ -12,11 +11,13 @@ import type { MailFrame } from '../MailFrame.ts';
 import { complaintOf } from '../senders/complaintOf.ts';
 import { inMailbox } from '../senders/mailbox.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
+import { type FetchedMail, fetchMail } from './fetchMail.ts';
+import { MailboxPlace } from './MailboxPlace.ts';
 import type { MailTasks } from './mail-process.ts';
+import type { ReadMail } from './readMail.ts';
 
-const FIRST_LOOK = 100;
-/** The text of a mail stands before what is attached. */
-const MOST_BYTES = 2_000_000;
+/** Whoever goes on asking a server that has had enough is locked out. */
+const MOST_REFUSALS = 5;
 const LONGEST_READ_MS = 10_000;
 
 const parser = new ParserProcess<MailTasks>(new URL('./mail-process.ts', import.meta.url), LONGEST_READ_MS);
@@ -46,7 +47,7 @@ export class InboxSync {
   private async resultOf(sender: SenderRow): Promise<MailSyncResult['results'][number]> {
     const accountId = sender.id;
     try {
-      const synced = await this.mailboxes.run(accountId, () => this.syncAccountInbox(sender));
+      const synced = await this.mailboxes.run(accountId, () => this.syncAccountInbox(accountId));
       return { accountId, ok: true, synced };
     } catch (failure) {
       const error = complaintOf(this.frame, sender, failure);
@@ -56,48 +57,60 @@ export class InboxSync {
   }
 
   /** Gives the number of new messages. */
-  private syncAccountInbox(sender: SenderRow): Promise<number> {
-    return inMailbox(this.frame, sender, async (client, { exists, uidNext }) => {
-      if (!exists) return 0;
-      let synced = 0;
-      for (const uid of await this.newMessages(client, sender, uidNext)) {
-        if (await this.take(client, sender, uid)) synced += 1;
-      }
+  private syncAccountInbox(accountId: number): Promise<number> {
+    const sender = this.senders.getAccountRow(accountId);
+    return inMailbox(this.frame, sender, async (client, mailbox) => {
+      const place = await MailboxPlace.in(this.frame, sender, mailbox);
+      if (!mailbox.exists) return 0;
+      const synced = await this.takeAll(client, sender, place);
       this.senders.stored.stampSync(sender.id, null);
       return synced;
     });
   }
 
-  private async newMessages(client: ImapFlow, sender: SenderRow, uidNext: number | undefined): Promise<number[]> {
-    let known = this.messages.highestUid(sender.id, sender.imap_mailbox);
-    // the mailbox was rebuilt, or moved to another server, and counts from 1 again
-    if (uidNext && uidNext <= known) {
-      while (this.messages.forgetUids(sender.id, sender.imap_mailbox)) await setImmediate();
-      known = 0;
+  /** One that the server refuses, or that takes too long to read, is asked for again at the next sync. */
+  private async takeAll(client: ImapFlow, sender: SenderRow, place: MailboxPlace): Promise<number> {
+    const waiting = await place.listWaiting(client);
+    let synced = 0;
+    let refusals = 0;
+    for (const [at, uid] of waiting.entries()) {
+      try {
+        if (await this.take(client, sender, uid)) synced += 1;
+        place.pass(uid);
+        refusals = 0;
+      } catch (error) {
+        if (canStoreNothing(error)) throw error;
+        console.warn(`[Mail] Message ${uid} of ${sender.email} is missing: ${complaintOf(this.frame, sender, error)}`);
+        place.pass(uid, true);
+        refusals += 1;
+        if (client.usable && refusals < MOST_REFUSALS) continue;
+        if (place.isNew(waiting[at + 1] ?? 0)) throw error;
+        break;
+      }
     }
-    const first = known > 0 ? known + 1 : Math.max(1, (uidNext || 1) - FIRST_LOOK);
-    const found = (await client.search({ uid: `${first}:*` }, { uid: true })) || [];
-    // an open range always has the last message in it
-    const unknown = found.filter((uid) => uid > known).sort((one, other) => one - other);
-    return known > 0 ? unknown : unknown.slice(-FIRST_LOOK);
+    return synced;
   }
 
-  /** Stores a message; true when it is new. One that can't be read or stored doesn't keep the next ones away. */
+  /** Stores a message; true when it is new. One that nobody can read is left out. */
   private async take(client: ImapFlow, sender: SenderRow, uid: number): Promise<boolean> {
+    const { source, ...fetched } = await fetchMail(client, uid);
     try {
-      const wanted = { flags: true, internalDate: true, source: { maxLength: MOST_BYTES } };
-      const fetched = (await client.fetchOne(String(uid), wanted, { uid: true })) || undefined;
-      return fetched?.source ? await this.store(sender, fetched, fetched.source) : false;
+      const mail = await parser.parse('readMail', source);
+      if (!mail) throw new SyntaxError('It names no sender');
+      return this.store(sender, uid, mail, fetched);
     } catch (error) {
-      if (!client.usable || canStoreNothing(error)) throw error;
+      if (!(error instanceof SyntaxError)) throw error;
       console.warn(`[Mail] Message ${uid} of ${sender.email} was left out: ${cleanProviderError(error)}`);
       return false;
     }
   }
 
-  private async store(sender: SenderRow, { uid, flags, internalDate }: FetchMessageObject, source: Buffer) {
-    const mail = await parser.parse('readMail', source);
-    if (!mail) throw new Error('It names no sender');
+  private store(
+    sender: SenderRow,
+    uid: number,
+    mail: ReadMail,
+    { flags, internalDate }: Omit<FetchedMail, 'source'>,
+  ): boolean {
     const { id, imap_mailbox: mailbox } = sender;
     const { references, ...message } = mail;
     if (message.message_id && this.messages.renumber(id, mailbox, message.message_id, uid)) return false;

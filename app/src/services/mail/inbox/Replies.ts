@@ -20,6 +20,7 @@ import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
 import { addressesOf, copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
 import { contactThread, type Inbox, unknownSource } from './Inbox.ts';
+import { replyEmailOf } from './shownMail.ts';
 
 /** Whom a reply goes to, and what it answers. */
 interface Destination {
@@ -109,7 +110,7 @@ function toWriter(mail: MailMessage): Destination {
   const { subject } = mail;
   return {
     name: mail.from_name ?? '',
-    email: assertEmail(mail.reply_to_email || mail.from_email, 'Recipient email'),
+    email: assertEmail(replyEmailOf(mail), 'Recipient email'),
     threadKey: mail.thread_key,
     subject: /^re:/i.test(subject) ? subject : `Re: ${subject || 'Your email'}`,
     answered: mail.message_id,

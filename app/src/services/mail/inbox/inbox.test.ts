@@ -3,10 +3,13 @@ import { once } from 'node:events';
 import { createServer, type Socket } from 'node:net';
 import { afterEach, beforeEach, test } from 'node:test';
 import type { SendMailOptions } from 'nodemailer';
+import { startMailServer } from '../../../../../tests/support/devices/mailServer.ts';
 import { openTestDesk, type TestDesk } from '../../../../../tests/support/openTestDesk.ts';
 import type { ThreadMessage } from '../../../../shared/mail/inbox.ts';
 import { parseStoredTime } from '../../../../shared/storedTime.ts';
 import { portOf } from '../../../listening.ts';
+import { ParserProcess } from '../../../parser/ParserProcess.ts';
+import { refusal } from '../../../utils/errors.ts';
 
 let desk: TestDesk;
 beforeEach(async () => {
@@ -129,7 +132,6 @@ test('what the mail server has taken counts as sent, even when our copy is lost'
 
 test('only what is new in a mailbox is fetched, also after its server has counted it anew', async () => {
   desk.addSender();
-  assert.deepEqual(await desk.mail.syncInbox(), { results: [{ accountId: 1, ok: true, synced: 0 }], synced: 0 });
   const { mailbox } = desk.server;
   await write({ subject: 'long ago' });
   mailbox.uidnext = 250;
@@ -151,7 +153,88 @@ test('only what is new in a mailbox is fetched, also after its server has counte
   assert.equal(await synced(), 1);
   await write({ subject: 'fourth' });
   assert.equal(await synced(), 1);
+  mailbox.uidvalidity += 1;
+  mailbox.uidnext += 10;
+  for (const message of mailbox.messages) message.uid += 10;
+  assert.equal(await synced(), 0);
   assert.deepEqual(subjects().toSorted(), ['first', 'fourth', 'second', 'third']);
+});
+
+test('whatever a server refuses, and wherever it hangs up, each mail is there once in the end', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  desk.addSender();
+  assert.deepEqual(await desk.mail.syncInbox(), { results: [{ accountId: 1, ok: true, synced: 0 }], synced: 0 });
+  const [mails, neverGiven, hangsUp] = [150, 40, 70];
+  for (let number = 1; number <= mails; number += 1) await write({ subject: String(number) });
+  let asked = 0;
+  desk.server.withhold = (uid) => {
+    asked += 1;
+    if (uid === neverGiven) return '[UNAVAILABLE] Not now';
+    if (uid === hangsUp || asked % 30 === 0) return '';
+    return asked % 7 === 0 || asked % 50 > 40 ? '[LIMIT] Too many requests' : undefined;
+  };
+  for (let sync = 0; sync < 30; sync += 1) await desk.mail.syncInbox();
+  const numbers = Array.from({ length: mails }, (_, at) => at + 1);
+  const given = numbers.filter((number) => number !== neverGiven && number !== hangsUp);
+  assert.deepEqual(
+    subjects()
+      .map(Number)
+      .toSorted((one, other) => one - other),
+    given,
+  );
+
+  const complaint = () => desk.mail.listAccounts()[0]!.lastSyncError;
+  desk.server.withhold = (uid) => (uid === neverGiven ? '[UNAVAILABLE] Not now' : undefined);
+  assert.equal(await synced(), 1);
+  assert.match(complaint()!, /^1 mail is missing/);
+  desk.server.mailbox.messages.splice(neverGiven - 1, 1);
+  assert.equal(await synced(), 0);
+  assert.equal(complaint(), null);
+
+  const hang = () => Promise.reject(refusal('This takes too long to read', 413));
+  t.mock.method(ParserProcess.prototype, 'parse', hang, { times: 1 });
+  await write({ subject: 'long' });
+  assert.deepEqual([await synced(), await synced()], [0, 1]);
+});
+
+test('a mailbox on another server is read as for the first time', async (t) => {
+  const { id } = desk.addSender();
+  await write({ messageId: '<moved@example.com>', subject: 'moved' });
+  await synced();
+  const other = await startMailServer();
+  t.after(() => other.close());
+  const mail = { from: 'ann@example.com', text: 'Hello' };
+  for (let number = 1; number < 150; number += 1) await other.deliver({ ...mail, subject: 'new' });
+  await other.deliver({ ...mail, messageId: '<moved@example.com>', subject: 'moved' });
+  desk.mail.updateAccount(id, { imapHost: 'localhost', imapPort: other.imapPort });
+  assert.equal(await synced(), 99);
+  await other.deliver(mail);
+  assert.equal(await synced(), 1);
+});
+
+test('a long mail is there with all its texts, whatever lies between them', async () => {
+  desk.addSender();
+  const photo = `Content-Type: image/jpeg\r\nContent-Transfer-Encoding: base64\r\n\r\n${`${'A'.repeat(76)}\r\n`.repeat(4000)}`;
+  const plain = (text: string) =>
+    `Content-Type: text/plain; charset=utf-8\r\nContent-Transfer-Encoding: 8bit\r\n\r\n${text}`;
+  const html = (text: string) => `Content-Type: text/html\r\n\r\n<p>${text}</p>`;
+  const attached = `Content-Disposition: attachment\r\n${plain('Attached')}`;
+  const parts = (kind: string, ...inside: string[]) =>
+    `Content-Type: multipart/${kind};\r\n boundary=${kind}\r\n\r\n${inside.map((part) => `--${kind}\r\n${part}\r\n`).join('')}--${kind}--`;
+  const mails: [source: string, text: string][] = [
+    [parts('mixed', plain('First'), photo, plain('Second')), 'First\nSecond'],
+    [parts('mixed', photo, plain('Only')), 'Only'],
+    [parts('mixed', html('First'), photo, html('Second')), 'First\n\nSecond'],
+    [parts('mixed', plain('First'), photo, attached, html('Second')), 'First\nSecond'],
+    [parts('alternative', plain('Text'), parts('mixed', html('HTML'), photo)), 'Text'],
+    [plain('Long'.repeat(60_000)), 'Long'.repeat(60_000)],
+  ];
+  for (const [at, [source]] of mails.entries()) {
+    await desk.server.deliver(`From: ann@example.com\r\nSubject: ${at}\r\n${source}\r\n`);
+  }
+  assert.equal(await synced(), mails.length);
+  const texts = new Map(items().map(({ subject, preview }) => [subject, preview.trim()]));
+  for (const [at, [, text]] of mails.entries()) assert.equal(texts.get(String(at)), text);
 });
 
 test('a mail joins the thread that it answers, else begins its own', async () => {

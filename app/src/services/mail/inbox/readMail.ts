@@ -4,14 +4,14 @@ import type { MailAddress } from '../../../../shared/mail/inbox.ts';
 import { type InboundMessage, LONGEST_HTML, LONGEST_TEXT } from '../../../repositories/mail/MessageRepository.ts';
 import { isEmailAddress } from '../../../utils/emailAddress.ts';
 import { normalizeEmail } from '../entries.ts';
-import { readNamedSigns } from './namedSigns.ts';
 
 const LONGEST_LINE = 998;
+const LONGEST_HEAD = 100_000;
 /** Nobody's answer to an answer goes further. */
 const MOST_REFERENCES = 500;
 
 /** What a mail itself says, as it is stored. */
-type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid' | 'thread_key' | 'is_read'> & {
+export type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid' | 'thread_key' | 'is_read'> & {
   from_email: string;
   /** Newest last. */
   references: string[];
@@ -19,8 +19,10 @@ type ReadMail = Omit<InboundMessage, 'account_id' | 'mailbox' | 'imap_uid' | 'th
 
 /** Reads the source of a mail, which may end in the middle; null when it doesn't say from whom it is. */
 export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
-  const mail = await simpleParser(Buffer.from(source), {
-    skipHtmlToText: true,
+  const written = Buffer.from(source);
+  const mail = await simpleParser(written, {
+    // where HTML and text follow each other, as with the footer of a mailing list, both are read
+    skipHtmlToText: kindOf(written) === 'text/html',
     skipTextToHtml: true,
     keepCidLinks: true,
   });
@@ -39,11 +41,15 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
     cc_json: JSON.stringify(allAddresses(mail.cc)),
     reply_to_email: firstAddress(mail.replyTo).email || null,
     subject: line(mail.subject) ?? '(No subject)',
-    text_body: (mail.text || readNamedSigns(stripHtml(html))).slice(0, LONGEST_TEXT),
+    text_body: (mail.text || stripHtml(html)).slice(0, LONGEST_TEXT),
     html_body: html?.slice(0, LONGEST_HTML) ?? null,
     received_at: dateIn(mail),
   };
 }
+
+/** The first that it names is its own. */
+const kindOf = (source: Buffer): string | undefined =>
+  /^content-type:\s*([\w/]+)/im.exec(source.subarray(0, LONGEST_HEAD).toString('latin1'))?.[1]?.toLowerCase();
 
 /** Encoded words can have line breaks in them. */
 const line = (text: string | undefined): string | null => text?.slice(0, LONGEST_LINE).replace(/[\r\n]+/g, ' ') || null;

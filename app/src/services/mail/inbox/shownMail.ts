@@ -4,6 +4,7 @@ import type { Contact } from '../../../repositories/ContactRepository.ts';
 import type { ThreadRow } from '../../../repositories/mail/InboxRepository.ts';
 import type { MailMessage } from '../../../repositories/mail/MessageRepository.ts';
 import { parseJson } from '../../../utils/looseValues.ts';
+import { normalizeEmail } from '../entries.ts';
 
 /** Stored messages as the mail desk shows them. */
 
@@ -11,18 +12,23 @@ import { parseJson } from '../../../utils/looseValues.ts';
 export const textOf = (mail: Pick<MailMessage, 'text_body' | 'html_body'>): string =>
   mail.text_body ?? stripHtml(mail.html_body);
 
+type Answered = Pick<MailMessage, 'reply_to_email' | 'from_email'>;
+
+export const replyEmailOf = (mail: Answered): string => mail.reply_to_email || mail.from_email || '';
+
 export const contactHead = (contact: Contact): InboxMessage => ({
   sourceType: 'contact',
   id: contact.id,
   accountId: null,
   senderName: contact.name,
   senderEmail: contact.email,
+  replyEmail: normalizeEmail(contact.email),
   subject: `Website message from ${contact.name}`,
   date: contact.created_at,
   isRead: Boolean(contact.is_read),
 });
 
-type Headed = Pick<MailMessage, 'id' | 'account_id' | 'from_name' | 'from_email' | 'subject' | 'is_read'>;
+type Headed = Answered & Pick<MailMessage, 'id' | 'account_id' | 'from_name' | 'subject' | 'is_read'>;
 
 export const mailHead = (mail: Headed, date: string): InboxMessage => ({
   sourceType: 'email',
@@ -30,6 +36,7 @@ export const mailHead = (mail: Headed, date: string): InboxMessage => ({
   accountId: mail.account_id,
   senderName: mail.from_name || mail.from_email || '',
   senderEmail: mail.from_email ?? '',
+  replyEmail: replyEmailOf(mail),
   subject: mail.subject || '(No subject)',
   date,
   isRead: Boolean(mail.is_read),

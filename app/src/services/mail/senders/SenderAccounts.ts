@@ -93,7 +93,7 @@ export class SenderAccounts {
       status: statusOf(row),
       lastTestedAt: row.last_tested_at,
       lastSyncAt: row.last_sync_at,
-      lastSyncError: row.last_sync_error || null,
+      lastSyncError: row.last_sync_error || missingMailsOf(row),
       createdAt: row.created_at,
       updatedAt: row.updated_at,
     };
@@ -102,6 +102,14 @@ export class SenderAccounts {
   private atomically(work: () => number): SenderAccount {
     return this.serializeAccount(this.getAccountRow(this.frame.db.transaction(work)()));
   }
+}
+
+/** The others came. */
+function missingMailsOf({ missing_mails }: SenderRow): string | null {
+  const { length } = JSON.parse(missing_mails);
+  if (length === 0) return null;
+  const [mails, them] = length === 1 ? ['1 mail is', 'it'] : [`${length} mails are`, 'them'];
+  return `${mails} missing: the mail server refused ${them}, or reading took too long. Each sync asks for ${them} again.`;
 }
 
 function statusOf(row: SenderRow): SenderAccount['status'] {

@@ -1,5 +1,5 @@
+import { escapeHtml, stripHtml } from '../../../../shared/htmlText.ts';
 import { state } from '../desk/state.ts';
-import { escapeHtml, plainTextFromHtml } from '../desk/texts.ts';
 import { blockToHtml, LAYOUT } from './blockHtml.ts';
 import { field } from './campaignForm.ts';
 
@@ -36,5 +36,5 @@ export function textPartOf(html: string): string {
     if (address !== '#' && address !== link.textContent) link.append(` (${address})`);
   }
   for (const picture of body.querySelectorAll('img')) picture.replaceWith(picture.alt);
-  return plainTextFromHtml(body.innerHTML);
+  return stripHtml(body.innerHTML);
 }

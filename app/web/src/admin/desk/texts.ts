@@ -1,4 +1,4 @@
-import { escapeHtml, readSigns, replaceTags } from '../../../../shared/htmlText.ts';
+import { escapeHtml } from '../../../../shared/htmlText.ts';
 
 export { escapeHtml };
 
@@ -9,15 +9,4 @@ export const escapeAttribute = (text: string | null | undefined) => escapeHtml(t
 export function safeUrl(value: string | null | undefined, fallback = '#'): string {
   const address = (value ?? '').trim();
   return /^(https?:|mailto:|tel:|#)/i.test(address) ? address : fallback;
-}
-
-const ENDS_A_LINE = /^(br|\/(p|div|tr|h[1-6]))$/;
-
-/** An e-mail's text part. */
-export function plainTextFromHtml(html: string | null | undefined): string {
-  return readSigns(replaceTags(html ?? '', (tag) => (ENDS_A_LINE.test(tag) ? '\n' : ' ')))
-    .replace(/[ \t]+/g, ' ')
-    .replace(/\n[^\S\n]+/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
 }
