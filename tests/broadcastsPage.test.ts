@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { join } from 'node:path';
 import { after, afterEach, test } from 'node:test';
 import type { Page } from 'playwright-core';
 import type { MailCampaign } from '../app/shared/mail/broadcasts.ts';
-import { databaseOf } from './support/databaseOf.ts';
 import { senderAt } from './support/devices/mailServer.ts';
 import { key, startAdminDesk, toast } from './support/startAdminDesk.ts';
 
@@ -19,6 +19,8 @@ afterEach(() => {
 });
 after(() => desk.stop());
 
+const PICTURE = join(import.meta.dirname, '../docs/controller.webp');
+
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true });
 const setup = (page: Page) => page.locator('.setup');
 const canvas = (page: Page) => page.locator('#emailCanvas');
@@ -32,6 +34,13 @@ async function openBroadcasts(url?: string): Promise<Page> {
   return page;
 }
 const hasSenders = (page: Page) => page.locator('#campaignSender option').nth(1).waitFor({ state: 'attached' });
+
+/** The picture of the selected block has come, and none of it lies out of sight. */
+const isInView = `(() => {
+  const picture = document.querySelector('#emailCanvas .on img');
+  const [inner, outer] = [picture, picture.closest('.sheet-of-mail')].map((part) => part.getBoundingClientRect());
+  return picture.naturalWidth > 0 && inner.top >= outer.top - 1 && inner.bottom <= outer.bottom + 1;
+})()`;
 
 async function writeTo(page: Page, recipients: string, subject: string): Promise<void> {
   await setup(page).getByLabel('Audience').selectOption('manual');
@@ -53,7 +62,9 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   await page.getByLabel('Heading').fill(MARKUP);
   await page.getByLabel('Copy').fill('Hi {{name}}');
   await key(page, 'Edit text block').click();
+  await page.route('**/screenshot-controller-current.png', (route) => route.fulfill({ path: PICTURE }));
   await page.getByRole('button', { name: 'Image Full-width visual' }).click();
+  await page.waitForFunction(isInView);
   assert.deepEqual(await kinds(page), ['hero', 'text', 'image', 'button', 'footer']);
   await key(page, 'Move block up').press('Enter');
   await page.keyboard.press('Enter');
@@ -94,12 +105,12 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   await page.locator('[data-signal-step=compose].active').waitFor();
   provider.refuse = (reader) => (reader === 'bo@example.com' ? 'No such reader' : undefined);
   await send(page);
-  await toast(page, 'Broadcast sent to 1 recipient.');
+  await toast(page, /^Broadcast sent to 1 recipient\. 1 failed: .*No such reader\.$/);
 
   const [sent] = provider.sent;
   assert.equal(sent!.subject, MARKUP);
   assert.match(String(sent!.html), /&lt;img src=x[^<]*<\/h1><p [^>]*>Hi ann<\/p>/);
-  assert.match(sent!.text!, /Hi ann\nExplore Torva \(https:\/\/\S+\)/);
+  assert.match(sent!.text!, /Hi ann\n\nExplore Torva \(https:\/\/\S+\)/);
   assert.match(sent!.text!, /Unsubscribe \(https:\/\/\S+\/mail\/unsubscribe\?token=[\w-]{32}\)/);
 
   await page.locator('.sent', { hasText: '1 delivered' }).click();
@@ -230,19 +241,20 @@ async function startProxy(request: string) {
   };
 }
 
-test('a paused delivery is resumed from its report', async () => {
-  await desk.ask('POST campaigns/send', { subject: 'Cut short', html: 'Hi', recipients: 'ann@example.com' });
-  const db = databaseOf(desk.server);
-  db.exec(`
-    UPDATE mail_campaigns SET status = 'paused', sent_count = 0 WHERE subject = 'Cut short';
-    UPDATE mail_campaign_recipients SET status = 'queued'
-      WHERE campaign_id = (SELECT id FROM mail_campaigns WHERE subject = 'Cut short')`);
-  db.close();
+test('a delivery that the provider limits says so everywhere, and is resumed from its report', async () => {
+  const why = /2 still wait: .*Too many messages this hour\./;
   const page = await openBroadcasts();
   page.on('dialog', (box) => box.accept());
-  await page.locator('.sent', { hasText: 'Paused · 0 delivered' }).click();
+  provider.refuse = () => (provider.sent.length > 0 ? '451 Too many messages this hour' : undefined);
+  await writeTo(page, 'ann@example.com bo@example.com cy@example.com', 'Cut short');
+  await send(page);
+  await toast(page, /^The delivery stopped after 1 mail\. 2 still wait: .*Too many messages this hour\./);
+  await page.locator('.sent', { hasText: 'Paused · 1 delivered' }).filter({ hasText: why }).click();
+  const report = page.getByRole('dialog', { name: 'Delivery report' });
+  await report.locator('.wrong').getByText(why).waitFor();
+  provider.refuse = undefined;
   await key(page, 'Resume queued delivery').click();
-  await toast(page, 'Delivery resumed. 1 messages delivered in total.');
+  await toast(page, 'Delivery resumed. 3 messages delivered in total.');
   const [, { campaigns }] = await desk.ask('GET campaigns');
   assert.equal(campaigns.find(({ subject }: MailCampaign) => subject === 'Cut short')!.status, 'completed');
   await page.context().close();

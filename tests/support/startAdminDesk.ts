@@ -53,5 +53,5 @@ export async function startAdminDesk(): Promise<AdminDesk> {
 export const key = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** What it said stays there when it has gone. */
-export const toast = (page: Page, words: string) =>
+export const toast = (page: Page, words: string | RegExp) =>
   page.locator('#adminToast').getByText(words).waitFor({ state: 'attached' });

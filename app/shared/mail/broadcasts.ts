@@ -42,6 +42,10 @@ export interface MailCampaign {
   sentCount: number;
   failedCount: number;
   suppressedCount: number;
+  /** Who is still queued, or on the way. */
+  waitingCount: number;
+  /** How many haven't got it, and why, in words for people; null when everybody has. */
+  unreached: string | null;
   startedAt: string | null;
   completedAt: string | null;
   createdAt: string;

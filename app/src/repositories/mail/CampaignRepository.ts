@@ -15,6 +15,12 @@ interface NewCampaign {
   audience: string;
 }
 
+/** A campaign in numbers, with the latest reasons why somebody hasn't got it. */
+export interface CampaignSummary extends Omit<MailCampaign, 'waitingCount' | 'unreached'> {
+  failedFor: string | null;
+  waitsFor: string | null;
+}
+
 /** What a delivery needs of its campaign. */
 export interface CampaignRow {
   id: number;
@@ -38,7 +44,9 @@ const soFar = (status: CampaignRecipient['status']) => `iif(c.status = 'sending'
 
 const SUMMARY = `
   c.id, c.name, c.subject, audience_key AS audience, status, total_count AS totalCount,
-  ${soFar('sent')} AS sentCount, ${soFar('failed')} AS failedCount, suppressed_count AS suppressedCount,
+  ${soFar('sent')} AS sentCount, ${soFar('failed')} AS failedCount, ${soFar('suppressed')} AS suppressedCount,
+  (SELECT error FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = 'failed'
+    ORDER BY r.id DESC LIMIT 1) AS failedFor, waits_for AS waitsFor,
   started_at AS startedAt, completed_at AS completedAt, c.created_at AS createdAt,
   display_name AS senderName, email AS senderEmail`;
 const FROM = 'FROM mail_campaigns c LEFT JOIN mail_accounts a ON a.id = c.account_id';
@@ -49,13 +57,15 @@ export class CampaignRepository {
   constructor(private readonly db: Connection) {}
 
   /** Newest first. */
-  list(): MailCampaign[] {
-    return this.db.prepare<[], MailCampaign>(`SELECT ${SUMMARY} ${FROM} ORDER BY c.created_at DESC, c.id DESC`).all();
+  list(): CampaignSummary[] {
+    return this.db
+      .prepare<[], CampaignSummary>(`SELECT ${SUMMARY} ${FROM} ORDER BY c.created_at DESC, c.id DESC`)
+      .all();
   }
 
-  find(id: number): Omit<FullCampaign, 'recipients'> | undefined {
+  find(id: number): (CampaignSummary & Pick<FullCampaign, 'html' | 'text'>) | undefined {
     const sql = `SELECT ${SUMMARY}, html_body AS html, text_body AS text ${FROM} WHERE c.id = ?`;
-    return this.db.prepare<[number], Omit<FullCampaign, 'recipients'>>(sql).get(id);
+    return this.db.prepare<[number], CampaignSummary & Pick<FullCampaign, 'html' | 'text'>>(sql).get(id);
   }
 
   recipients(campaignId: number): CampaignRecipient[] {
@@ -109,17 +119,18 @@ export class CampaignRepository {
     return this.db.prepare<[number], CampaignRow>(sql).get(id);
   }
 
+  /** Whoever was tried before stands at the end: some addresses are put off each time. */
   queued(campaignId: number): QueuedRecipient[] {
     const sql = `
       SELECT id, email, name, unsubscribe_token FROM mail_campaign_recipients
-      WHERE campaign_id = ? AND status = 'queued' ORDER BY id`;
+      WHERE campaign_id = ? AND status = 'queued' ORDER BY attempts, id`;
     return this.db.prepare<[number], QueuedRecipient>(sql).all(campaignId);
   }
 
   begin(id: number): void {
     const sql = `
       UPDATE mail_campaigns SET status = 'sending', started_at = coalesce(started_at, CURRENT_TIMESTAMP),
-        completed_at = NULL, updated_at = CURRENT_TIMESTAMP
+        completed_at = NULL, waits_for = NULL, updated_at = CURRENT_TIMESTAMP
       WHERE id = ?`;
     this.db.prepare(sql).run(id);
   }
@@ -165,17 +176,12 @@ export class CampaignRepository {
     this.db.prepare(sql).run(error, recipientId);
   }
 
-  hasReachedAnybody(campaignId: number): boolean {
-    const sql = "SELECT 1 FROM mail_campaign_recipients WHERE campaign_id = ? AND status = 'sent'";
-    return this.db.prepare(sql).get(campaignId) !== undefined;
-  }
-
-  /** Counts what became of the recipients: `paused` while any of them still waits. */
-  finalizeCampaign(id: number): void {
+  /** Counts what became of the recipients: `paused` while any of them still waits, and for what. */
+  finalizeCampaign(id: number, waitsFor: string | null): void {
     const sql = `
       UPDATE mail_campaigns
       SET status = CASE WHEN pending > 0 THEN 'paused' WHEN failed > 0 AND sent = 0 THEN 'failed' ELSE 'completed' END,
-        sent_count = sent, failed_count = failed, suppressed_count = suppressed,
+        sent_count = sent, failed_count = failed, suppressed_count = suppressed, waits_for = @waitsFor,
         completed_at = iif(pending > 0, NULL, CURRENT_TIMESTAMP), updated_at = CURRENT_TIMESTAMP
       FROM (
         SELECT count(*) FILTER (WHERE status IN ('queued', 'sending')) AS pending,
@@ -183,14 +189,14 @@ export class CampaignRepository {
           count(*) FILTER (WHERE status = 'suppressed') AS suppressed
         FROM mail_campaign_recipients WHERE campaign_id = @id)
       WHERE id = @id`;
-    this.db.prepare(sql).run({ id });
+    this.db.prepare(sql).run({ id, waitsFor });
   }
 
   /**
    * Settles the deliveries that ended with their process, and tells how many there were. Nobody knows whether the mail
    * that was on its way has arrived, so it isn't sent again.
    */
-  recoverInterruptedCampaigns(error: string): number {
+  recoverInterruptedCampaigns(error: string, waitsFor: string): number {
     const sql = `
       SELECT id FROM mail_campaigns c WHERE status = 'sending' OR status = 'paused' AND EXISTS (
         SELECT 1 FROM mail_campaign_recipients r WHERE campaign_id = c.id AND r.status = 'sending')`;
@@ -198,7 +204,7 @@ export class CampaignRepository {
       const interrupted = this.db.prepare<[], number>(sql).pluck().all();
       for (const id of interrupted) {
         this.failSending(id, error);
-        this.finalizeCampaign(id);
+        this.finalizeCampaign(id, waitsFor);
       }
       return interrupted.length;
     })();

@@ -1,4 +1,4 @@
-import type { SendMailOptions, SentMessageInfo, TransportConfig } from 'nodemailer';
+import type { PluginFunction, SendMailOptions, SentMessageInfo, TransportConfig } from 'nodemailer';
 import { config } from '../../config/index.ts';
 import type { Connection } from '../../database/connection.ts';
 import { SenderRepository } from '../../repositories/mail/SenderRepository.ts';
@@ -9,6 +9,7 @@ import { MicrosoftTokens } from './microsoft/MicrosoftTokens.ts';
 
 /** Sends mails of one sender; whoever got it closes it. */
 export interface MailTransport {
+  use(step: 'stream', plugin: PluginFunction): unknown;
   sendMail(mail: SendMailOptions): Promise<SentMessageInfo>;
   verify(): Promise<unknown>;
   close(): void;

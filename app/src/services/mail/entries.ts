@@ -10,6 +10,8 @@ export type Entry = Record<string, unknown>;
 const LONGEST_NAME = 160;
 export const LONGEST_HEADER = 998;
 const LONGEST_FAILURE = 500;
+/** Each of our mails has one reader: the server's answer says it all. */
+const ALL_REJECTED = /^Can't send mail - all recipients were rejected: /;
 /** How the TLS library says that it was answered in plain text. */
 const WITHOUT_TLS = /SSL routines:.*(wrong version number|packet length too long)/;
 
@@ -49,5 +51,8 @@ export function cleanProviderError(error: unknown, secrets: string[] = []): stri
   const message = messageOf(error ?? '') || 'Unknown mail provider error';
   if (WITHOUT_TLS.test(message)) return 'This port of the mail server does not begin with TLS';
   const told = secrets.reduce((text, secret) => text.replaceAll(secret, '•••'), message);
-  return told.replace(/[\r\n]+/g, ' ').slice(0, LONGEST_FAILURE);
+  return told
+    .replace(ALL_REJECTED, '')
+    .replace(/[\r\n]+/g, ' ')
+    .slice(0, LONGEST_FAILURE);
 }

@@ -2,4 +2,4 @@
 export const NOTHING_FROM_HERE = { disableFileAccess: true, disableUrlAccess: true };
 
 /** Providers block whoever signs in anew for each mail of a broadcast. */
-export const ONE_CONNECTION = { pool: true, maxConnections: 1 } as const;
+export const ONE_CONNECTION = { pool: true, maxConnections: 1, maxRequeues: 1 } as const;

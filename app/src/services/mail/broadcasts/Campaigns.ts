@@ -10,15 +10,18 @@ import type { MailFrame } from '../MailFrame.ts';
 import type { SenderAccounts } from '../senders/SenderAccounts.ts';
 import { listAudiences, resolveRecipients } from './audiences.ts';
 import { Delivery } from './Delivery.ts';
+import { withUnreached } from './unreached.ts';
 import { writtenBody } from './writtenBody.ts';
 
 const UNKNOWN_STATE = 'Delivery state is unknown because Torva restarted during this recipient';
+const RESTART = 'Torva restarted';
 const RESUMABLE: MailCampaign['status'][] = ['paused', 'sending', 'failed'];
 
 /** Mails to many readers, each with a state of his own: whoever is still queued can be reached later. */
 export class Campaigns {
   private readonly stored: CampaignRepository;
   private readonly audiences: AudienceRepository;
+  private readonly deliveries = new Map<number, Promise<FullCampaign>>();
 
   constructor(
     private readonly frame: MailFrame,
@@ -30,7 +33,7 @@ export class Campaigns {
 
   /** What was on its way when the server ended. */
   recoverInterruptedCampaigns(): void {
-    const count = this.stored.recoverInterruptedCampaigns(UNKNOWN_STATE);
+    const count = this.stored.recoverInterruptedCampaigns(UNKNOWN_STATE, RESTART);
     if (count > 0) console.warn(`[Mail] Recovered ${count} interrupted campaign${count === 1 ? '' : 's'}.`);
   }
 
@@ -39,13 +42,13 @@ export class Campaigns {
   }
 
   list(): MailCampaign[] {
-    return this.stored.list();
+    return this.stored.list().map(withUnreached);
   }
 
   get(campaignId: unknown): FullCampaign {
     const campaign = this.stored.find(numericReading(campaignId));
     if (!campaign) throw notFound();
-    return { ...campaign, recipients: this.stored.recipients(campaign.id) };
+    return { ...withUnreached(campaign), recipients: this.stored.recipients(campaign.id) };
   }
 
   async send(entry: Entry, adminId: number | undefined): Promise<FullCampaign> {
@@ -70,12 +73,22 @@ export class Campaigns {
   /** Reaches everybody who is still queued; whom a mail server refused isn't tried again. */
   async resume(campaignId: unknown, adminId: number | undefined): Promise<FullCampaign> {
     const campaign = this.get(campaignId);
-    if (!campaign.recipients.some(({ status }) => status === 'queued')) return campaign;
+    const isRunning = this.deliveries.has(campaign.id);
+    if (!isRunning && !campaign.recipients.some(({ status }) => status === 'queued')) return campaign;
     if (!RESUMABLE.includes(campaign.status)) throw refusal('This campaign has no paused delivery to resume');
     return this.deliverCampaign(campaign.id, adminId);
   }
 
-  private async deliverCampaign(id: number, adminId: number | undefined): Promise<FullCampaign> {
+  /** One at a time: two would ask a provider that limits twice as much. */
+  private deliverCampaign(id: number, adminId: number | undefined): Promise<FullCampaign> {
+    const running = this.deliveries.get(id);
+    if (running) return running;
+    const delivery = this.deliver(id, adminId).finally(() => this.deliveries.delete(id));
+    this.deliveries.set(id, delivery);
+    return delivery;
+  }
+
+  private async deliver(id: number, adminId: number | undefined): Promise<FullCampaign> {
     const campaign = this.stored.toDeliver(id);
     if (!campaign) throw notFound();
     const sender = this.senders.getAccountRow(campaign.account_id, { enabledOnly: true });

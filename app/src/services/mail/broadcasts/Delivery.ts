@@ -12,10 +12,16 @@ import { complaintOf } from '../senders/complaintOf.ts';
 import { transportForAccount } from '../senders/transportForAccount.ts';
 import { copyOf, providerSummary, sentMessageId } from '../sentMail.ts';
 import { type PersonalMail, personalMail } from './personalMail.ts';
+import { type Trouble, troubleOf, watchHandOver } from './trouble.ts';
+
+const MOST_IN_A_ROW = 2;
+const UNKNOWN_STATE = 'Delivery state is unknown because the connection broke during this recipient';
 
 /** One run through a campaign's queue: a mail after the other, over one connection. */
 export class Delivery {
   private readonly messages: MessageRepository;
+  /** Why somebody still waits. */
+  private complaint: string | null = null;
 
   constructor(
     private readonly frame: MailFrame,
@@ -27,48 +33,62 @@ export class Delivery {
     this.messages = new MessageRepository(frame.db);
   }
 
-  /** Whatever happens, the campaign says in the end who got it and who still waits. */
+  /** Whatever happens, the campaign says in the end who got it, who still waits, and why. */
   async run(): Promise<void> {
     this.stored.begin(this.campaign.id);
     try {
       const queued = this.stored.queued(this.campaign.id);
       if (queued.length > 0) await this.sendTo(queued);
+    } catch (failure) {
+      this.complaint = complaintOf(this.frame, this.sender, failure);
+      throw failure;
     } finally {
-      this.stored.finalizeCampaign(this.campaign.id);
+      this.stored.finalizeCampaign(this.campaign.id, this.complaint);
     }
   }
 
+  /** A server that can't be reached, or that has no use for two mails in a row, is left alone until a resume. */
   private async sendTo(queued: QueuedRecipient[]): Promise<void> {
     const transport = await transportForAccount(this.frame, this.sender);
+    const isHandedOver = watchHandOver(transport);
+    let inARow = 0;
     try {
       for (const recipient of queued) {
-        if (this.stored.claim(recipient.id) && !(await this.send(transport, recipient))) break;
+        if (!this.stored.claim(recipient.id)) continue;
+        const trouble = await this.send(transport, recipient, isHandedOver);
+        inARow = trouble && trouble !== 'reader' ? inARow + 1 : 0;
+        if (trouble === 'server' || inARow === MOST_IN_A_ROW) break;
       }
     } finally {
       transport.close();
     }
   }
 
-  /** False when the delivery can't go on. */
-  private async send(transport: MailTransport, recipient: QueuedRecipient): Promise<boolean> {
+  private async send(
+    transport: MailTransport,
+    recipient: QueuedRecipient,
+    isHandedOver: () => boolean,
+  ): Promise<Trouble | undefined> {
     const mail = personalMail(this.campaign, this.sender, recipient, this.frame.publicBaseUrl);
     let info: SentMessageInfo;
     try {
       info = await transport.sendMail(mail);
     } catch (failure) {
-      return this.keepUnsent(recipient, failure);
+      const trouble = troubleOf(failure as NodemailerError, isHandedOver());
+      this.keepUnsent(recipient, trouble, complaintOf(this.frame, this.sender, failure));
+      return trouble;
     }
     this.keepSent(recipient, mail, info);
-    return true;
   }
 
-  /** Who is left when the mail server goes in the middle waits for a resume; whom it refuses isn't tried again. */
-  private keepUnsent(recipient: QueuedRecipient, failure: unknown): boolean {
-    const complaint = complaintOf(this.frame, this.sender, failure);
-    const hasGone = isSilent(failure) || (isUnreachable(failure) && this.stored.hasReachedAnybody(this.campaign.id));
-    if (hasGone) this.stored.putBack(recipient.id, complaint);
-    else this.stored.markFailed(recipient.id, complaint);
-    return !hasGone;
+  /** Whoever may have it isn't written to again, and neither is an address that the server doesn't know. */
+  private keepUnsent({ id }: QueuedRecipient, trouble: Trouble, complaint: string): void {
+    if (trouble === 'reader') this.stored.markFailed(id, complaint);
+    else if (trouble === 'unknown') this.stored.markFailed(id, `${UNKNOWN_STATE}: ${complaint}`);
+    else {
+      this.stored.putBack(id, complaint);
+      this.complaint = complaint;
+    }
   }
 
   private keepSent(recipient: QueuedRecipient, mail: PersonalMail, info: SentMessageInfo): void {
@@ -96,11 +116,3 @@ export class Delivery {
     }
   }
 }
-
-/** There was no connection, so nothing has been sent over it. */
-const isUnreachable = (failure: unknown): boolean =>
-  ['connect', 'getaddrinfo'].includes((failure as NodeJS.ErrnoException).syscall ?? '');
-
-/** The same, after half a minute or more: a thousand readers would take a night. */
-const isSilent = (failure: unknown): boolean =>
-  ['CONNECT_TIMEOUT', 'GREETING_TIMEOUT'].includes((failure as NodemailerError).timeoutType ?? '');

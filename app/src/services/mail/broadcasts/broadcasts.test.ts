@@ -18,6 +18,7 @@ afterEach(() => {
   desk.db.exec('DELETE FROM mail_campaigns; DELETE FROM mail_suppressions');
   desk.server.sent.length = 0;
   desk.server.refuse = undefined;
+  desk.server.refuseMail = undefined;
 });
 after(() => desk.close());
 
@@ -91,6 +92,7 @@ test('what cannot be sent is refused before anything is written', async () => {
     [{ accountId: 99 }, 'Sender account not found'],
     [{ subject: 'a\nb' }, 'Subject contains invalid characters'],
     [{ html: ' ' }, 'Campaign HTML is required'],
+    [{ html: `<p>${'x'.repeat(1_000_000)}</p>` }, 'This e-mail is too long'],
     [{ audience: 'everybody' }, 'Choose a valid campaign audience'],
     [{ recipients: ['nobody'] }, 'The selected audience has no valid recipients'],
     [{ recipients: readers(1001) }, 'A campaign can contain at most 1000 recipients'],
@@ -138,6 +140,56 @@ test('whom the mail server refuses has failed, and the others get their mail', a
   const none = await send({ recipients: 'ann@example.com' });
   assert.equal(none.status, 'failed');
   assert.deepEqual(await desk.mail.resumeCampaign(none.id), none);
+});
+
+test('after a refusal or a broken connection, the others get their mail as long as the server takes any', async () => {
+  const [FULL, LIMIT, SPAM] = ['450 Mailbox busy', '451 Too many messages this hour', '554 Looks like spam'];
+  const only = (number: number, reason: string) => (reader: string) =>
+    reader === `reader${number}@example.com` ? reason : undefined;
+  const from = (number: number, reason: string) => (reader: string) =>
+    Number(/\d+/.exec(reader)) >= number ? reason : undefined;
+  const cases: [Partial<Pick<TestDesk['server'], 'refuse' | 'refuseMail'>>, statuses: string, why: RegExp][] = [
+    [{ refuse: only(1, FULL) }, 'sent queued sent sent sent', /^1 still waits: .*Mailbox busy\.$/],
+    [{ refuse: from(1, LIMIT) }, 'sent queued queued queued queued', /^4 still wait: .*Too many messages this hour\.$/],
+    [{ refuseMail: from(2, SPAM) }, 'sent sent queued queued queued', /^3 still wait: .*Looks like spam\.$/],
+    [{ refuseMail: only(1, '') }, 'sent failed sent sent sent', /^1 failed: Delivery state is unknown/],
+    [
+      { refuseMail: from(1, '') },
+      'sent failed failed queued queued',
+      /^2 failed: Delivery state is unknown.* 2 still wait/,
+    ],
+    [{ refuse: from(1, '') }, 'sent queued queued queued queued', /^4 still wait: /],
+  ];
+  for (const [refusals, expected, why] of cases) {
+    Object.assign(desk.server, { refuse: undefined, refuseMail: undefined }, refusals);
+    const campaign = await send({ recipients: readers(5) });
+    assert.equal(statuses(campaign).join(' '), expected, String(why));
+    assert.match(campaign.unreached!, why);
+    assert.equal(campaign.status, campaign.waitingCount > 0 ? 'paused' : 'completed');
+  }
+});
+
+test('a resume begins with those who were not tried yet, and two at once are one', async () => {
+  desk.server.refuse = (reader) => (/[01]/.test(reader) ? '450 No such reader, perhaps' : undefined);
+  const paused = await send({ recipients: readers(5) });
+  assert.equal(desk.server.sent.length, 0);
+  const [resumed, other] = await Promise.all([1, 2].map(() => desk.mail.resumeCampaign(paused.id)));
+  assert.deepEqual(resumed, other);
+  assert.deepEqual(statuses(resumed!), ['queued', 'queued', 'sent', 'sent', 'sent']);
+  assert.deepEqual(
+    resumed!.recipients.map(({ attempts }) => attempts),
+    [2, 2, 1, 1, 1],
+  );
+  assert.equal(desk.server.sent.length, 3);
+});
+
+test('with a wrong password, the server is asked once', async () => {
+  const { id } = desk.addSender({ email: 'wrong@torva.test', smtpUser: desk.server.email, smtpPassword: 'wrong' });
+  desk.server.signIns = 0;
+  const campaign = await send({ accountId: id, recipients: readers(5) });
+  assert.deepEqual([campaign.status, campaign.waitingCount, desk.server.signIns], ['paused', 5, 1]);
+  assert.match(campaign.unreached!, /^5 still wait: .*Wrong user name or password\.$/);
+  assert.equal(desk.mail.listCampaigns()[0]!.unreached, campaign.unreached);
 });
 
 test('without a way to the mail server everybody waits, and a resume reaches them', async () => {

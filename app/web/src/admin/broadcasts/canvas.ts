@@ -58,7 +58,14 @@ export function addBlock(type: string): void {
   state.blocks.splice(selectedAt < 0 ? state.blocks.length : selectedAt + 1, 0, block);
   state.selectedBlockId = block.id;
   renderBlocks();
-  selectedCard()!.scrollIntoView({ block: 'nearest' });
+  showCard(selectedCard()!);
+}
+
+/** A picture has its size only when it is there. */
+function showCard(card: HTMLElement): void {
+  const show = () => card.scrollIntoView({ block: 'nearest' });
+  show();
+  card.querySelector('img')?.addEventListener('load', show, { once: true });
 }
 
 export function moveBlock(id: string, direction: string): void {

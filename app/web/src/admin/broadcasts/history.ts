@@ -58,6 +58,7 @@ const campaignLine = (campaign: DeskCampaign) => ({
     name: campaign.name,
     subject: campaign.subject,
     state: stateLine(campaign),
+    unreached: campaign.unreached,
     date: formatDate(campaign.createdAt),
   },
 });

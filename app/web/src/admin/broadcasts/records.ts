@@ -24,6 +24,9 @@ export interface DeskCampaign {
   audience: string;
   sentCount?: number | undefined;
   failedCount?: number | undefined;
+  waitingCount?: number | undefined;
+  /** Who hasn't got it, and why, in the server's words. */
+  unreached: string;
   createdAt: string;
 }
 
@@ -55,6 +58,8 @@ export const normalizeCampaign = (entry: Loose): DeskCampaign => ({
   audience: textOf(entry, 'audienceLabel', 'audience_label', 'audience', 'audience_key') || '—',
   sentCount: countIn(entry, 'sentCount', 'sent_count', 'recipientCount', 'recipient_count', 'total'),
   failedCount: countIn(entry, 'failedCount', 'failed_count'),
+  waitingCount: countIn(entry, 'waitingCount'),
+  unreached: textOf(entry, 'unreached'),
   createdAt: textOf(entry, 'completedAt', 'completed_at', 'sentAt', 'sent_at', 'createdAt', 'created_at'),
 });
 

@@ -37,17 +37,19 @@ export async function showCampaignDetail(id: string): Promise<void> {
 }
 
 function reportOf(campaign: DeskCampaign, readers: CampaignRecipient[] = []) {
-  const { id, name, status, subject, audience, sentCount, failedCount, createdAt } = campaign;
+  const { id, name, status, subject, audience, sentCount, failedCount, waitingCount, unreached, createdAt } = campaign;
   const report = copyOf('campaignReport', {
-    ...{ status, name, subject, audience },
+    ...{ status, name, subject, audience, unreached },
     sent: String(sentCount ?? '—'),
     failed: String(failedCount ?? '—'),
+    waiting: String(waitingCount ?? '—'),
     date: formatDate(createdAt),
     readers: `Recipients (${readers.length})`,
   });
   report.querySelector('.readers ul')!.append(...whoGotNothingFirst(readers).map(lineOf));
   report.querySelector<HTMLElement>('[data-resume-campaign]')!.dataset.resumeCampaign = String(id);
   report.querySelector<HTMLElement>('.acts')!.hidden = status !== 'paused';
+  report.querySelector<HTMLElement>('.wrong')!.hidden = !unreached;
   return report;
 }
 
@@ -55,7 +57,7 @@ const whoGotNothingFirst = (readers: CampaignRecipient[]) =>
   readers.toSorted((one, other) => Number(one.status === 'sent') - Number(other.status === 'sent'));
 
 const lineOf = ({ email, status, error }: CampaignRecipient) =>
-  copyOf('campaignReader', { reader: email, outcome: error || OUTCOMES[status] });
+  copyOf('campaignReader', { reader: email, outcome: [OUTCOMES[status], error].filter(Boolean).join(': ') });
 
 export async function resumeCampaign(key: HTMLElement): Promise<void> {
   if (!confirm('Resume delivery to the remaining queued recipients?')) return;
@@ -65,7 +67,8 @@ export async function resumeCampaign(key: HTMLElement): Promise<void> {
   await working(key, async () => {
     const isMeant = (campaign: DeskCampaign) => String(campaign.id) === id;
     const answer = await deliver({ route: `campaigns/${id}/resume`, isMeant });
-    showToast(`Delivery resumed. ${campaignIn(answer).sentCount ?? 0} messages delivered in total.`);
+    const { sentCount = 0, unreached } = campaignIn(answer);
+    showToast(`Delivery resumed. ${sentCount} messages delivered in total. ${unreached}`.trim());
     closeDialog('reportDialog');
     await Promise.all([loadCampaigns(), loadOverview()]);
   });

@@ -12,6 +12,7 @@ import { campaignForm, field } from './campaignForm.ts';
 import { deliver } from './delivery.ts';
 import { getCampaignHtml, textPartOf } from './emailHtml.ts';
 import { loadCampaigns } from './history.ts';
+import { normalizeCampaign } from './records.ts';
 
 export function bindReview(): void {
   part('reviewCampaign').addEventListener('click', reviewCampaign);
@@ -85,9 +86,9 @@ function broadcastBody(): CampaignEntry {
 
 function deliveryWords(answer: Loose): string {
   const count = firstPresent(answer, 'sent', 'sentCount', 'recipientCount');
-  if ((answer.campaign as Loose | undefined)?.status === 'paused') {
-    return `The delivery stopped after ${count} mails. Its report in the history resumes it.`;
-  }
   if (count === undefined) return 'Broadcast queued for delivery.';
-  return `Broadcast sent to ${count} ${count === 1 ? 'recipient' : 'recipients'}.`;
+  const { status, unreached } = normalizeCampaign((answer.campaign ?? {}) as Loose);
+  const [readers, mails] = count === 1 ? ['recipient', 'mail'] : ['recipients', 'mails'];
+  if (status !== 'paused') return `Broadcast sent to ${count} ${readers}. ${unreached}`.trim();
+  return `The delivery stopped after ${count} ${mails}. ${unreached} Its report in the history resumes it.`;
 }

@@ -2,6 +2,8 @@ import { wordsOf } from '../../../../pages/shared/api.ts';
 import { part } from './page.ts';
 
 const SHOWN_MS = 4200;
+/** Long ones stay as long as they are read. */
+const READING_MS = 60;
 
 let hiding: ReturnType<typeof setTimeout> | undefined;
 
@@ -13,7 +15,7 @@ export function showToast(message: string, type?: 'error'): void {
   toast.classList.toggle('error', type === 'error');
   toast.hidePopover();
   toast.showPopover();
-  hiding = setTimeout(() => toast.hidePopover(), SHOWN_MS);
+  hiding = setTimeout(() => toast.hidePopover(), Math.max(SHOWN_MS, message.length * READING_MS));
 }
 
 export const showFailure = (error: unknown) => showToast(wordsOf(error), 'error');
