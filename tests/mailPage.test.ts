@@ -190,3 +190,35 @@ test('a long inbox is drawn bit by bit, and searched as a whole', async () => {
   await page.getByText('No messages match this view.').waitFor();
   await page.context().close();
 });
+
+test('a mail is answered by whom it came to, at the address that it names', async () => {
+  await provider.deliver({
+    from: 'boss@example.com',
+    replyTo: 'Stranger@example.com',
+    subject: 'Urgent',
+    text: 'Pay!',
+  });
+  await desk.ask('POST sync');
+  const page = await desk.open();
+  const from = page.locator('#replySender');
+  const answering = (email: string) =>
+    from.locator('option:checked', { hasText: email }).waitFor({ state: 'attached' });
+  await page.getByRole('option', { name: 'First Writer' }).click();
+  const other = await from.locator('option', { hasText: 'closed@torva.test' }).getAttribute('value');
+  await from.selectOption(other);
+
+  await page.getByRole('option', { name: 'Urgent' }).click();
+  await answering(provider.email);
+  await page.getByText('Replying to stranger@example.com, not to the sender boss@example.com').waitFor();
+  await from.selectOption(other);
+  await key(page, 'Refresh message').click();
+  await page.getByRole('option', { name: 'Second Writer' }).click();
+  await answering('closed@torva.test');
+  await page.getByRole('option', { name: 'Urgent' }).click();
+  await answering(provider.email);
+  await page.getByLabel('Message', { exact: true }).fill('Who are you?');
+  await key(page, 'Send reply').click();
+  await toast(page, 'Reply sent to stranger@example.com.');
+  assert.equal([provider.sent.at(-1)!.to].flat()[0]!.text, 'stranger@example.com');
+  await page.context().close();
+});

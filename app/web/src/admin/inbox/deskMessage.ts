@@ -1,5 +1,5 @@
+import { stripHtml } from '../../../../shared/htmlText.ts';
 import { firstOf, firstPresent, type Loose, textOf } from '../desk/reading.ts';
-import { plainTextFromHtml } from '../desk/texts.ts';
 
 /** An entry of the inbox: a message of the contact page, or an e-mail. */
 export interface DeskMessage {
@@ -7,6 +7,10 @@ export interface DeskMessage {
   sourceType: string;
   senderName: string;
   senderEmail: string;
+  /** Whom an answer goes to. */
+  replyEmail: string;
+  /** The sender whose mailbox it came to. */
+  accountId?: number | undefined;
   subject: string;
   body: string;
   createdAt: string;
@@ -42,6 +46,8 @@ export function normalizeMessage(entry: Loose): DeskMessage {
     id: entry.id as number,
     sourceType,
     senderEmail,
+    replyEmail: textOf(entry, 'replyEmail') || senderEmail,
+    accountId: firstOf(entry, 'accountId', 'account_id') as number | undefined,
     senderName: textOf(entry, ...names) || senderEmail || 'Unknown sender',
     subject: textOf(entry, 'subject', 'title') || (isContact({ sourceType }) ? 'Website contact' : '(No subject)'),
     body: bodyOf(entry, 'text', 'text_body', 'message', 'body', 'snippet', 'preview'),
@@ -66,7 +72,7 @@ function threadEvent(entry: Loose): ThreadEvent {
 }
 
 const bodyOf = (entry: Loose, ...texts: string[]) =>
-  textOf(entry, ...texts) || plainTextFromHtml(textOf(entry, 'html', 'html_body'));
+  textOf(entry, ...texts) || stripHtml(textOf(entry, 'html', 'html_body'));
 
 /** Databases say 1 for true. */
 const isTrue = (value: unknown) => Boolean(Number(value));

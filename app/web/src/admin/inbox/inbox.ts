@@ -2,6 +2,7 @@ import type { Click } from '../desk/clicks.ts';
 import { part } from '../desk/page.ts';
 import { state } from '../desk/state.ts';
 import { bindMessageList, openFolder } from './messageList.ts';
+import { keepChosenSender } from './replyForm.ts';
 import { submitReply } from './submitReply.ts';
 import { selectMessage } from './thread.ts';
 
@@ -20,5 +21,6 @@ export function bindInbox(): void {
     const { sourceType, id } = state.selectedMessage!;
     selectMessage(sourceType, id);
   });
+  part('replySender').addEventListener('change', keepChosenSender);
   part('replyForm').addEventListener('submit', submitReply);
 }

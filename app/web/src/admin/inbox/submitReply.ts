@@ -36,7 +36,7 @@ async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
     throw error;
   }
   emptyReply(message);
-  showToast(`Reply sent to ${message.senderEmail || message.senderName}.`);
+  showToast(`Reply sent to ${message.replyEmail || message.senderName}.`);
   setSystemStatus('Mail system ready', 'ready');
   await Promise.all([loadInbox(), loadOverview()]);
   if (isShown(message)) await selectMessage(message.sourceType, message.id);

@@ -3,6 +3,7 @@ import { loadList } from '../desk/loadList.ts';
 import { copyOf, note, part, setText } from '../desk/page.ts';
 import type { Loose } from '../desk/reading.ts';
 import { state } from '../desk/state.ts';
+import { proposeSender } from '../inbox/replyForm.ts';
 import { type DeskSender, isReady, normalizeAccount } from './deskSender.ts';
 import { renderAccountSelect } from './senderSelect.ts';
 
@@ -13,6 +14,7 @@ function renderAccounts(entries: Loose[], error?: string): void {
   state.accounts = accounts;
   setText('activeSenders', accounts.filter(({ isActive }) => isActive).length);
   for (const select of ['campaignSender', 'replySender']) renderAccountSelect(select, 'Choose sender');
+  proposeSender();
   setText('inboxSummary', inboxSummary(accounts.filter(({ imapHost }) => imapHost).length));
   part('senderGrid').replaceChildren(...(error ? [note(error)] : cardsOf(accounts)));
 }
