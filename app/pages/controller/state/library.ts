@@ -10,12 +10,12 @@ import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { fileKey } from '../model/clip.ts';
 
-/** What a source told last, and what of it the library and the catalog have been sent. */
+/** What a source told last. */
 export interface ToldListing {
   listing: MediaListingAnswer;
   at: number;
-  library?: string;
-  catalog?: string;
+  /** What of it the library and the catalog were told in turn. */
+  sent: { library?: string; catalog?: string };
 }
 
 interface Library {
@@ -58,8 +58,8 @@ export function openLibrary(): Promise<void> {
 }
 
 /** Tells the library what a source has, when that is something new. */
-export async function syncLibrary(told: ToldListing): Promise<void> {
-  const { connection, clips, hasAllFiles, folders, unverifiedPaths } = told.listing;
+export async function syncLibrary({ listing, sent }: ToldListing): Promise<void> {
+  const { connection, clips, hasAllFiles, folders, unverifiedPaths } = listing;
   const body: MediaLibrarySync = {
     items: clips.map(listed),
     folders,
@@ -67,11 +67,11 @@ export async function syncLibrary(told: ToldListing): Promise<void> {
     markMissing: hasAllFiles && !unverifiedPaths.length,
   };
   const content = JSON.stringify(body);
-  if (told.library === content) return;
-  told.library = content;
+  if (sent.library === content) return;
+  sent.library = content;
   const sending = keepAnswer(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
   await sending.catch(() => {
-    told.library = ''; // the next listing tells it again
+    sent.library = ''; // the next listing tells it again
   });
 }
 

@@ -13,17 +13,15 @@ import { mirror } from './mirror.ts';
 import { readPool, scanPool } from './pool.ts';
 
 interface Media {
-  /** What lies in each source that has answered. */
-  files: Readonly<Record<number, readonly MediaClip[]>>;
-  /** The folders below each, also empty ones. */
-  folders: Readonly<Record<number, readonly string[]>>;
+  /** What each source that has answered told last. */
+  told: Readonly<Record<number, ToldListing>>;
   /** Why one doesn't. */
   away: Readonly<Record<number, string>>;
   /** What a TriCaster has in its players, once somebody has asked. */
   playlists: Readonly<Record<number, readonly MediaClip[]>>;
 }
 
-export const media = createStore<Media>({ files: {}, folders: {}, away: {}, playlists: {} });
+export const media = createStore<Media>({ told: {}, away: {}, playlists: {} });
 
 /** A folder with thousands of files, on a share that sleeps. */
 const LISTING_MS = 120_000;
@@ -32,7 +30,6 @@ export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmag
 
 /** Files come and go while nobody looks, but reading thousands of them is work for their source. */
 const FRESH_MS = 60_000;
-const told = new Map<number, ToldListing>();
 /** Sources that have changed since somebody began to read them, or may have. */
 const outdated = new Set<number>();
 
@@ -49,7 +46,7 @@ export async function loadMedia(): Promise<void> {
   opening ??= openPool();
   await opening;
   const isFresh = ({ id }: Connection) =>
-    !outdated.has(id) && steady() < (told.get(id)?.at ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
+    !outdated.has(id) && steady() < (media.get().told[id]?.at ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
   await Promise.all(sources.filter((source) => !isFresh(source)).map(({ id }) => loadSource(id)));
 }
 
@@ -61,7 +58,8 @@ export function outdate(ids: readonly number[]): void {
 
 /** A connection leads somewhere else now, or nowhere: nothing of what it told is true any more. */
 export function forgetListing(id: number): void {
-  told.delete(id);
+  const { [id]: _, ...told } = media.get().told;
+  media.set({ told });
   outdate([id]);
 }
 
@@ -94,8 +92,8 @@ async function loadOnceMore(id: number): Promise<void> {
 /** Of a source that somebody has looked at, or just looks at for the first time. */
 export async function reloadSource(id: number): Promise<void> {
   outdated.add(id);
-  const { files, away } = media.get();
-  if (files[id] || away[id] || loading.has(id)) await loadSource(id);
+  const { told, away } = media.get();
+  if (told[id] || away[id] || loading.has(id)) await loadSource(id);
 }
 
 async function readFiles(id: number): Promise<void> {
@@ -114,16 +112,15 @@ async function readFiles(id: number): Promise<void> {
 /** What was listed meanwhile stays. */
 async function lookForFiles(id: number, listing: MediaListingAnswer): Promise<void> {
   const isChecked = await checkFiles(listing);
-  const latest = told.get(id);
+  const latest = media.get().told[id];
   if (isChecked && latest) await take(id, asChecked(latest.listing));
 }
 
 async function take(id: number, listing: MediaListingAnswer): Promise<void> {
   const { [id]: _, ...away } = media.get().away;
-  const { files, folders } = media.get();
-  media.set({ files: { ...files, [id]: listing.clips }, folders: { ...folders, [id]: listing.folders }, away });
-  const now: ToldListing = Object.assign(told.get(id) ?? {}, { listing, at: steady() });
-  told.set(id, now);
+  const { told } = media.get();
+  const now: ToldListing = { sent: told[id]?.sent ?? {}, listing, at: steady() };
+  media.set({ told: { ...told, [id]: now }, away });
   await syncLibrary(now);
   await mirrorSource(id);
 }
@@ -131,7 +128,7 @@ async function take(id: number, listing: MediaListingAnswer): Promise<void> {
 /** What people have hidden since is not shown in the catalog either. */
 export async function mirrorSource(id: number): Promise<void> {
   const source = connections.get().list.find((each) => each.id === id);
-  const now = told.get(id);
+  const now = media.get().told[id];
   if (source && now) await mirror(source, now);
 }
 

@@ -8,14 +8,14 @@ import { library, type ToldListing } from './library.ts';
 import { isOwnPool } from './pool.ts';
 
 /** Tells the catalog what a source has, once the library knows it, when that is something new. */
-export async function mirror(source: Connection, told: ToldListing): Promise<void> {
-  const snapshot = snapshotOf(source, told.listing);
+export async function mirror(source: Connection, { listing, sent }: ToldListing): Promise<void> {
+  const snapshot = snapshotOf(source, listing);
   // Lengths that were found out meanwhile go along, but are no reason to send thousands of files again.
   const content = source.url + JSON.stringify(snapshot, (name, value) => (name === 'duration' ? undefined : value));
-  if (told.catalog === content) return;
-  told.catalog = content;
+  if (sent.catalog === content) return;
+  sent.catalog = content;
   await sendSnapshot(source, snapshot).then(readAgain, () => {
-    told.catalog = ''; // the next listing tells it again
+    sent.catalog = ''; // the next listing tells it again
   });
 }
 

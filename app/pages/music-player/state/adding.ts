@@ -38,6 +38,7 @@ async function copyInto({ id, name }: Connection, file: File, before: string | u
   if (!answer) return;
   await reloadSource(id);
   const paths = answer.items.map(({ path }) => path);
-  for (const clip of media.get().files[id] ?? []) if (paths.includes(clip.path)) add(clip, before);
+  const { clips = [] } = media.get().told[id]?.listing ?? {};
+  for (const clip of clips) if (paths.includes(clip.path)) add(clip, before);
   if (desk.get().notice?.text === says) desk.set({ notice: null });
 }

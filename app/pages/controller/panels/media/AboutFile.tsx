@@ -129,14 +129,12 @@ function sizeOf(bytes: number): string {
 
 /** Choosing another folder moves the file itself; media servers move none. */
 function Folder({ file }: { file: MediaClip }) {
-  const folders = media.use((state) => state.folders[file.connectionId]) ?? [];
-  // A TriCaster lists files only.
-  const files = media.use((state) => state.files[file.connectionId]) ?? [];
+  const { clips = [], folders = [] } = media.use(({ told }) => told[file.connectionId]?.listing) ?? {};
   const source = connections.use((state) => state.list).find(({ id }) => id === file.connectionId);
   const current = file.virtualFolder ?? '';
-  const choices = [
-    ...new Set(['', current, ...folders, ...files.map(({ virtualFolder = '' }) => virtualFolder)]),
-  ].sort();
+  // A TriCaster lists files only.
+  const ofFiles = clips.map(({ virtualFolder = '' }) => virtualFolder);
+  const choices = [...new Set(['', current, ...folders, ...ofFiles])].sort();
   return (
     <div className="line">
       <span className="label">Folder</span>

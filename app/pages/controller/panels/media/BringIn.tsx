@@ -26,8 +26,8 @@ export function BringIn({ sources, folder, files, open, close }: Props) {
   useEffect(() => {
     making.current = undefined;
   }, [folder]);
-  const folders = media.use((state) => state.folders);
-  const hasFolder = ({ id }: Connection) => folders[id]?.includes(folder);
+  const told = media.use((state) => state.told);
+  const hasFolder = ({ id }: Connection) => told[id]?.listing.folders.includes(folder);
   const source = sources.find(({ id }) => id === chosen) ?? sources.find(hasFolder) ?? sources[0]!;
   const make = async (name: string) => {
     setNaming(false);

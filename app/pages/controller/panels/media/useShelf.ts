@@ -25,7 +25,7 @@ interface Shown {
 /** What a view shows: mostly a part of the catalog, else what a source has told. */
 export function useShelf(view: View, text: string): Shown {
   const found = catalog.use((state) => state);
-  const listed = media.use((state) => state);
+  const { told, away, playlists } = media.use((state) => state);
   const known = library.use((state) => state.known);
   const sources = connections.use((state) => state.list);
   pool.use((state) => state.status);
@@ -42,11 +42,11 @@ export function useShelf(view: View, text: string): Shown {
 
   const isPlaylists = special === 'playlists';
   const from = source ? [source] : sources.filter(hasFiles).map(({ id }) => id);
-  const isLooking = from.some((id) => !listed.files[id] && !listed.away[id]);
+  const isLooking = from.some((id) => !told[id] && !away[id]);
   const listedShelf = () => {
-    const files = from.flatMap((id) => (isPlaylists ? listed.playlists : listed.files)[id] ?? []);
+    const files = from.flatMap((id) => (isPlaylists ? playlists[id] : told[id]?.listing.clips) ?? []);
     const within = { text, type, folder: isPlaylists ? null : folder, isHidden: special === 'hidden' };
-    return shelfOf(files, within, known, isPoolOnly ? listed.folders[source!] : []);
+    return shelfOf(files, within, known, isPoolOnly ? told[source!]?.listing.folders : []);
   };
   if (isFromCatalog) {
     const files = found.files.filter((file) => known[fileKey(file)]?.source !== 'hidden');
