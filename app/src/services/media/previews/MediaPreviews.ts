@@ -9,6 +9,7 @@ import { mediaSourceOf } from '../sources/index.ts';
 import type { MediaFile, MediaSource, Picture } from '../sources/MediaSource.ts';
 import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
 import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
+import { isInCloud } from './isInCloud.ts';
 import { type KeptPreview, KeptPreviews } from './KeptPreviews.ts';
 import type { PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
@@ -116,7 +117,12 @@ export class MediaPreviews {
       );
       return { bytes: Buffer.from(await parse('recordWaveform', packed, wish)), format: 'svg' } as const;
     };
-    const analyse = () => runQueuedTask(this.waveformQueues, connection.id, analysed, { concurrency: 2 });
+    const analyse = async () => {
+      const { id } = connection;
+      // a download holds up no sound that is here
+      if (await isInCloud(file.input)) return runQueuedTask(this.waveformQueues, `${id}:cloud`, analysed);
+      return runQueuedTask(this.waveformQueues, id, analysed, { concurrency: 2 });
+    };
     const make = () =>
       known().catch((error) => {
         console.warn('[RecordMediaLibrary] Waveform unavailable; analyzing media:', messageOf(error));

@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import childProcess, { execFileSync } from 'node:child_process';
+import { closeSync, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import sharp from 'sharp';
+import { RecordMediaCache } from '../../mediaCache/RecordMediaCache.ts';
+import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import type { MediaFile } from '../sources/MediaSource.ts';
 import { readFfmpegFrameThumbnail } from './frames.ts';
+import { MediaPreviews } from './MediaPreviews.ts';
 import { isPreview, type PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
 
@@ -61,4 +67,43 @@ test('a still has its picture, whatever it and its folder are called', async (t)
     const picture = await readFfmpegFrameThumbnail(path, { width: 320, quality: 80 });
     assert.ok(picture && isPreview(picture, 'jpg'), name);
   }
+});
+
+/** Says of files with `cloud` in their names what macOS says of those that it has yet to fetch. */
+function onMac(): () => void {
+  const { platform } = process;
+  const { execFile } = childProcess;
+  const stat = (_stat: string, args: string[], _options: object, done: (error: null, told: object) => void) =>
+    done(null, { stdout: args[2]!.includes('cloud') ? '1073741856\n' : '0\n' });
+  childProcess.execFile = stat as never;
+  syncBuiltinESMExports();
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  return () => {
+    Object.defineProperty(process, 'platform', { value: platform });
+    childProcess.execFile = execFile;
+    syncBuiltinESMExports();
+  };
+}
+
+test('sounds that have yet to come from the cloud hold up no waveform of others', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'torva-sounds-'));
+  const fileAt = (name: string) =>
+    ({ path: join(folder, name), input: join(folder, name), size: 1, changedAt: new Date(0) }) as MediaFile;
+  const previews = new MediaPreviews(new RecordMediaCache({ stream: () => Promise.reject() }, { root: folder }));
+  const connection = { ...source, source_type: 'local_folder' } as TricasterConnection;
+  const draw = (name: string) =>
+    previews.waveform(connection, name, fileAt(name), { width: 240, height: 48, start: 0, duration: 0 });
+  const late = ['cloud 1.wav', 'cloud 2.wav', 'cloud 3.wav'];
+  for (const name of late) execFileSync('mkfifo', [join(folder, name)]); // nobody writes into them yet
+  const tone = ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=duration=0.2'];
+  execFileSync('ffmpeg', [...tone, join(folder, 'here.wav')]);
+  t.after(onMac());
+
+  let ended = 0;
+  const waiting = late.map((name) => draw(name).catch(() => ended++));
+  assert.deepEqual([(await draw('here.wav')).format, ended], ['png', 0]);
+  const downloads = late.map((name) => openSync(join(folder, name), 'r+'));
+  rmSync(folder, { recursive: true });
+  downloads.forEach(closeSync);
+  await Promise.all(waiting);
 });
