@@ -64,10 +64,16 @@ export class CopyStore {
     return this.active.has(path);
   }
 
-  /** Runs as soon as nobody reads the copy that it replaces. */
-  async whenReturned(path: string, signal: AbortSignal, replace: () => Promise<void>): Promise<void> {
+  /** Runs as soon as nobody reads the copy that it replaces, and says so when it has to wait. */
+  async whenReturned(
+    path: string,
+    { signal, replace, onWait }: { signal: AbortSignal; replace: () => Promise<void>; onWait: () => void },
+  ): Promise<void> {
     for (let isDone = false; !isDone; ) {
-      if (this.isLent(path)) await once(this.returned, path, { signal });
+      if (this.isLent(path)) {
+        onWait();
+        await once(this.returned, path, { signal });
+      }
       isDone = await this.withMaintenance(async () => {
         signal.throwIfAborted();
         if (this.isLent(path)) return false;

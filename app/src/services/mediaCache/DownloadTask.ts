@@ -26,6 +26,8 @@ export class DownloadTask {
   partial: PartialCopy | undefined;
   /** Of the look at the source's file, where only that tells its version. */
   readonly look = new LookProgress();
+  /** All of it is here, but a clip that plays has its place: it is fetched no longer, and others are. */
+  isWaiting = false;
   /** The file is being given its place. */
   committing = false;
   private transfer = new AbortController();

@@ -103,16 +103,18 @@ export class Downloads {
     if (task.committing) throw refusal('The download is finishing; try again shortly', 409);
     task.action = action;
     task.state = action === 'pause' ? 'pausing' : 'stopping';
-    if (task === this.running) return task.cut();
+    if (this.isUnderWay(task)) return task.cut();
     this.queue = this.queue.filter((other) => other !== task);
     await this.rest(task, undefined);
   }
+
+  private isUnderWay = (task: DownloadTask): boolean => task === this.running || task.isWaiting;
 
   private goOn(task: DownloadTask, force: boolean): void {
     const isHeldBack = !task.force && this.playouts.goFirst;
     task.action = undefined;
     task.force ||= force;
-    if (task === this.running) {
+    if (this.isUnderWay(task)) {
       task.state = 'downloading';
       if (force && isHeldBack) task.cut(); // it waits for a playout, and needn't any more
     } else {
@@ -140,21 +142,31 @@ export class Downloads {
   private async drain(): Promise<void> {
     for (let task = this.queue.shift(); task; task = this.queue.shift()) {
       this.running = task;
-      task.state = 'downloading';
-      const failure = await this.download(task).then(
-        () => null,
-        (error: unknown) => ({ error }),
-      );
-      if (failure) await this.rest(task, failure.error);
-      else {
-        this.finish(task, { state: 'complete', progress: 100 });
-        task.settle.resolve();
-      }
+      await new Promise<void>((next) => {
+        void this.fetch(task!, next).then(next);
+      });
       this.running = undefined;
     }
   }
 
-  private async download(task: DownloadTask): Promise<void> {
+  /** The next one begins when this one is over, or has only to wait. */
+  private async fetch(task: DownloadTask, next: () => void): Promise<void> {
+    task.state = 'downloading';
+    const onWait = () => {
+      task.isWaiting = true;
+      next();
+    };
+    const failure = await this.download(task, onWait).then(
+      () => null,
+      (error: unknown) => ({ error }),
+    );
+    task.isWaiting = false;
+    if (failure) return this.rest(task, failure.error);
+    this.finish(task, { state: 'complete', progress: 100 });
+    task.settle.resolve();
+  }
+
+  private async download(task: DownloadTask, onWait: () => void): Promise<void> {
     if (!task.reload && !task.partial && (await this.isHereForVpn(task.wish))) return;
     for (;;) {
       const signal = task.begin();
@@ -162,7 +174,7 @@ export class Downloads {
       try {
         if (task.action) throw new Error('Download interrupted');
         await this.store.withMaintenance(() => {}); // what was asked of it before
-        return await transfer(this.store, this.openSource, task, signal);
+        return await transfer(this.store, this.openSource, task, { signal, onWait });
       } catch (error) {
         if (task.action || !signal.aborted) throw error;
       }

@@ -238,14 +238,19 @@ test('a copy that is fetched again plays until the new one is whole', async () =
   const repaired = reload();
   while (!asked.includes('HEAD /clip.mov')) await setTimeout(5);
   (await cache.acquire(source, 'clip.mov'))!.release();
+  serve('next.mov', 'next');
+  await cache.prepare(source, 'next.mov'); // a clip that loops may go on for hours
   assert.equal(readFileSync(played!.path, 'utf8'), 'first', 'nothing is replaced under who reads it');
+  await cache.control(source, 'clip.mov', 'pause');
+  await until('clip.mov', ({ state }) => state === 'paused');
+  await cache.control(source, 'clip.mov', 'resume');
   played!.release();
   await repaired;
   assert.equal(await contentOf('clip.mov'), 'FIRST');
 
   const other = join(cache.root, `${'d'.repeat(64)}-${'d'.repeat(64)}.mov`);
   writeFileSync(other, '');
-  truncateSync(other, 1024 ** 3 - 8);
+  truncateSync(other, 1024 ** 3 - 12);
   await cache.setLimit(1);
   serve('clip.mov', 'second', { holdsAt: 3 });
   const stopped = assert.rejects(reload(), /Download stopped/);
@@ -256,7 +261,7 @@ test('a copy that is fetched again plays until the new one is whole', async () =
   assert.deepEqual(await cache.preloadStatus(source, 'clip.mov'), { state: 'complete', progress: 100 });
   serve('clip.mov', 'second');
   await reload();
-  assert.deepEqual([await contentOf('clip.mov'), kept().length], ['second', 2]);
+  assert.deepEqual([await contentOf('clip.mov'), kept().length], ['second', 3]);
 });
 
 test('a copy plays while its source is out of reach', async () => {

@@ -25,12 +25,15 @@ export type OpenSource = (
 const BUFFERED_BYTES = 1024 * 1024;
 const CHANGED = 'Remote media changed while it was downloading';
 
-/** Fetches a medium, from the part that is here on. Only what is whole and still current becomes a copy. */
+/**
+ * Fetches a medium, from the part that is here on. Only what is whole and still current becomes a copy; while somebody
+ * reads the one that it replaces, it waits.
+ */
 export async function transfer(
   store: CopyStore,
   openSource: OpenSource,
   task: DownloadTask,
-  signal: AbortSignal,
+  { signal, onWait }: { signal: AbortSignal; onWait: () => void },
 ): Promise<void> {
   const { connection, mediaPath } = task.wish;
   const mostBytes = await limitIn(store);
@@ -55,10 +58,11 @@ export async function transfer(
   now.destroy();
   if (!isSame(validator(now), info)) throw refusal(CHANGED, 502);
   const target = join(store.root, filename(connection, mediaPath, info));
-  await store.whenReturned(target, signal, () => {
+  const replace = () => {
     task.committing = true;
     return commit(store, task, task.partial!, target, now.recordBounds);
-  });
+  };
+  await store.whenReturned(target, { signal, replace, onWait });
 }
 
 const isHere = ({ received, metadata }: PartialCopy) => received === metadata.info.size;
