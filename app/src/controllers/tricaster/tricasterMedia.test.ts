@@ -1,7 +1,16 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -141,6 +150,11 @@ test('what another desktop has put into its pool is not put there again', async 
 });
 
 test('without its shares nothing is shown that may be gone, and nothing is brought in', async () => {
+  const whole = await list();
+  rmSync(join(disk, 'Sessions'), { recursive: true });
+  symlinkSync('Sessions', join(disk, 'Sessions')); // whoever looks into it fails
+  const part = await list();
+  assert.deepEqual([whole.hasAllFiles, part.hasAllFiles, part.clips.length], [true, false, whole.clips.length - 1]);
   rmSync(disk, { recursive: true });
   const { error } = await list();
   assert.match(error!, /could not be scanned/);

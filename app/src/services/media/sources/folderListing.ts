@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
+import { refusal } from '../../../utils/errors.ts';
 import { callFiles, whileAnswering } from '../fileCalls.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import type { SourceFolder } from './folderFiles.ts';
@@ -62,9 +63,13 @@ async function walk({ root }: SourceFolder, most: number): Promise<Omit<FolderLi
 
 const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
 
-/** Hidden ones and links are left out; a folder that can't be read is empty. */
+/** Hidden ones and links are left out; a folder below the root that can't be read is empty. */
 export async function entriesOf(root: string, folder: string): Promise<Dirent[]> {
-  const entries = await callFiles(root, () => readdir(folder, { withFileTypes: true }).catch(() => []));
+  const unread = () => {
+    if (folder === root) throw refusal('The media folder can’t be read', 502);
+    return [];
+  };
+  const entries = await callFiles(root, () => readdir(folder, { withFileTypes: true }).catch(unread));
   return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
 }
 

@@ -19,13 +19,7 @@ import {
   type SourceFolder,
 } from './folderFiles.ts';
 import { nameBelow } from './folderListing.ts';
-import {
-  MEDIA_RESULT_LIMIT,
-  type MediaFile,
-  type MediaListing,
-  type MediaSource,
-  type PlacedMedia,
-} from './MediaSource.ts';
+import type { MediaFile, MediaListing, MediaSource, PlacedMedia } from './MediaSource.ts';
 
 const MANAGED_MEDIA_POOL_ROOT = `D:\\Media\\${POOL}`;
 const MISSING = 'Media file no longer exists in the Media Library';
@@ -38,8 +32,8 @@ const playlists = new Remembered<MediaListing>({ ageMs: 2 * 60_000, items: 100 }
 export const tricaster: MediaSource = {
   async list(connection, { source, force, includeDurations } = {}) {
     if (source === 'ddr_playlist') return listPlaylists(connection, force);
-    const clips = await listFiles(connection);
-    return listingOf(includeDurations ? await withDurations(connection, clips) : clips);
+    const { clips, hasAllFiles } = await listFiles(connection);
+    return listingOf(includeDurations ? await withDurations(connection, clips) : clips, hasAllFiles);
   },
 
   async open(connection, mediaPath) {
@@ -92,9 +86,9 @@ export const tricaster: MediaSource = {
   },
 };
 
-const listingOf = (clips: MediaListing['clips']): MediaListing => ({
+const listingOf = (clips: MediaListing['clips'], hasAllFiles = true): MediaListing => ({
   clips,
-  hasAllFiles: clips.length < MEDIA_RESULT_LIMIT,
+  hasAllFiles,
   folders: [],
   hasAllFolders: true,
   unverifiedPaths: [],

@@ -7,7 +7,7 @@ import type { TricasterConnection } from '../../switchers/TricasterConnectionSer
 import { askFiles } from '../fileCalls.ts';
 import { basename, inferMediaType, normalizeMediaPath, stableClipId } from '../mediaPaths.ts';
 import { type FoundFile, listFolder, nameBelow } from '../sources/folderListing.ts';
-import { MEDIA_RESULT_LIMIT } from '../sources/MediaSource.ts';
+import { MEDIA_RESULT_LIMIT, type MediaListing } from '../sources/MediaSource.ts';
 import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';
 import { playerOf } from './filebrowser.ts';
 import { resolveMediaShare } from './mediaShares.ts';
@@ -16,34 +16,49 @@ import { POOL, placeOf, shareOf } from './shareFiles.ts';
 const SCANNED = ['Media', 'Sessions'];
 
 /** The files of a TriCaster: only those that are there, whatever it tells of deleted ones. */
-export async function listFiles(connection: TricasterConnection): Promise<MediaClip[]> {
-  const [{ shares, clips }, document] = await Promise.all([
+export async function listFiles(connection: TricasterConnection): Promise<Pick<MediaListing, 'clips' | 'hasAllFiles'>> {
+  const [{ shares, clips: shared, isWhole }, document] = await Promise.all([
     scanShares(connection),
     fetchDictionary(connection, 'filebrowser'),
   ]);
   const { id, name, target_ddr } = connection;
   const others = await parse('filebrowser', document, { id, name, target_ddr }, shares);
-  return [...clips, ...(await existing(connection, others))].slice(0, MEDIA_RESULT_LIMIT);
+  const clips = [...shared, ...(await existing(connection, others))].slice(0, MEDIA_RESULT_LIMIT);
+  return { clips, hasAllFiles: isWhole && clips.length < MEDIA_RESULT_LIMIT };
 }
 
-async function scanShares(connection: TricasterConnection): Promise<{ shares: string[]; clips: MediaClip[] }> {
+interface SharedMedia {
+  shares: string[];
+  clips: MediaClip[];
+  /** False when one share can't be read: its files are not gone. */
+  isWhole: boolean;
+}
+
+async function scanShares(connection: TricasterConnection): Promise<SharedMedia> {
   const shares: string[] = [];
   const clips: MediaClip[] = [];
+  let isWhole = true;
   for (const name of SCANNED) {
-    const share = await shareOf(connection, name).catch((error) => {
+    try {
+      const found = await scanShare(connection, name, clips.length);
+      if (!found) continue;
+      shares.push(name);
+      clips.push(...found);
+    } catch (error) {
       console.warn(`[TricasterConnectionController] Could not scan ${name} share:`, messageOf(error));
-      return null;
-    });
-    if (!share) continue;
-    const before = clips.length;
-    const clipOf = (file: FoundFile) =>
-      sharedClip(connection, name, share.root, { ...file, index: before + file.index });
-    const found = await listFolder(share, clipOf, MEDIA_RESULT_LIMIT - before);
-    shares.push(name);
-    clips.push(...found.clips);
+      isWhole = false;
+    }
   }
-  if (shares.length > 0) return { shares, clips };
+  if (shares.length > 0) return { shares, clips, isWhole };
   throw refusal('TriCaster SMB Media and Sessions storage could not be scanned. No unverified files were shown.', 502);
+}
+
+/** Its files, as those that come after so many others; null when there is no such share. */
+async function scanShare(connection: TricasterConnection, name: string, before: number): Promise<MediaClip[] | null> {
+  const share = await shareOf(connection, name);
+  if (!share) return null;
+  const clipOf = (file: FoundFile) => sharedClip(connection, name, share.root, { ...file, index: before + file.index });
+  return (await listFolder(share, clipOf, MEDIA_RESULT_LIMIT - before)).clips;
 }
 
 function sharedClip(
