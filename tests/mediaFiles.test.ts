@@ -107,6 +107,8 @@ test('the pool is shared and stands in the list of all media, where files have s
     await key('Connections').click();
     await key(part).click();
   };
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await key('boats.mp4').or(page.getByText('No files here')).waitFor();
   await setUp('Shared pool');
   await page.getByRole('switch', { name: 'This computer is the main server' }).click();
   await page.getByText('On each other computer').or(page.getByText('This computer is in no network')).waitFor();
@@ -116,7 +118,6 @@ test('the pool is shared and stands in the list of all media, where files have s
   await page.getByText('2 files').waitFor();
   await key('Close').click();
 
-  await page.getByRole('tab', { name: 'Media' }).click();
   await key('ferry.mp4').click();
   await setUp('Local copies');
   await key('Fetch all files').click();
@@ -153,6 +154,23 @@ test('the pool is shared and stands in the list of all media, where files have s
   await page.dispatchEvent('.media', 'drop', { dataTransfer: dropped });
   await page.getByText('Only video, sound and pictures can be uploaded, not notes.pdf').waitFor();
   await key('gulls.wav').waitFor();
+  await page.getByLabel('Source').selectOption('All sources');
+
+  // the operator has a source of his own for the next folder, which is still there when the pool moves on
+  for (const name of ['Ferries', 'Buoys']) {
+    mkdirSync(folderOf(name));
+    writeFileSync(folderOf(`${name}/${name}.mp4`), name);
+  }
+  const source = { name: 'Ferries', url: folderOf('Ferries'), sourceType: 'local_folder' };
+  await postJson(`${server.url}/api/tricaster-connections`, source);
+  for (const name of ['Ferries', 'Buoys']) {
+    await setUp('Shared pool');
+    await page.getByLabel('Folder of the pool').fill(folderOf(name));
+    await page.keyboard.press('Enter');
+    await key('Close').click();
+    await key(`${name}.mp4`).waitFor();
+  }
+  await key('Ferries.mp4').waitFor();
   await page.close();
 });
 

@@ -8,15 +8,28 @@ import { answeringFor } from './failures.ts';
 import type { MediaServerController } from './MediaServerController.ts';
 
 /** The pool as its operator sets it up. */
-export function sharingRoutes({ mediaServerHostService: host }: MediaServerController) {
+export function sharingRoutes(mediaServer: MediaServerController) {
+  const { mediaServerHostService: host } = mediaServer;
+
+  /** Open lists follow the pool to its folder, and have the files of the one that it left as those of any other. */
+  async function followed(change: () => Promise<MediaServerStatus>): Promise<MediaServerStatus> {
+    const former = host.getPoolConnection();
+    const status = await change();
+    const moved = new Set([former, host.getPoolConnection()].map((source) => source?.id));
+    for (const connectionId of moved) {
+      if (connectionId) mediaServer.emitLibraryChanged({ action: 'connection', connectionId });
+    }
+    return status;
+  }
+
   return {
     status: sharing('Status', 'read media server status', (request) => host.getStatus(request.user!.id)),
-    start: sharing('Start', 'start media server', (request) => host.start(request.user!.id)),
+    start: sharing('Start', 'start media server', (request) => followed(() => host.start(request.user!.id))),
     stop: sharing('Stop', 'stop media server', () => host.stop()),
     setPoolPath: sharing('Set pool path', 'set media pool path', (request) => {
       const poolPath = asText(bodyOf(request).poolPath).trim();
       if (!poolPath) throw refusal('poolPath is required');
-      return host.setPoolPath(poolPath, request.user!.id);
+      return followed(() => host.setPoolPath(poolPath, request.user!.id));
     }),
     rotateToken: sharing('Rotate token', 'rotate media server token', () => host.rotateToken()),
   };

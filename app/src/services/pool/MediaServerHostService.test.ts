@@ -55,19 +55,25 @@ test('the pool is off until it is started, and keeps its key until there is a ne
   assert.deepEqual([(await host.getStatus()).enabled, host.isTokenValid(renewed.token)], [false, false]);
 });
 
-test('its owner has it as one source, wherever it moves', async () => {
+test('its owner has it as one source, wherever it moves, beside those that he made himself', async () => {
   const [own, next] = [join(home, 'Own'), join(home, 'Next')];
   sources.addConnection(operator, null, 'Clips', own, { sourceType: 'local_folder' });
   await host.setPoolPath(own, operator);
   assert.deepEqual([namesOf(operator), existsSync(own)], [[['Clips', own]], true]);
   for (const folder of [next, join(home, 'Last')]) {
     await host.setPoolPath(folder, operator);
-    assert.deepEqual(namesOf(operator), [['Torva Media Pool', folder]]);
+    assert.deepEqual(namesOf(operator).sort(), [
+      ['Clips', own],
+      ['Torva Media Pool', folder],
+    ]);
   }
   await host.start(operator);
   const second = users.create({ email: 'second@example.com' }).id;
   assert.equal((await host.getStatus(second)).hasLocalFolderSource, true);
-  assert.deepEqual([host.getOwnerContext().userId, namesOf(second)], [second, namesOf(operator)]);
+  assert.deepEqual(
+    [host.getOwnerContext().userId, namesOf(second)],
+    [second, [['Torva Media Pool', join(home, 'Last')]]],
+  );
 });
 
 test('a start that fails shares nothing', async () => {

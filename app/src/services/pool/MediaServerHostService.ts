@@ -90,10 +90,9 @@ export class MediaServerHostService {
     const folder = resolve(poolPath.trim() || this.defaultPoolPath);
     await makePool({ root: folder });
     const settings = this.loadSettings();
-    const previous = settings.poolPath;
     settings.poolPath = folder;
     this.claimOwner(settings, userId, teamId);
-    this.ensurePoolConnection(settings, previous);
+    this.ensurePoolConnection(settings);
     this.saveSettings(settings);
     return this.getStatus(settings.ownerUserId, settings.ownerTeamId);
   }
@@ -159,10 +158,10 @@ export class MediaServerHostService {
     return true;
   }
 
-  ensurePoolConnection(settings: MediaServerSettings, previousPoolPath: string | null = null): ListedConnection | null {
+  ensurePoolConnection(settings: MediaServerSettings): ListedConnection | null {
     const { poolPath, ownerUserId: userId, ownerTeamId: teamId } = settings;
     if (userId === null) return null;
-    return keepPoolConnection(this.tricasterConnectionService, { userId, teamId }, poolPath, previousPoolPath);
+    return keepPoolConnection(this.tricasterConnectionService, { userId, teamId }, poolPath);
   }
 
   loadSettings(): MediaServerSettings {

@@ -16,12 +16,14 @@ export const connectionTo = (folder: string, connections: ListedConnection[]): L
     (connection) => sourceTypeOf(connection) === 'local_folder' && resolve(connection.url.trim()) === resolve(folder),
   );
 
-/** The owner sees the pool as a folder among the sources; one that is there for it already stays as it is. */
+/**
+ * The owner sees the pool as a folder among the sources. One that is there for it already stays as it is, also when the
+ * pool moves on: rows play from it.
+ */
 export function keepPoolConnection(
   service: TricasterConnectionService,
   { userId, teamId }: PoolOwner,
   poolPath: string,
-  previousPath: string | null,
 ): ListedConnection {
   const connections = service.getConnections(userId, teamId);
   const known = connectionTo(poolPath, connections);
@@ -32,9 +34,9 @@ export function keepPoolConnection(
     useTricasterMediaPlayer: false,
     useNdiVideo: true,
   };
-  const former =
-    connections.find((one) => sourceTypeOf(one) === 'local_folder' && one.name.trim() === DEFAULT_POOL_SOURCE_NAME) ??
-    (previousPath === null ? undefined : connectionTo(previousPath, connections));
+  const former = connections.find(
+    (one) => sourceTypeOf(one) === 'local_folder' && one.name.trim() === DEFAULT_POOL_SOURCE_NAME,
+  );
   const url = resolve(poolPath);
   if (!former) return service.addConnection(userId, teamId, DEFAULT_POOL_SOURCE_NAME, url, managed);
   const { id, target_ddr: targetDdr } = former;
