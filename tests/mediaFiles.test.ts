@@ -163,14 +163,19 @@ test('the pool is shared and stands in the list of all media, where files have s
   }
   const source = { name: 'Ferries', url: folderOf('Ferries'), sourceType: 'local_folder' };
   await postJson(`${server.url}/api/tricaster-connections`, source);
+  const isListedOnce = async (name: string) => {
+    await key(`${name}.mp4`).first().waitFor();
+    await key(`${name}.mp4`).nth(1).waitFor({ state: 'detached' });
+  };
   for (const name of ['Ferries', 'Buoys']) {
     await setUp('Shared pool');
     await page.getByLabel('Folder of the pool').fill(folderOf(name));
     await page.keyboard.press('Enter');
     await key('Close').click();
-    await key(`${name}.mp4`).waitFor();
+    await isListedOnce(name);
   }
-  await key('Ferries.mp4').waitFor();
+  await isListedOnce('Ferries');
+  await key('ferry.mp4').waitFor({ state: 'detached' }); // it was gone from a folder that the pool has left
   await page.close();
 });
 

@@ -41,15 +41,16 @@ export async function movePool(poolPath: string): Promise<void> {
 export const drawNewKey = () => change('The key is still the old one', 'rotate-token');
 
 const LOOK_MS = 500;
-let scanning: Promise<void> | undefined;
+/** By folder: the pool may move while somebody looks. */
+const scans = new Map<string, Promise<void>>();
 
 /** Files that people put into the pool's folder by themselves are found by looking. */
 export function scanPool(): Promise<void> {
-  if (!pool.get().status?.poolExists) return Promise.resolve();
-  scanning ??= lookThrough().finally(() => {
-    scanning = undefined;
-  });
-  return scanning;
+  const { poolExists, poolPath = '' } = pool.get().status ?? {};
+  if (!poolExists) return Promise.resolve();
+  const running = scans.get(poolPath) ?? lookThrough().finally(() => scans.delete(poolPath));
+  scans.set(poolPath, running);
+  return running;
 }
 
 async function lookThrough(): Promise<void> {

@@ -351,7 +351,7 @@ test('a pool that moves during a scan is scanned where it is now', async () => {
   db.exec('COMMIT');
   await scanned(account);
   const statusOf = async (name: string) => (await list(account, { q: name })).items[0]?.status;
-  assert.deepEqual([await statusOf('new.mp4'), await statusOf('old.mp4')], ['ready', 'offline']);
+  assert.deepEqual([await statusOf('new.mp4'), await statusOf('old.mp4')], ['ready', undefined], 'old.mp4 isn’t gone');
   await host.setPoolPath(pool, account.id);
 });
 

@@ -8,6 +8,8 @@ export interface CatalogFilter extends ScopeValues {
   directFolderOnly: number;
   sourceKey: string | null;
   sharedOnly: number;
+  /** Where the pool is, with a slash at its end. What lies in folders that it has left isn't gone. */
+  poolFolder: string;
   /** Whether texts matter at all. */
   searched: number;
 }
@@ -79,6 +81,7 @@ export class CatalogSearch {
     const found = `WITH found AS MATERIALIZED (
       SELECT 0 AS is_shared, ${SORTED_BY}, ifnull(nullif(modified_at, ''), updated_at) AS changed_at FROM ${OWN}
       WHERE NOT @sharedOnly AND ${IN_OWN_SCOPE} AND ${FITS}
+        AND (status <> 'offline' OR substr(absolute_path, 1, length(@poolFolder)) = @poolFolder)
       UNION ALL
       SELECT 1, ${SORTED_BY}, updated_at FROM ${SHARED} WHERE ${VISIBLE} AND ${FITS})`;
     const rows = this.db

@@ -1,3 +1,4 @@
+import { join, sep } from 'node:path';
 import type { MediaType } from '../../../shared/media.ts';
 import type { MediaCatalogCollection, MediaCatalogPage, MediaQuickFilter } from '../../../shared/mediaCatalog.ts';
 import type { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
@@ -46,7 +47,7 @@ export class CatalogListing {
 
   list(question: CatalogQuestion, pool: PoolSource | null): MediaCatalogPage {
     const words = searchWords(asText(question.query));
-    const filter = filterOf(question, words);
+    const filter = filterOf(question, words, pool);
     const range = rangeOf(question);
     const sort = asText(question.sort);
     const sorting = catalogSorting(sort, words.text);
@@ -117,7 +118,7 @@ export function scopeValues(userId: unknown, teamId: unknown): ScopeValues {
   return { ...scope, scopeKey: scopeKey(scope) };
 }
 
-function filterOf(question: CatalogQuestion, words: SearchWords): CatalogFilter {
+function filterOf(question: CatalogQuestion, words: SearchWords, pool: PoolSource | null): CatalogFilter {
   return {
     ...scopeValues(question.userId, question.teamId),
     type: mediaTypeOf(asText(question.type).toLowerCase()),
@@ -126,6 +127,7 @@ function filterOf(question: CatalogQuestion, words: SearchWords): CatalogFilter 
     directFolderOnly: isSet(question.directFolderOnly),
     sourceKey: question.sourceKey ?? null,
     sharedOnly: isSet(question.sharedOnly),
+    poolFolder: pool ? join(pool.folder, sep) : '',
     searched: Number(words.text !== ''),
   };
 }

@@ -1,6 +1,6 @@
 import { realpath, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type { CatalogScanState, MediaCatalogItem, MediaCatalogStats } from '../../../shared/mediaCatalog.ts';
 import type { Connection } from '../../database/connection.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
@@ -131,6 +131,6 @@ export class MediaCatalogService {
 
   private poolSource(): PoolSource | null {
     const connection = this.poolHost.getPoolConnection();
-    return connection && { id: connection.id, name: connection.name };
+    return connection && { id: connection.id, name: connection.name, folder: resolve(connection.url.trim()) };
   }
 }

@@ -7,6 +7,7 @@ import { normalizeTags } from './values.ts';
 export interface PoolSource {
   id: number;
   name: string;
+  folder: string;
 }
 
 const flagsOf = ({ tags, favorite }: OwnRow | SharedRow) => ({ tags: normalizeTags(tags), favorite: favorite === 1 });
