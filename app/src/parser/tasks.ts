@@ -4,7 +4,11 @@ import { renderRecordWaveform } from '../services/media/previews/recordWaveform.
 import { parseDdrPlaylist } from '../services/media/tricaster/ddrPlaylist.ts';
 import { type ClipOwner, parseFilebrowser } from '../services/media/tricaster/filebrowser.ts';
 import { parseTricasterSwitcherCapabilities } from '../services/switchers/tricaster/capabilities.ts';
-import { parseShortcutStateValues, parseSwitcherState } from '../services/switchers/tricaster/liveState.ts';
+import {
+  parseMixEffects,
+  parseShortcutStateValues,
+  parseSwitcherState,
+} from '../services/switchers/tricaster/liveState.ts';
 import { parseStreamingActive } from '../services/switchers/tricaster/streamingState.ts';
 import { examineGraphic } from '../services/templates/examineGraphic.ts';
 import { OgrafValidationService } from '../services/templates/OgrafValidationService.ts';
@@ -24,6 +28,7 @@ export const tasks = {
   tricaster: (documents: Uint8Array[], connection: NamedSource) =>
     parseTricasterSwitcherCapabilities(documents.map(textOf), connection),
   switcherState: (document: Uint8Array) => parseSwitcherState(textOf(document)),
+  mixEffects: (document: Uint8Array) => parseMixEffects(textOf(document)),
   shortcutValues: (document: Uint8Array, names: string[]) => parseShortcutStateValues(textOf(document), names),
   streamingActive: (document: Uint8Array) => parseStreamingActive(textOf(document)),
   poolListing: (document: Uint8Array, connection: NamedSource) => parsePoolListing(textOf(document), connection),

@@ -4,6 +4,7 @@ import { isRecord } from '../../../utils/looseValues.ts';
 import {
   assertDiscovered,
   destinationOf,
+  findOffAir,
   liveSourcesIn,
   routeOf,
   sourceIdsOf,
@@ -19,7 +20,7 @@ export function buildLayoutPlan(
   capabilities: TricasterCapabilities,
   state: SwitcherState | null,
 ): VisualLayoutPlan {
-  if (request.pipState) return buildPipStatePlan(request, capabilities);
+  if (request.pipState) return buildPipStatePlan(request, capabilities, state);
   if (!layouts.some(({ id }) => id === request.layout)) throw new Error('Unknown visual layout');
   const model = normalize(request);
   const destination = destinationOf(model.destination);
@@ -64,14 +65,12 @@ function recordedRecipe({ layout, adapter }: VisualLayoutModel): LayoutRecipe | 
 
 /** The output that was asked for, or the first that nobody sees. */
 function freeOutput(
-  { output }: VisualLayoutModel,
+  { output, sources, background }: VisualLayoutModel,
   { layoutOutputs }: TricasterCapabilities,
   state: SwitcherState | null,
 ): string {
-  const live = liveSourcesIn(state);
-  const isLive = (id: string) => live.includes(normalizeSwitcherSource(id));
   if (output === undefined) {
-    const free = layoutOutputs.find(({ id }) => !isLive(id));
+    const free = findOffAir(layoutOutputs, ({ id }) => id, [...Object.values(sources), background], state);
     if (free) return free.id;
     throw new Error(
       layoutOutputs.length > 0
@@ -83,6 +82,7 @@ function freeOutput(
   if (!chosen) {
     throw new Error(`The selected PiP output ${output.toUpperCase()} is unavailable. Choose another output.`);
   }
-  if (isLive(chosen.id)) throw new Error(`The selected PiP output ${chosen.label} is live. Choose an off-air output.`);
+  const isLive = liveSourcesIn(state).includes(normalizeSwitcherSource(chosen.id));
+  if (isLive) throw new Error(`The selected PiP output ${chosen.label} is live. Choose an off-air output.`);
   return chosen.id;
 }

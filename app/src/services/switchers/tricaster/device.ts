@@ -6,7 +6,8 @@ import type { TricasterConnection } from '../TricasterConnectionService.ts';
 import { fetchTricaster, formatTricasterResponseDetail, type TricasterResponse } from '../transport.ts';
 import { type Discovery, parseTricasterSwitcherCapabilities } from './capabilities.ts';
 import { guessedInputs } from './inputs.ts';
-import type { ShortcutValues, SwitcherState } from './liveState.ts';
+import { shownOn } from './layoutPlan.ts';
+import type { MixEffects, ShortcutValues, SwitcherState } from './liveState.ts';
 import { discoverSessionPipStates } from './sessionPresets.ts';
 
 const DOCUMENTS = [
@@ -90,14 +91,35 @@ export async function fetchSwitcherState(
   }
 }
 
+/** The same with what stands in the M/Es. One that is on air must tell it, or nobody knows what the audience sees. */
+export async function fetchWholeState(
+  connection: TricasterConnection,
+  runMediaTask: RunMediaTask,
+): Promise<SwitcherState | null> {
+  const state = await fetchSwitcherState(connection, runMediaTask);
+  const mixEffects = state && (await fetchMixEffects(connection).catch(() => null));
+  if (mixEffects) return { ...state, mixEffects };
+  return state && shownOn(state).some((source) => /^(V|ME)\d$/.test(source)) ? null : state;
+}
+
+async function fetchMixEffects(connection: TricasterConnection): Promise<MixEffects | null> {
+  const { buffer, truncated } = await fetchShortcutStates(connection);
+  return truncated ? null : parse('mixEffects', buffer);
+}
+
 /** What the switcher reports of these controls. */
 export async function fetchShortcutValues(
   connection: TricasterConnection,
   names: string[],
 ): Promise<ShortcutValues | null> {
+  const { buffer } = await fetchShortcutStates(connection);
+  return parse('shortcutValues', buffer, names);
+}
+
+async function fetchShortcutStates(connection: TricasterConnection): Promise<TricasterResponse> {
   const answer = await fetchTricaster(connection, '/v1/dictionary?key=shortcut_states', { timeoutMs: STATE_MS });
   if (!answer.ok) throw new Error(`TriCaster geometry state failed (${answer.status})`);
-  return parse('shortcutValues', answer.buffer, names);
+  return answer;
 }
 
 /** The picture of a saved composition. Each generation of the switcher has another address for it. */

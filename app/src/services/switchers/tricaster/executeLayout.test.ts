@@ -89,6 +89,18 @@ test('nothing is sent that could change what is on air, or that can’t be built
   assert.deepEqual(desk.received, []);
 });
 
+test('a layout that stands inside another one on program stays as it is', async () => {
+  await build({ layout: 'side-by-side', output: 'v1' });
+  await build({ output: 'v2', background: 'v1', destination: 'program' });
+  desk.received.length = 0;
+  await build();
+  await build({ pipState: 'v1:2', output: 'v4' }).catch(() => {});
+  assert.deepEqual([...new Set(desk.received.map((shortcut) => shortcut.split('_')[0]))], ['v3', 'main']);
+
+  desk.instead.set('key=shortcut_states', (_request, response) => response.writeHead(500).end());
+  await assert.rejects(build({ pipState: 'v1:2', background: 'input2' }), /Could not verify Program state/);
+});
+
 test('a saved composition gets its sources on PREVIZ and is copied to its output', async () => {
   // The first time this model forgets the source.
   desk.instead.set('name=previz_b_row_named_input', (_request, response) => {

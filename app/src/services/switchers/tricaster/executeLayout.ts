@@ -7,6 +7,7 @@ import { formatTricasterResponseDetail } from '../transport.ts';
 import {
   fetchShortcutValues,
   fetchSwitcherState,
+  fetchWholeState,
   getTricasterSwitcherInputs,
   type RunMediaTask,
   sendTricasterShortcut,
@@ -34,7 +35,10 @@ export type Pause = (ms: number) => Promise<unknown>;
 /** A TriCaster while a layout is built on it. */
 interface Desk {
   send(action: string, command: ShortcutCommand): Promise<void>;
+  /** What is on its buses. */
   state(): Promise<SwitcherState | null>;
+  /** And in the M/Es. */
+  wholeState(): Promise<SwitcherState | null>;
   values(names: string[]): Promise<ShortcutValues | null>;
   /** What it said to a shortcut last. */
   said(name: string): string;
@@ -50,7 +54,7 @@ export async function executeVisualLayout(
 ): Promise<LayoutAnswer> {
   const desk = deskOf(connection, runMediaTask, pause);
   const capabilities = await getTricasterSwitcherInputs(connection, { withPresets: Boolean(request.pipState) });
-  const state = await desk.state();
+  const state = await desk.wholeState();
   const plan = buildLayoutPlan(request, capabilities, state);
   assertOutputNotLive(plan, state);
   await prepare(plan, desk);
@@ -65,6 +69,7 @@ function deskOf(connection: TricasterConnection, runMediaTask: RunMediaTask, pau
   const said = new Map<string, string>();
   return {
     state: () => fetchSwitcherState(connection, runMediaTask),
+    wholeState: () => fetchWholeState(connection, runMediaTask),
     values: (names) => fetchShortcutValues(connection, names),
     said: (name) => said.get(name) ?? '',
     pause,
@@ -80,7 +85,7 @@ async function prepare(plan: VisualLayoutPlan, desk: Desk): Promise<void> {
   await sendAll(plan.commands, 'prepare PiP layout', desk);
   await assertAssigned(plan.sourceAssignments, ['assign PIP source', 'PIP sources'], desk);
   if (plan.transferCommands.length === 0) return;
-  assertOutputNotLive(plan, await desk.state());
+  assertOutputNotLive(plan, await desk.wholeState());
   await sendAll(plan.transferCommands, 'take PREVIZ composition to output M/E', desk);
   await assertAssigned(plan.outputAssignments, ['assign output M/E source', 'output M/E sources'], desk);
 }
@@ -145,7 +150,7 @@ async function warningOfReadback(plan: VisualLayoutPlan, desk: Desk): Promise<st
 
 async function route(plan: VisualLayoutPlan, desk: Desk): Promise<void> {
   const { output, destination } = plan;
-  assertOutputNotLive(plan, await desk.state());
+  assertOutputNotLive(plan, await desk.wholeState());
   await desk.send('route PiP layout', { query: plan.route, delayMs: 0 });
   for (let round = 1; round <= ROUNDS; round += 1) {
     if (round > 1) await desk.pause(BETWEEN_CONFIRMATIONS_MS);

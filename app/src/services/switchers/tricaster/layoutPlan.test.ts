@@ -18,6 +18,7 @@ const onAir = (...overlays: string[]): SwitcherState => ({
   mainSource: 'INPUT1',
   previewSource: '',
   overlays: overlays.map((source, index) => ({ index, source, position: 1 })),
+  mixEffects: { V1: ['INPUT1', 'INPUT2'], V2: ['BLACK', 'V1'], V3: ['V2'], V4: ['V5'], V5: ['V4'] },
 });
 const request = {
   layout: 'large-small',
@@ -36,6 +37,31 @@ test('a layout takes the first output that nobody sees', () => {
   for (const [outputs, message] of cases) {
     assert.throws(() => buildLayoutPlan(request, capabilities(outputs), onAir('V1')), message);
   }
+});
+
+test('an M/E inside another one stays as it is while that one is seen', () => {
+  const all = capabilities(['v1', 'v2', 'v3', 'v4']);
+  const outputOf = (changed: object, ...overlays: string[]) =>
+    buildLayoutPlan({ ...request, ...changed }, all, onAir(...overlays)).output;
+  assert.equal(outputOf({}, 'V3'), 'v4');
+  assert.throws(() => outputOf({ output: 'v1' }, 'V3'), /PiP output V1 is live/);
+  assert.equal(outputOf({ background: 'v1' }), 'v2');
+  assert.equal(outputOf({ background: 'v2' }), 'v3');
+  assert.throws(() => outputOf({ background: 'v4' }, 'V3'), /own output as a source/);
+});
+
+test('of equal compositions the one is recalled whose M/E nobody sees', () => {
+  const { pipStates, ...rest } = capabilities(['v1', 'v2', 'v3']);
+  const saved = (output: string, layoutSignature: string) => ({
+    ...pipStates[0]!,
+    id: output,
+    output,
+    layoutSignature,
+  });
+  const all = { ...rest, pipStates: [saved('v1', 'talk'), saved('v2', 'other'), saved('v3', 'talk')] };
+  const outputOf = (pipState: string, ...overlays: string[]) =>
+    buildLayoutPlan({ ...request, pipState }, all, onAir(...overlays)).output;
+  assert.deepEqual([outputOf('v1'), outputOf('v1', 'V2'), outputOf('v2', 'V2')], ['v1', 'v3', 'v2']);
 });
 
 test('the layers of a saved composition that are overlays are made visible', () => {

@@ -58,20 +58,45 @@ export function assertDiscovered({ discovered }: TricasterCapabilities): void {
 export const sourceIdsOf = ({ layoutSources, inputs }: TricasterCapabilities): string[] =>
   (layoutSources.length > 0 ? layoutSources : inputs).map(({ id }) => id);
 
-/** What the audience sees at this moment. */
-export function liveSourcesIn(state: SwitcherState | null): string[] {
-  if (!state) return [];
-  return [state.mainSource, ...state.overlays.filter(({ position }) => position > 0).map(({ source }) => source)];
+/** What Program itself holds at this moment. */
+export const shownOn = ({ mainSource, overlays }: SwitcherState): string[] => [
+  mainSource,
+  ...overlays.filter(({ position }) => position > 0).map(({ source }) => source),
+];
+
+/** What the audience sees at this moment, also inside M/Es. */
+export const liveSourcesIn = (state: SwitcherState | null): string[] =>
+  state ? withContents(shownOn(state), state) : [];
+
+/** These sources, and all that stand in them at any depth. */
+function withContents(sources: string[], state: SwitcherState | null): string[] {
+  const all = new Set(sources.map(normalizeSwitcherSource));
+  for (const source of all) for (const inner of state?.mixEffects?.[source] ?? []) all.add(inner); // seen to in turn
+  return [...all];
+}
+
+/** Where something new can be built: out of the audience's sight, and if possible out of the layout's own. */
+export function findOffAir<Place>(
+  places: Place[],
+  mixEffectOf: (place: Place) => string,
+  sources: string[],
+  state: SwitcherState | null,
+): Place | undefined {
+  const outOf = (sight: string[], among: Place[]) =>
+    among.filter((place) => !sight.includes(normalizeSwitcherSource(mixEffectOf(place))));
+  const offAir = outOf(liveSourcesIn(state), places);
+  const own = sources.map(normalizeSwitcherSource);
+  return [...outOf(withContents(own, state), offAir), ...outOf(own, offAir), ...offAir][0];
 }
 
 /** Nothing is sent while the picture that it would change may be on air. */
 export function assertOutputNotLive(plan: VisualLayoutPlan, state: SwitcherState | null): void {
   if (!state?.mainSource) throw new Error('Could not verify Program state. Layout preparation was blocked.');
-  const live = liveSourcesIn(state);
   const known = new Set(plan.knownSources.map(normalizeSwitcherSource));
-  if (!live.every((source) => known.has(source))) {
+  if (!shownOn(state).every((source) => known.has(source))) {
     throw new Error('Program contains an unverified source. Layout preparation was blocked.');
   }
+  const live = liveSourcesIn(state);
   if (plan.protectedOutputs.some((output) => live.includes(normalizeSwitcherSource(output)))) {
     throw new Error(
       'A PIP state source or selected output M/E is live. Choose off-air M/Es before building the layout.',

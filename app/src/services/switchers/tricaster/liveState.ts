@@ -6,7 +6,11 @@ export interface SwitcherState {
   mainSource: string;
   previewSource: string;
   overlays: { index: number; source: string; position: number }[];
+  /** What stands in the rows and keys of each M/E; missing while nobody has asked for it. */
+  mixEffects?: MixEffects;
 }
+
+export type MixEffects = Partial<Record<string, string[]>>;
 
 /** The name of a source as it can be compared: models write it in several ways. */
 export const normalizeSwitcherSource = (name = ''): string => name.replace(/[^a-z0-9]/gi, '').toUpperCase();
@@ -42,10 +46,25 @@ function overlaysIn(tags: Tag[]): SwitcherState['overlays'] {
 /** The values of named controls; what the switcher doesn't tell is missing. */
 export type ShortcutValues = Partial<Record<string, string>>;
 
+const valuesIn = (xml: string): Map<string, string> =>
+  new Map(statesIn(tagsIn(xml)).map((tag) => [stateName(tag).toLowerCase(), tag.attributes.value ?? '']));
+
 /** The current values of these controls, of the thousands that there are; null when there are none at all. */
 export function parseShortcutStateValues(xml: string, names: string[]): ShortcutValues | null {
-  const states = statesIn(tagsIn(xml));
-  if (states.length === 0) return null;
-  const values = new Map(states.map((tag) => [stateName(tag).toLowerCase(), tag.attributes.value ?? '']));
+  const values = valuesIn(xml);
+  if (values.size === 0) return null;
   return Object.fromEntries(names.filter((name) => values.has(name)).map((name) => [name, values.get(name)]));
+}
+
+/** The sources in each M/E, whether they are up or not; null when there are no controls at all. */
+export function parseMixEffects(xml: string): MixEffects | null {
+  const values = valuesIn(xml);
+  if (values.size === 0) return null;
+  const mixEffects: MixEffects = {};
+  for (const [name, value] of values) {
+    const [, named] = /^((?:v|me)[1-8])_\w+_named_input$/.exec(name) ?? [];
+    const mixEffect = normalizeSwitcherSource(named);
+    if (named) mixEffects[mixEffect] = [...(mixEffects[mixEffect] ?? []), normalizeSwitcherSource(value)];
+  }
+  return mixEffects;
 }

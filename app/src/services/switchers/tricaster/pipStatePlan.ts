@@ -4,12 +4,14 @@ import {
   assertDiscovered,
   commandOf,
   destinationOf,
+  findOffAir,
   routeOf,
   type ShortcutAssignment,
   type ShortcutCommand,
   sourceIdsOf,
   type VisualLayoutPlan,
 } from './layoutPlan.ts';
+import type { SwitcherState } from './liveState.ts';
 
 const IS_OUTPUT = /^v[1-8]$/;
 const TWO_ROWS: Pick<PresetInputRow, 'row' | 'layer'>[] = [{ row: 'a' }, { row: 'b' }];
@@ -25,12 +27,15 @@ interface Layer {
 export function buildPipStatePlan(
   request: Record<string, unknown>,
   capabilities: TricasterCapabilities,
+  switcherState: SwitcherState | null,
 ): VisualLayoutPlan {
   const destination = destinationOf(request.destination);
   assertDiscovered(capabilities);
   const { pipStates, layoutOutputs } = capabilities;
-  const state = pipStates.find(({ id }) => id === request.pipState);
-  if (!state) throw new Error('The selected PIP State is no longer available on this TriCaster.');
+  const chosen = pipStates.find(({ id }) => id === request.pipState);
+  if (!chosen) throw new Error('The selected PIP State is no longer available on this TriCaster.');
+  const wanted = [...Object.values(recordOf(request.sources)), request.background].map(asText);
+  const state = findOffAir(equalTo(chosen, pipStates), ({ output }) => output, wanted, switcherState) ?? chosen;
   const stateOutputs = pipStates.map(({ output }) => output);
   const outputs = layoutOutputs.length > 0 ? layoutOutputs.map(({ id }) => id) : stateOutputs;
   const output = (asText(request.output) || state.output).toLowerCase();
@@ -67,6 +72,12 @@ export function buildPipStatePlan(
     ],
   };
 }
+
+/** Often the same composition is saved on several M/Es. */
+const equalTo = (chosen: PipState, all: PipState[]): PipState[] => [
+  chosen,
+  ...all.filter(({ layoutSignature }) => layoutSignature && layoutSignature === chosen.layoutSignature),
+];
 
 function layersOf(state: PipState, request: Record<string, unknown>, available: string[]): Layer[] {
   const sources = recordOf(request.sources);
