@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
+import { postJson } from './support/accounts.ts';
 import { type AtemStandIn, startAtem } from './support/devices/atem.ts';
 import { startTricaster, type TricasterStandIn } from './support/devices/tricaster.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -77,4 +78,27 @@ test('somebody new adds both switchers, cuts on each, and puts two boxes on prev
     assert.equal(device.received.at(-1), preview);
     assert.equal(device.received.filter((command) => /^(main_a_row|program)/.test(command)).length, 1);
   }
+});
+
+test('F8 finds a switcher again that was away, and what is chosen stays in sight', async () => {
+  const truck = { name: 'Truck', url: tricaster.url, sourceType: 'tricaster', showOnSwitcher: true };
+  await postJson(`${server.url}/api/tricaster-connections`, truck);
+  const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  const panel = page.locator('.switcher');
+  await panel.getByLabel('Switcher').selectOption({ label: 'Truck' });
+  await panel.getByRole('button', { name: 'Layouts' }).click();
+  await panel.getByRole('button', { name: 'V2 · Two Shot' }).click();
+  await panel.getByLabel('Built on').getByText('Its own M/E').waitFor({ state: 'attached' });
+  const [list, tile] = await Promise.all(['.thumbs', '.at'].map((part) => panel.locator(part).boundingBox()));
+  assert.ok(tile!.y >= list!.y && tile!.y + tile!.height <= list!.y + list!.height + 1);
+
+  await page.getByRole('tab', { name: 'Templates' }).click();
+  tricaster.instead.set('/', (request) => request.destroy());
+  await page.reload();
+  const key = (says: string) => page.getByRole('button', { name: `F8 Cut ${says}` }).waitFor();
+  await key('The switcher does not answer');
+  tricaster.instead.clear();
+  await key('No input chosen');
 });

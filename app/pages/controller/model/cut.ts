@@ -1,6 +1,6 @@
 import { asText, recordOf } from '../../../shared/looseValues.ts';
 import type { SwitcherRow } from '../../../shared/rundown.ts';
-import type { LayoutOutput, PipState, SwitcherCapabilities, SwitcherInput } from '../../../shared/switchers.ts';
+import type { PipState, SwitcherCapabilities, SwitcherInput } from '../../../shared/switchers.ts';
 import { type LayoutRequest, layouts, type PipStateRequest } from '../../../shared/visualLayouts.ts';
 import type { KeyCap } from './deck.ts';
 import { keyOf, NOTE, type Row } from './rundown.ts';
@@ -82,7 +82,7 @@ export const isSame = (one: Choice, other: Choice | null) => one.kind === other?
 export const inputOf = (capabilities: SwitcherCapabilities | null, id: string): SwitcherInput | undefined =>
   capabilities?.inputs.find((input) => input.id === id);
 
-/** Equal compositions, saved on several M/Es, are one choice. */
+/** Equal compositions, saved on several M/Es, are one choice; the M/E tells different ones of the same name apart. */
 export function compositionsOf(capabilities: SwitcherCapabilities): Composition[] {
   const own = layouts.map(
     ({ id, name }): Composition => ({
@@ -102,7 +102,11 @@ export function compositionsOf(capabilities: SwitcherCapabilities): Composition[
     seen.add(layoutSignature);
     return isNew;
   });
-  return [...own, ...saved.map(savedOne)];
+  const all = [...own, ...saved.map(savedOne)];
+  const isAlone = (name: string) => all.filter((each) => each.name === name).length === 1;
+  return all.map((each) =>
+    !each.state || isAlone(each.name) ? each : { ...each, name: `${each.state.output.toUpperCase()} · ${each.name}` },
+  );
 }
 
 function savedOne(state: PipState): Composition {
@@ -139,10 +143,14 @@ export function fillSlots(
   return Object.fromEntries(filled);
 }
 
-/** Where a composition can be built; nothing to choose on an ATEM. */
-export function outputsFor(capabilities: SwitcherCapabilities, { choice }: Composition): LayoutOutput[] {
+/** Where a composition can be built, first where it is when nobody says it; nothing to choose on an ATEM. */
+export function outputsFor(
+  capabilities: SwitcherCapabilities,
+  { state }: Composition,
+): { id: string; label: string }[] {
   if (capabilities.type !== 'tricaster') return [];
-  return capabilities.layoutOutputs.filter(({ nativeGeometry }) => choice.kind === 'state' || nativeGeometry);
+  const outputs = capabilities.layoutOutputs.filter(({ nativeGeometry }) => state || nativeGeometry);
+  return outputs.length > 0 ? [{ id: '', label: state ? 'Its own M/E' : 'Any free M/E' }, ...outputs] : [];
 }
 
 interface Cutting {

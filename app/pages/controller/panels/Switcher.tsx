@@ -4,20 +4,8 @@ import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { Segments } from '../parts/FieldLine.tsx';
 import { connections, isSwitcher, openConnections } from '../state/connections.ts';
 import { addCut } from '../state/rundown.ts';
-import {
-  choose,
-  chosenCut,
-  loadSwitchers,
-  openSwitcher,
-  readSwitcher,
-  switcher,
-  toPreview,
-  useBuilding,
-} from '../state/switcher.ts';
+import { choose, chosenCut, loadSwitchers, openSwitcher, switcher, toPreview, useBuilding } from '../state/switcher.ts';
 import { Layouts } from './SwitcherLayouts.tsx';
-
-/** Somebody else cuts too; only an ATEM tells. */
-const LOOK_AGAIN_MS = 2000;
 
 const addChosen = () => {
   const cut = chosenCut('program');
@@ -31,11 +19,6 @@ export function SwitcherPanel() {
   const list = connections.use((state) => state.list);
   const [shown, setShown] = useState<'inputs' | 'layouts'>('inputs');
   useEffect(() => void loadSwitchers(), []);
-  const tells = capabilities?.type === 'blackmagic_atem';
-  useEffect(() => {
-    const again = tells ? setInterval(readSwitcher, LOOK_AGAIN_MS) : undefined;
-    return () => clearInterval(again);
-  }, [tells]);
 
   const switchers = list.filter(isSwitcher);
   if (!switchers.length) {
@@ -78,9 +61,7 @@ export function SwitcherPanel() {
             <>
               <b className="warn">▲ {switchers.find(({ id }) => id === current)?.name} doesn’t answer</b>
               <p>{away}</p>
-              <button type="button" className="button" onClick={readSwitcher}>
-                Try again
-              </button>
+              <p>Torva goes on asking.</p>
             </>
           ) : (
             <p>Asking the switcher…</p>

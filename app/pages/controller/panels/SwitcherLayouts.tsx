@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { layouts } from '../../../shared/visualLayouts.ts';
 import { type Composition, compositionsOf, outputsFor, sourcesFor } from '../model/cut.ts';
@@ -6,6 +7,9 @@ import { choose, switcher } from '../state/switcher.ts';
 /** Two boxes over a background: Torva's own layouts, and the ones saved on the switcher. */
 export function Layouts({ capabilities }: { capabilities: SwitcherCapabilities }) {
   const choice = switcher.use((state) => state.choice);
+  const at = useRef<HTMLButtonElement>(null);
+  // there is less room for them as soon as one is chosen
+  useEffect(() => void at.current?.scrollIntoView({ block: 'nearest' }), [choice?.id]);
   if (capabilities.type === 'blackmagic_atem' && !capabilities.layoutSupport.supported) {
     return <p className="empty">{capabilities.layoutSupport.reason}</p>;
   }
@@ -18,6 +22,7 @@ export function Layouts({ capabilities }: { capabilities: SwitcherCapabilities }
           <button
             type="button"
             key={composition.choice.id}
+            ref={composition === chosen ? at : null}
             className={composition === chosen ? 'at' : ''}
             onClick={() => choose(composition.choice)}
           >
@@ -69,12 +74,7 @@ function Sources({ composition, capabilities }: SourcesProps) {
         />
       ))}
       {outputs.length > 0 && (
-        <Choice
-          label="Built on"
-          value={output}
-          offered={[{ id: '', label: 'Any free M/E' }, ...outputs]}
-          set={(id) => switcher.set({ output: id })}
-        />
+        <Choice label="Built on" value={output} offered={outputs} set={(id) => switcher.set({ output: id })} />
       )}
     </div>
   );

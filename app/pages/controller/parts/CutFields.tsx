@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useId, useState } from 'react';
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
-import { wordsOf } from '../../shared/api.ts';
 import {
   type Choice,
   type Composition,
@@ -15,7 +14,7 @@ import {
 } from '../model/cut.ts';
 import { type Row, startOf } from '../model/rundown.ts';
 import { desk } from '../state/desk.ts';
-import { readCapabilities } from '../state/switcher.ts';
+import { followSwitcher, type Offered, UNKNOWN } from '../state/switcher.ts';
 import { Segments } from './FieldLine.tsx';
 import { TimeField } from './TimeField.tsx';
 
@@ -24,28 +23,11 @@ interface Props {
   set: (patch: Record<string, unknown>) => void;
 }
 
-interface Offered {
-  capabilities: SwitcherCapabilities | null;
-  /** Why the switcher offers nothing. */
-  away: string;
-}
-
-const NOTHING: Offered = { capabilities: null, away: '' };
-
 function useOffered(switcher: number | undefined): Offered {
-  const [offered, setOffered] = useState(NOTHING);
+  const [offered, setOffered] = useState(UNKNOWN);
   useEffect(() => {
-    let isWanted = true;
-    const keep = (answer: Offered) => isWanted && setOffered(answer);
-    keep(NOTHING);
-    if (switcher !== undefined)
-      readCapabilities(switcher).then(
-        (capabilities) => keep({ capabilities, away: '' }),
-        (error) => keep({ capabilities: null, away: wordsOf(error) }),
-      );
-    return () => {
-      isWanted = false;
-    };
+    setOffered(UNKNOWN);
+    return switcher === undefined ? undefined : followSwitcher(switcher, setOffered);
   }, [switcher]);
   return offered;
 }
@@ -105,8 +87,6 @@ interface SlotsProps extends Pick<Props, 'set'> {
   composition: Composition | undefined;
 }
 
-const ANY = { id: '', label: 'Any free M/E' };
-
 function Slots({ cut, capabilities, composition, set }: SlotsProps) {
   const slots = composition?.slots ?? Object.keys(cut.sources).map((key) => ({ key, label: LABELS[key] ?? key }));
   const outputs = capabilities && composition ? outputsFor(capabilities, composition) : [];
@@ -126,7 +106,7 @@ function Slots({ cut, capabilities, composition, set }: SlotsProps) {
         <Choose
           label="Built on"
           value={cut.output}
-          offered={outputs.length ? [ANY, ...outputs] : [{ id: cut.output, label: cut.output.toUpperCase() }]}
+          offered={outputs.length ? outputs : [{ id: cut.output, label: cut.output.toUpperCase() }]}
           choose={(output) => set({ output })}
         />
       )}

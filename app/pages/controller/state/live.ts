@@ -21,6 +21,7 @@ import { beReady, followRemote } from './remote.ts';
 import { loadRundown, onOpened, onRows } from './rows.ts';
 import { followSelected, selectFirst } from './selection.ts';
 import { followStage } from './stage.ts';
+import { loadSwitchers } from './switcher.ts';
 import { followAir } from './teamAir.ts';
 import { keepTeamStage } from './teamStage.ts';
 import { loadTemplates } from './templates.ts';
@@ -85,6 +86,7 @@ async function readEverything(): Promise<void> {
   await loadRundown();
   isReading = false;
   selectFirst();
+  void loadSwitchers();
   if (isOutdated) await readEverything();
   else beReady();
 }

@@ -1,5 +1,5 @@
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
-import { get, wordsOf } from '../../shared/api.ts';
+import { request, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
 import {
   type Choice,
@@ -15,13 +15,16 @@ import { addressOf, connections, isSwitcher, readConnections } from './connectio
 import { sendCut } from './cuts.ts';
 import { desk } from './desk.ts';
 
-export interface Switcher {
-  /** The one that keys and tiles work on. */
-  current: number | null;
-  /** What it offers; null while it doesn't answer. */
+export interface Offered {
+  /** Null while the switcher doesn't answer. */
   capabilities: SwitcherCapabilities | null;
   /** Why it doesn't. */
   away: string;
+}
+
+export interface Switcher extends Offered {
+  /** The one that keys and tiles work on. */
+  current: number | null;
   choice: Choice | null;
   /** Sources of the chosen layout by their slot, and the output that it is built on. */
   sources: Cut['sources'];
@@ -31,44 +34,67 @@ export interface Switcher {
   says: { text: string; problem: boolean } | null;
 }
 
-const CLOSED = { capabilities: null, away: '', choice: null, sources: {}, output: '', says: null };
+/** Until it has been asked. */
+export const UNKNOWN: Offered = { capabilities: null, away: '' };
+const CLOSED = { ...UNKNOWN, choice: null, sources: {}, output: '', says: null };
 export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
 
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
 
+/** Finds the switcher that F8 cuts. */
 export async function loadSwitchers(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
   const all = connections.get().list.filter(isSwitcher);
   const { current } = switcher.get();
   if (all.some(({ id }) => id === current)) return;
   const opened = all.find(({ id }) => String(id) === sessionStorage.getItem(OPENED)) ?? all[0];
-  if (opened) await openSwitcher(opened.id);
-  else switcher.set({ current: null, ...CLOSED });
+  if (opened) return openSwitcher(opened.id);
+  switcher.set({ current: null, ...CLOSED });
+  askAnew();
 }
 
-export async function openSwitcher(id: number): Promise<void> {
+export function openSwitcher(id: number): void {
   sessionStorage.setItem(OPENED, String(id));
   switcher.set({ current: id, ...CLOSED });
-  await readSwitcher();
+  askAnew();
 }
 
-/** What a switcher offers; fails when it tells nothing. */
-export async function readCapabilities(id: number): Promise<SwitcherCapabilities> {
-  const { capabilities } = await get<{ capabilities: SwitcherCapabilities }>(`${addressOf(id)}/switcher-capabilities`);
-  if (capabilities.discovered) return capabilities;
-  throw new Error('It tells nothing about its inputs');
-}
+let leave = () => {};
 
-/** Asks the switcher what it has; a choice that is still there stays. */
-export async function readSwitcher(): Promise<void> {
+/** Asks the open switcher what it has; a choice that is still there stays. */
+function askAnew(): void {
+  leave();
   const { current } = switcher.get();
-  if (current === null) return;
+  leave = current === null ? () => {} : followSwitcher(current, switcher.set);
+}
+
+const ASK_AGAIN_MS = 2000;
+
+/** Tells what a switcher offers: one that is away is asked until it is back. Gives what ends it. */
+export function followSwitcher(id: number, tell: (offered: Offered) => void): () => void {
+  const end = new AbortController();
+  const ask = async () => {
+    const offered = await readSwitcher(id, end.signal);
+    if (end.signal.aborted) return;
+    tell(offered);
+    // somebody else cuts too, and only an ATEM tells
+    if (offered.capabilities?.type !== 'tricaster') setTimeout(ask, ASK_AGAIN_MS);
+  };
+  void ask();
+  return () => end.abort();
+}
+
+async function readSwitcher(id: number, signal: AbortSignal): Promise<Offered> {
   try {
-    const capabilities = await readCapabilities(current);
-    if (switcher.get().current === current) switcher.set({ capabilities, away: '' });
+    const { capabilities } = await request<{ capabilities: SwitcherCapabilities }>(
+      `${addressOf(id)}/switcher-capabilities`,
+      { signal },
+    );
+    if (capabilities.discovered) return { capabilities, away: '' };
+    throw new Error('It tells nothing about its inputs');
   } catch (error) {
-    if (switcher.get().current === current) switcher.set({ capabilities: null, away: wordsOf(error) });
+    return { capabilities: null, away: wordsOf(error) };
   }
 }
 
@@ -135,5 +161,5 @@ async function send(destination: Destination): Promise<void> {
   } finally {
     switcher.set({ building: null });
   }
-  if (capabilities?.type === 'blackmagic_atem') await readSwitcher();
+  if (capabilities?.type === 'blackmagic_atem') askAnew();
 }

@@ -2,6 +2,9 @@ import type { Request, RequestHandler, Response } from 'express';
 import { buildTricasterNetworkDiagnostic } from '../../services/switchers/networkDiagnostics.ts';
 import { isRefusal, messageOf, ServiceError } from '../../utils/errors.ts';
 
+/** A page asks a device that is away until it is back: that it fails as before is no news. */
+let lastFailure = '';
+
 /** One answer for every way in which a device or a request to it can fail. */
 export function handleProxyError(response: Response, error: unknown, fallback: string, tag = 'Proxy'): void {
   const diagnostic = buildTricasterNetworkDiagnostic(error);
@@ -11,7 +14,11 @@ export function handleProxyError(response: Response, error: unknown, fallback: s
     return;
   }
   const status = error instanceof ServiceError ? error.statusCode : undefined;
-  if (!isRefusal(error)) console.error(`[TricasterConnectionController] ${tag} error:`, error);
+  const failure = `${tag} error: ${messageOf(error)}`;
+  if (!isRefusal(error) && failure !== lastFailure) {
+    console.error(`[TricasterConnectionController] ${tag} error:`, error);
+    lastFailure = failure;
+  }
   response.status(status ?? 500).json({ error: (status && messageOf(error)) || fallback });
 }
 
