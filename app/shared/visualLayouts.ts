@@ -41,6 +41,7 @@ export interface LayoutRequest {
 export interface PipStateRequest {
   pipState: string;
   destination: Destination;
+  /** The M/E to build it on; when it is missing the one that has the composition, or an equal one out of sight. */
   output?: string;
   /** `input1`, `input2` … in the order of the state's `inputRows`. */
   sources: Record<string, string>;
