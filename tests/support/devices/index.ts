@@ -7,7 +7,7 @@ import { codeOf } from '../../../app/src/utils/errors.ts';
 import { startAtem } from './atem.ts';
 import { startCamera } from './camera.ts';
 import { startChatProvider } from './chatProvider.ts';
-import { answerAsReader, describeMail } from './mailReader.ts';
+import { answerAsReader, describeMail, refuseSomeReaders } from './mailReader.ts';
 import { startMailServer } from './mailServer.ts';
 import { startMusicPlayer } from './musicPlayer.ts';
 import { startPoolDesktop } from './poolDesktop.ts';
@@ -68,6 +68,7 @@ const [tricaster, atem, { mediaServer, musicPlayer }, camera, library, chat, mai
 });
 
 answerAsReader(mail);
+refuseSomeReaders(mail);
 
 const [main, second] = library.addresses;
 console.log(`Two switchers run on this computer, a second desktop that shares its pool, and a record library. Add them under
@@ -102,6 +103,9 @@ Mail goes nowhere from here, but somebody reads and answers it. Add a sender at 
   Email address      ${mail.email}
   Outgoing / SMTP    127.0.0.1    Port: ${mail.smtpPort}    Password: ${mail.password}
   Incoming / IMAP    127.0.0.1    Port: ${mail.imapPort}    Password: ${mail.password}
+
+Readers called nobody@…, later@… and limit@… are refused, as providers do it; two in a row of the last ones pause a
+broadcast.
 
 On Linux, Torva reaches the TriCaster's files when it starts with TORVA_TRICASTER_SHARES=${shares}
 

@@ -13,6 +13,17 @@ export function describeMail(mail: ParsedMail): string {
   return [`To ${addressIn(mail.to)}: "${mail.subject}"`, ...new Set(links)].join('\n              ');
 }
 
+const REFUSALS: Record<string, string> = {
+  nobody: '550 No such reader',
+  later: '450 Try again later',
+  limit: '451 Too many messages this hour',
+};
+
+/** Readers with these names get nothing, and the provider says why. */
+export function refuseSomeReaders(server: MailServerStandIn): void {
+  server.refuse = (address) => REFUSALS[address.split('@')[0]!];
+}
+
 /** Whoever gets a mail answers it; of a broadcast, only one reader does. */
 export function answerAsReader(server: MailServerStandIn): void {
   const answered = new Set<string>();
