@@ -163,9 +163,11 @@ export async function startRecordLibrary(
 
   async function takeUpload(request: IncomingMessage, response: ServerResponse, id: string): Promise<void> {
     const path = join(staging, id);
-    const { 'upload-length': length, 'upload-checksum': checksum } = request.headers;
-    if (request.method === 'POST') appendFileSync(path, '');
-    else if (!checksum) await pipeline(request, createWriteStream(path)).catch(() => {});
+    const { 'upload-length': length, 'upload-checksum': checksum, 'upload-metadata': about } = request.headers;
+    if (request.method === 'POST') {
+      tell(`announced ${inWords(String(about))}`);
+      appendFileSync(path, '');
+    } else if (!checksum) await pipeline(request, createWriteStream(path)).catch(() => {});
     else {
       const hash = createHash('md5');
       await pipeline(createReadStream(path), hash);
@@ -239,6 +241,10 @@ async function openGate(host: string, port: number, answer: RequestListener, soc
   };
   return { address, close };
 }
+
+/** What an uploader tells of a file: pairs of a name and a packed value. */
+const inWords = (about: string) =>
+  about.replace(/ ([^,]*)/g, (_, packed: string) => ` ${Buffer.from(packed, 'base64')}`);
 
 /** Whole or in part, with a strong tag that copies and resumed reads rely on. */
 function sendFile(request: IncomingMessage, response: ServerResponse, path: string | undefined): void {

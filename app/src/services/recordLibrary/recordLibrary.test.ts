@@ -163,7 +163,7 @@ test('a library that fails twice in one breath ends a change with the first reas
   await assert.rejects(change, /first/);
 });
 
-test('an upload that is cancelled tells what may remain', async () => {
+test('a library learns what kind of file comes, and a cancelled upload tells what may remain', async () => {
   const cancelling = new AbortController();
   library.events.on('request', (told) => told.startsWith('PATCH') && cancelling.abort(new Error('Upload cancelled')));
   const file = { name: 'New.MP4', size: LONG, read: () => createReadStream(join(home, 'long.mp4')) };
@@ -172,6 +172,7 @@ test('an upload that is cancelled tells what may remain', async () => {
     statusCode: 502,
     message: 'Upload cancelled (an incomplete upload may remain on the server)',
   });
+  assert.ok(library.received.some((told) => told.startsWith('announced name New.MP4,type video/mp4,')));
   assert.equal((await service.list(connection())).length, 1);
 });
 

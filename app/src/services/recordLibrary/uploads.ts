@@ -1,6 +1,7 @@
 import { createHash, type Hash, randomBytes, randomUUID } from 'node:crypto';
 import { Readable } from 'node:stream';
 import { refusal } from '../../utils/errors.ts';
+import { mediaContentType } from '../media/mediaContentType.ts';
 import { readMediaSource } from './assets.ts';
 import { mayRemain, unique } from './editing.ts';
 import { connectionError } from './failures.ts';
@@ -15,7 +16,6 @@ export interface NewFile {
   /** With its extension. */
   name: string;
   size: number;
-  mimetype?: string;
   read(): Readable;
 }
 
@@ -69,12 +69,12 @@ function extensionOf(name: string): string {
 async function sendContent(
   session: RecordSessionHandle,
   fileId: string,
-  { name, size, mimetype = 'application/octet-stream', read }: NewFile,
+  { name, size, read }: NewFile,
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const hash = createHash('md5');
   const length = String(size);
-  const about = { name, type: mimetype, size: length, modified: new Date().toUTCString() };
+  const about = { name, type: mediaContentType(name), size: length, modified: new Date().toUTCString() };
   const metadata = Object.entries(about).map(([key, value]) => `${key} ${Buffer.from(value).toString('base64')}`);
   const send = (step: Omit<Step, 'hash'>) => uploadRequest(session, fileId, { ...step, hash }, signal);
   await send({
