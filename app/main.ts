@@ -103,13 +103,13 @@ registerSignIn({
   ...shell,
   ...running,
   hosted,
-  startLocalServer: () => server.start(),
   endShow: () => {
     server.endShow();
     webPages.close();
     rehearse();
   },
-  showController: () => windows.showController(),
+  enter: () => windows.enter(),
+  failure: () => windows.failure,
   showSignInWindow,
 });
 await greetInTerminal({ platform, hosted, server, isQuitting });

@@ -20,6 +20,8 @@ function shellMembers(link: BridgeLink): object {
     onLiveActionBrowserRow: subscription('action-browser:live-row'),
     signIn: ({ email, password }: { email: string; password: string }) =>
       link.request('desktop:sign-in', { email, password }),
+    getFailedStart: question('desktop:get-failed-start'),
+    tryAgain: question('desktop:try-again'),
     getWebsite: question('desktop:get-website'),
     signOut: question('desktop:sign-out'),
     setPassword: (password: unknown) => link.request('desktop:set-password', String(password ?? '')),

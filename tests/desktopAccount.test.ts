@@ -37,7 +37,8 @@ const controller = { clearStorage: step('storage cleared') } as unknown as Deskt
 const windowAt = (path: string) =>
   ({ url: `http://127.0.0.1:9156/${path}`, destroy: () => void steps.push(`${path} closed`) }) as DesktopWindow;
 const CONTROLLER = 'http://127.0.0.1:9156/controller';
-const ask = (channel: string, value?: unknown, url = channel === 'desktop:sign-in' ? SIGN_IN_PAGE : CONTROLLER) =>
+const OF_SIGN_IN_PAGE = ['desktop:sign-in', 'desktop:get-failed-start', 'desktop:try-again'];
+const ask = (channel: string, value?: unknown, url = OF_SIGN_IN_PAGE.includes(channel) ? SIGN_IN_PAGE : CONTROLLER) =>
   answers.get(channel)!({ url, window: controller } as Sender, value) as Promise<Record<string, unknown>>;
 
 let service: HostedService;
@@ -64,9 +65,9 @@ before(async () => {
     isLocalAppUrl: (url: string) => url.startsWith('http://127.0.0.1:9156/'),
     controllerWindow: () => controller,
     assertTrustedLocalControllerIpc: () => {},
-    startLocalServer: step('server'),
     endShow: () => void steps.push('show ended'),
-    showController: step('controller'),
+    enter: step('controller'),
+    failure: () => 'Other programs have the ports.',
     showSignInWindow: step('sign-in page'),
     stopRtmpBroadcastService: step('broadcast stopped'),
     stopNdiService: step('outputs stopped'),
@@ -88,7 +89,7 @@ test('a fresh machine gets a service with an account of its own, and the desktop
   assert.equal(readDesktopSession(), null);
 
   assert.deepEqual(await ask('desktop:sign-in', firstAccount), { success: true });
-  assert.deepEqual(steps.splice(0), ['server', 'controller']);
+  assert.deepEqual(steps.splice(0), ['controller']);
   const session = readDesktopSession(keyStore)!;
   assert.equal(session.render_token, operator.user.render_token);
   assert.match(session.remote_cookie, /^token=[^;]+$/);
@@ -157,10 +158,23 @@ test('a password that nobody knows any more is set anew', async () => {
   await assert.rejects(ask('desktop:set-password', 'short'), /at least 6 characters/);
 });
 
-test('signing out ends the broadcast, then the outputs, and forgets the account', async () => {
+test('all that an account has here ends with it, the stream first: when another one signs in, and at a sign-out', async () => {
+  const ended = ['broadcast stopped', 'show ended', 'outputs stopped', 'music-player.html closed', 'storage cleared'];
+  const other = { email: 'other@example.com', password: 'harbour lights', name: 'Other' };
+  const { statusCode } = await service.request('/api/auth/register', { method: 'POST', body: other });
+  assert.equal(statusCode, 200);
+  assert.deepEqual(await ask('desktop:sign-in', other), { success: true });
+  assert.deepEqual(steps.splice(0), [...ended, 'controller']);
+  assert.deepEqual(await ask('desktop:sign-in', other), { success: true });
+  assert.deepEqual(steps.splice(0), ['controller'], 'whoever comes back finds his show');
+
+  const failed = { email: other.email, reason: 'Other programs have the ports.' };
+  assert.deepEqual(await ask('desktop:get-failed-start'), failed);
+  await ask('desktop:try-again');
+  assert.deepEqual(steps.splice(0), ['controller']);
   assert.deepEqual(await ask('desktop:sign-out'), { success: true });
-  const ended = ['show ended', 'broadcast stopped', 'outputs stopped', 'music-player.html closed'];
-  assert.deepEqual(steps.splice(0), [...ended, 'storage cleared', 'sign-in page']);
+  assert.deepEqual(steps.splice(0), [...ended, 'sign-in page']);
+  assert.equal(await ask('desktop:get-failed-start'), null);
   assert.equal(existsSync(join(home, '.torva/desktop-session.json')), false);
   assert.equal((await ask('chat-request', { path: '/api/teams' })).success, false);
 });

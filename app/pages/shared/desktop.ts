@@ -1,7 +1,7 @@
 import type { BufferMode } from '../../shared/bufferModes.ts';
 import type { DiagnosticEntry } from '../../shared/diagnostics.ts';
 import type { NdiMediaStartedEvent } from '../../shared/media.ts';
-import type { NdiMusicCommand, NdiMusicTrack } from '../../shared/music.ts';
+import type { MusicEnds, NdiMusicCommand, NdiMusicTrack } from '../../shared/music.ts';
 import type { DesktopUpdateState } from '../../shared/updates.ts';
 
 /** What operator pages use of the desktop's page bridge; missing in a plain browser. */
@@ -65,6 +65,10 @@ export interface DesktopBridge {
   getHardwareActionMode(): Promise<HardwareActionMode>;
   setHardwareActionMode(live: boolean): Promise<{ success: true; state: HardwareActionMode } | Refused>;
   signIn(credentials: { email: string; password: string }): Promise<{ success: boolean; error?: string }>;
+  /** Who is signed in and yet finds the sign-in page, and why; null when nobody is. */
+  getFailedStart(): Promise<{ email: string; reason: string } | null>;
+  /** Takes whoever is signed in to the controller, or fails again. */
+  tryAgain(): Promise<unknown>;
   /** Where accounts are made; settles when the service there answers. */
   getWebsite(): Promise<{ address: string; isOwn: boolean }>;
   signOut(): Promise<unknown>;
@@ -212,9 +216,7 @@ export interface NdiOutputStatus {
   /** The names of all that is heard; null in silence. */
   audioSource: string | null;
   music: NdiMusicTrack[];
-  /** The id of the sound that was last taken out before anybody heard it. */
-  takenOutUnheard: string | null;
-  lostMusic: string | null;
+  musicEnds: MusicEnds;
   lastError: { message: string } | null;
 }
 

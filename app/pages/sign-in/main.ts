@@ -6,7 +6,8 @@ const email = find<HTMLInputElement>('#email');
 const password = find<HTMLInputElement>('#password');
 const emailNote = find('#email-note');
 const passwordNote = find('#password-note');
-const button = find<HTMLButtonElement>('button');
+const button = find<HTMLButtonElement>('#sign-in');
+const again = find<HTMLButtonElement>('#again');
 
 /** Says under a field what it needs, and takes the operator there. */
 function ask(field: HTMLInputElement, note: HTMLElement, text: string): void {
@@ -38,9 +39,35 @@ async function nameWebsite(): Promise<void> {
   find('.hint').hidden = false;
 }
 
+/** Whoever is signed in needs no password when the start has failed, only what the reason was. */
+async function begin(): Promise<void> {
+  const failed = await desktop!.getFailedStart();
+  if (!failed) return showForm();
+  find('#account').textContent = failed.email;
+  find('#reason').textContent = failed.reason || 'The controller did not open.';
+  find('section').hidden = false;
+  again.disabled = false;
+  again.textContent = 'Try again';
+  again.focus();
+}
+
+async function tryAgain(): Promise<void> {
+  again.disabled = true;
+  again.textContent = 'Starting…';
+  await desktop!.tryAgain().catch(begin);
+}
+
+function showForm(): void {
+  find('section').hidden = true;
+  find('form').hidden = false;
+  email.focus();
+}
+
 find('form').addEventListener('submit', (event) => {
   event.preventDefault();
   void signIn();
 });
-email.focus();
+again.addEventListener('click', tryAgain);
+find('#other').addEventListener('click', showForm);
+void begin();
 void nameWebsite();

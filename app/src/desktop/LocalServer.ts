@@ -4,7 +4,7 @@ import type { OutputStates } from '../../shared/show.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import type { DesktopWork } from '../socket/shows/DesktopWork.ts';
-import { codeOf, messageOf } from '../utils/errors.ts';
+import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
 import { hostedRequests } from './hosted/hostedRequests.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 
@@ -103,7 +103,11 @@ export class LocalServer {
         process.env.PORT = String(port);
         return;
       } catch (error) {
-        if (!isPortInUseError(error) || port === first + PORTS_TRIED - 1) throw error;
+        if (!isPortInUseError(error)) throw error;
+        if (port === first + PORTS_TRIED - 1) {
+          const message = `Other programs have the ports ${first} to ${port}. End one of them.`;
+          throw new ServiceError(message, { code: 'EADDRINUSE', cause: error });
+        }
         console.warn(`[Desktop] Local port ${port} is busy, retrying on ${port + 1}...`);
       }
     }

@@ -47,7 +47,7 @@ let opened: FakeWindow[];
 let quits: number;
 let outputsStarted: () => void;
 
-function startDesktop(signedIn: boolean) {
+function startDesktop(signedIn: boolean, startServer = async () => {}) {
   opened = [];
   quits = 0;
   if (signedIn) writeDesktopSession({ render_token: 'abc' } as DesktopSession);
@@ -64,7 +64,7 @@ function startDesktop(signedIn: boolean) {
         return window as unknown as DesktopWindow;
       },
     },
-    server: { port: 9157, start: async () => {} },
+    server: { port: 9157, start: startServer },
     localOrigins: () => [],
     isQuitting: () => false,
     startOutputs: () => outputs,
@@ -119,6 +119,21 @@ test('a splash that never comes keeps nobody from signing in', async () => {
   assert.deepEqual([controller.url, controller.shown], [SIGN_IN_PAGE, 0]);
   await pass(200);
   assert.equal(controller.shown, 1);
+});
+
+test('whoever is signed in and can’t get to the controller learns why, and gets there later', async () => {
+  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+  let isBusy = true;
+  const { windows, controller } = startDesktop(true, async () => {
+    if (isBusy) throw new Error('Other programs have the ports.');
+  });
+  await pass(100);
+  assert.deepEqual([controller.url, windows.failure], [SIGN_IN_PAGE, 'Other programs have the ports.']);
+  await assert.rejects(windows.enter());
+  isBusy = false;
+  outputsStarted();
+  await windows.enter();
+  assert.deepEqual([controller.url, windows.failure], ['http://127.0.0.1:9157/controller', '']);
 });
 
 test('an installed desktop that fails in its first half minute recovers, but not for ever', async () => {

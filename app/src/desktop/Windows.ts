@@ -3,12 +3,11 @@ import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
-import { readDesktopSession } from './desktopSession.ts';
 import type { LocalServer } from './LocalServer.ts';
 import { logMainWarn } from './mainLog.ts';
 import type { WindowPolicy } from './policy.ts';
 import { reloadWhenGone } from './reloadWhenGone.ts';
-import { isDesktopSignedOut } from './signedOut.ts';
+import { signedInSession } from './signedOut.ts';
 import { StartRecovery } from './startRecovery.ts';
 import { logWindowLifecycle } from './windowLog.ts';
 
@@ -45,6 +44,8 @@ interface Splash {
 /** The two windows of a start: a splash while the system gets ready, then the controller or the sign-in page. */
 export class Windows {
   controller: DesktopWindow | null = null;
+  /** Why whoever is signed in didn't get to the controller; empty once he is there. */
+  failure = '';
   private splash: Splash | null = null;
   private reveal: Promise<void> | null = null;
   private readonly recovery: StartRecovery;
@@ -75,10 +76,17 @@ export class Windows {
     (this.splash?.window ?? this.controller).show();
   }
 
-  /** The outputs get their attempt to start before anybody sees the controller. */
-  async showController(): Promise<boolean> {
-    await this.controller?.allowMediaCapture(this.around.localOrigins());
-    return this.loadMainWindow(this.getControllerUrl(), () => this.around.startOutputs());
+  /** Takes whoever is signed in to the controller. The outputs get their attempt to start before anybody sees it. */
+  async enter(): Promise<void> {
+    try {
+      await this.around.server.start();
+      await this.controller?.allowMediaCapture(this.around.localOrigins());
+      await this.loadMainWindow(this.getControllerUrl(), () => this.around.startOutputs());
+      this.failure = '';
+    } catch (error) {
+      this.failure = messageOf(error);
+      throw error;
+    }
   }
 
   showSignInWindow(): Promise<boolean> {
@@ -86,10 +94,9 @@ export class Windows {
   }
 
   private async passStartGate(): Promise<void> {
-    if (readDesktopSession() && !isDesktopSignedOut()) {
+    if (signedInSession()) {
       try {
-        await this.around.server.start();
-        await this.showController();
+        await this.enter();
         return;
       } catch (error) {
         console.error('[Desktop] Could not open controller:', messageOf(error));

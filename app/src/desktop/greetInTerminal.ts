@@ -1,11 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopPlatform, KeyStore } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
-import { readDesktopSession } from './desktopSession.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { LocalServer } from './LocalServer.ts';
 import type { OwnService } from './ownService/OwnService.ts';
-import { isDesktopSignedOut } from './signedOut.ts';
+import { signedInSession } from './signedOut.ts';
 import { keepAccount } from './signIn.ts';
 
 interface Start {
@@ -52,7 +51,7 @@ const credentials = ({ email, password }: { email: string; password: string }) =
 
 /** Where there is no screen to sign in on, the first account of the own service is the operator. */
 async function signInByItself(own: OwnService | null, keyStore: KeyStore): Promise<void> {
-  if (readDesktopSession() && !isDesktopSignedOut()) return;
+  if (signedInSession()) return;
   if (!own) throw new Error('nobody is signed in, and there is no screen to sign in on');
   const { operator } = await own.ready();
   keepAccount(operator, keyStore);

@@ -7,7 +7,7 @@ import { extractSessionCookie } from './hosted/cookies.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { Requester } from './hosted/jsonClient.ts';
 import { setNewPassword } from './newPassword.ts';
-import { setDesktopSignedOut } from './signedOut.ts';
+import { setDesktopSignedOut, signedInSession } from './signedOut.ts';
 import { SIGN_IN_PAGE } from './Windows.ts';
 
 export interface SignInShell {
@@ -16,11 +16,12 @@ export interface SignInShell {
   controllerWindow(): DesktopWindow | null;
   /** Throws unless the page is the controller. */
   assertTrustedLocalControllerIpc(from: Sender): void;
-  /** Starts the server in this process unless it runs. */
-  startLocalServer(): Promise<unknown>;
   /** Takes everything off the outputs of the account that is signed in. */
   endShow(): void;
-  showController(): Promise<unknown>;
+  /** Takes whoever is signed in to the controller, and starts the server for it unless that runs. */
+  enter(): Promise<void>;
+  /** Why that failed. */
+  failure(): string;
   showSignInWindow(): Promise<unknown>;
   stopRtmpBroadcastService(): Promise<void>;
   stopNdiService(): Promise<void>;
@@ -34,8 +35,12 @@ export interface HostedAccount {
 
 /** Opens the ways in and out of the account that this desktop runs for. */
 export function registerSignIn(shell: SignInShell): void {
-  shell.platform.handle('desktop:sign-in', async (from, credentials) => {
-    if (from.url !== SIGN_IN_PAGE) throw new Error('Only the sign-in page can sign in.');
+  const fromSignInPage = (channel: string, answer: (value: unknown) => unknown) =>
+    shell.platform.handle(channel, (from, value) => {
+      if (from.url !== SIGN_IN_PAGE) throw new Error('Only the sign-in page can sign in.');
+      return answer(value);
+    });
+  fromSignInPage('desktop:sign-in', async (credentials) => {
     const { email, password } = recordOf(credentials);
     console.log(`[Desktop Session] Signing in ${asText(email)}`);
     try {
@@ -46,6 +51,11 @@ export function registerSignIn(shell: SignInShell): void {
       return { success: false, error: messageOf(error) };
     }
   });
+  fromSignInPage('desktop:get-failed-start', () => {
+    const session = signedInSession();
+    return session && { email: session.email, reason: shell.failure() };
+  });
+  fromSignInPage('desktop:try-again', () => signedInSession() && shell.enter());
   shell.platform.handle('desktop:get-website', async () => {
     const { website } = await shell.hosted.address();
     return { address: website, isOwn: shell.hosted.own !== null };
@@ -87,14 +97,10 @@ async function currentUser(hosted: Requester, sessionCookie: string): Promise<ob
 
 async function signIn(shell: SignInShell, account: HostedAccount): Promise<void> {
   const before = readDesktopSession();
-  // The outputs may still run for whoever was here before.
-  const isAnother = before && before.render_token !== account.user.render_token;
-  if (isAnother) shell.endShow();
+  if (before && before.render_token !== account.user.render_token) await endAccount(shell);
   keepAccount(account, shell.platform.keyStore);
   console.log('[Desktop Session] Session saved');
-  if (isAnother) await shell.stopNdiService();
-  await shell.startLocalServer();
-  await shell.showController();
+  await shell.enter();
 }
 
 /** From now on this desktop runs for the account, at its next starts too. */
@@ -114,10 +120,17 @@ export function keepAccount({ user, sessionCookie }: HostedAccount, keyStore: Ke
 }
 
 async function signOut(shell: SignInShell): Promise<void> {
-  shell.endShow();
   setDesktopSignedOut(true);
+  await endAccount(shell);
+  await shell.showSignInWindow();
+}
+
+/** Ends all that this desktop does for the account, the stream first: nobody else's pictures go out under its key. */
+async function endAccount(shell: SignInShell): Promise<void> {
+  const streamEnded = shell.stopRtmpBroadcastService();
+  shell.endShow();
   clearDesktopSession();
-  await shell.stopRtmpBroadcastService();
+  await streamEnded;
   await shell.stopNdiService();
   // They would still show what the account had on the outputs.
   for (const window of shell.platform.windows()) if (isOutputPage(window.url)) window.destroy();
@@ -125,5 +138,4 @@ async function signOut(shell: SignInShell): Promise<void> {
     .controllerWindow()
     ?.clearStorage()
     .catch((error) => console.warn('[Desktop Session] Could not clear renderer storage:', messageOf(error)));
-  await shell.showSignInWindow();
 }

@@ -3,8 +3,12 @@ import { join } from 'node:path';
 import { config } from '../config/index.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import { replaceFileSync } from '../utils/files.ts';
+import { type DesktopSession, readDesktopSession } from './desktopSession.ts';
 
 const sessionStateFile = () => join(config.paths.data, 'session-state.json');
+
+/** The account that this desktop starts for; null when somebody has to sign in first. */
+export const signedInSession = (): DesktopSession | null => (isDesktopSignedOut() ? null : readDesktopSession());
 
 /** Whether the operator left the desktop signed out; without a word about it, not. */
 export function isDesktopSignedOut(): boolean {
