@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { NdiMusicCommand, NdiMusicTrack } from '../app/shared/music.ts';
+import type { NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../app/shared/music.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { steadySound } from './support/speakingBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 
-const [{ server }, browser] = await Promise.all([startDesk(), launchBrowser()]);
+// As the desktop's windows, its pages may play before anybody has touched them.
+const browser = await launchBrowser('--autoplay-policy=no-user-gesture-required');
+const { server } = await startDesk();
 after(async () => {
   await browser.close();
   await server.stop();
@@ -14,18 +17,27 @@ after(async () => {
 const OUTPUTS = `{
   const tracks = ['Tide', 'Regatta', 'Lamp'].map((name) =>
     ({ key: name, connectionId: 1, path: name + '.wav', mediaId: '', name, from: 'Disk', seconds: 60 }));
-  localStorage.setItem('torva-music', JSON.stringify({ tracks, chosen: 'Tide', places: [1, 2], crossfade: 1 }));
+  localStorage['torva-music'] ??= JSON.stringify({ tracks, chosen: 'Tide', places: [1, 2], crossfade: 1 });
   window.told = [];
-  window.music = [[], []];
   window.broken = '';
-  window.takenOutUnheard = window.lostMusic = null;
-  window.torvaDesktop = new Proxy({}, { get: (_, name) => async (command) => {
-    if (name === 'controlNdiMusic') {
-      told.push(command);
-      const track = { sourceId: command.sourceId, position: 0, isHeard: false, isLeaving: false, left: null };
-      if (command.path) music = command.path === broken ? [[], []] : [[track], [track]];
+  const outputs = {};
+  window.hear = (...all) => {
+    for (const [at, { end, ...track }] of all.entries()) {
+      const { sourceId } = track;
+      outputs['render' + (at + 1)] = end ? { music: [], musicEnds: { [sourceId]: end } } : { music: [track], musicEnds: {} };
     }
-    return { outputs: { render1: { music: music[0], takenOutUnheard, lostMusic }, render2: { music: music[1] } } };
+    listener?.({ outputs });
+  };
+  let listener;
+  window.torvaDesktop = new Proxy({}, { get: (_, name) => async (given) => {
+    if (name === 'onNdiStatus') listener = given;
+    if (name === 'controlNdiMusic') {
+      told.push(given);
+      const { sourceId, path } = given;
+      const track = path === broken ? { sourceId, end: 'noSound' } : { sourceId, position: 0, left: null };
+      if (path) hear(track, track);
+    }
+    return { outputs };
   } });
 }`;
 
@@ -38,11 +50,14 @@ async function openPlayer() {
     const told = await page.evaluate<NdiMusicCommand[]>('told');
     return told.findLast(({ action }) => action === 'play' || action === 'crossfade')!;
   };
-  /** Each output has that track so, or not at all. */
-  const hear = async (...outputs: (Partial<NdiMusicTrack> | null)[]) => {
+  /** How each output has that track. */
+  const hear = async (...outputs: (Partial<NdiMusicTrack> | { end: SoundEnd })[]) => {
     const { sourceId } = await lastPlay();
-    const track = { sourceId, name: '', position: 5, isHeard: true, isLeaving: false, left: null };
-    await page.evaluate(`music = ${JSON.stringify(outputs.map((how) => (how ? [{ ...track, ...how }] : [])))}`);
+    const track = { sourceId, position: 5, isHeard: true, left: null };
+    await page.evaluate(
+      (told) => Reflect.get(globalThis, 'hear')(...told),
+      outputs.map((how) => ({ ...track, ...how })),
+    );
   };
   const row = (name: string, says: RegExp) => page.locator('.tracks .row', { hasText: name }).filter({ hasText: says });
   return { page, lastPlay, hear, row };
@@ -56,12 +71,12 @@ test('a track that a clip fades out on one output plays on at the other, and so 
   assert.deepEqual((await lastPlay()).routes, ['render1', 'render2']);
   await hear({ isLeaving: true }, {});
   await page.locator('.tally', { hasText: /^2\s*ON AIR/ }).waitFor();
-  await hear(null, { position: 58.5 });
+  await hear({ end: 'takenOut' }, { position: 58.5 });
   await page.waitForFunction(`told.at(-1).name === 'Regatta'`);
   assert.deepEqual((await lastPlay()).routes, ['render2']);
-  await hear(null, {});
+  await hear({ end: 'takenOut' }, {});
   await page.getByText(/0:0[56] of 1:00/).waitFor();
-  await hear(null, null);
+  await hear({ end: 'takenOut' }, { end: 'takenOut' });
   await page.getByText('Quiet').first().waitFor();
   assert.equal((await lastPlay()).name, 'Regatta', 'what was taken out brings nothing new');
   await page.close();
@@ -76,29 +91,43 @@ test('a track without a sound makes room for the next, and so does one that was 
   await page.keyboard.press('F3');
   await page.waitForFunction(`told.at(-1).name === 'Lamp'`);
   const lamp = await lastPlay();
-  assert.deepEqual([regatta.name, lamp.action, lamp.sourceId], ['Regatta', 'crossfade', regatta.sourceId]);
+  assert.deepEqual([regatta.name, lamp.action], ['Regatta', 'crossfade']);
+  const before = (await page.evaluate<NdiMusicCommand[]>('told')).at(-2)!;
+  assert.deepEqual([before.action, before.sourceId, before.routes], ['crossfade', regatta.sourceId, []]);
   await hear({}, {});
   await row('Lamp', /ON AIR/).waitFor();
   await page.close();
 });
 
-test('a track that breaks off makes room for the next, and keeps its length', async () => {
+test('a track that ends on one output first is followed by the next on both', async () => {
   const { page, lastPlay, hear, row } = await openPlayer();
   await page.keyboard.press('F1');
   await hear({}, {});
   await row('Tide', /ON AIR/).waitFor();
-  await page.evaluate(`lostMusic = told.at(-1).sourceId`);
-  await hear(null, null);
+  await hear({ end: 'played' }, {});
+  await hear({ end: 'played' }, { end: 'played' });
+  await row('Regatta', /ON AIR/).waitFor();
+  const { name, routes } = await lastPlay();
+  assert.deepEqual([name, routes], ['Regatta', ['render1', 'render2']]);
+  await page.close();
+});
+
+test('a track that breaks off makes room for the next, and keeps its length', async () => {
+  const { page, hear, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  await hear({ breaksOff: true, left: 1 }, { breaksOff: true, left: 1 });
+  await page.waitForFunction(`told.at(-1).name === 'Regatta'`);
   await row('Tide', /1:00.*Broke off/s).waitFor();
-  assert.equal((await lastPlay()).name, 'Regatta');
   await page.close();
 });
 
 test('the list waits when a clip has its music fade out before that was heard', async () => {
-  const { page, lastPlay, row } = await openPlayer();
+  const { page, lastPlay, hear, row } = await openPlayer();
   await page.keyboard.press('F1');
   await row('Tide', /ON AIR/).waitFor();
-  await page.evaluate(`[takenOutUnheard, music] = [told.at(-1).sourceId, [[], []]]`);
+  await hear({ end: 'takenOut' }, { end: 'takenOut' });
   await page.getByText('Quiet').first().waitFor();
   assert.equal((await lastPlay()).name, 'Tide');
   assert.equal(await row('Tide', /No sound/).count(), 0);
@@ -119,6 +148,24 @@ test('a player that is left while it plays asks first, and one that is loaded ag
   page.on('dialog', () => assert.fail('nothing is lost'));
   await page.keyboard.press('F5');
   await page.reload();
+  await page.close();
+});
+
+test('music on this computer’s speakers goes on after a reload, and nothing begins half an hour later', async () => {
+  const { page } = await openPlayer();
+  await page.route('**/stream*', (route) => route.fulfill({ body: steadySound(60), contentType: 'audio/wav' }));
+  for (const name of ['This computer', '1', '2']) await page.getByRole('button', { name, exact: true }).first().click();
+  await page.keyboard.press('F1');
+  const isOn = page.getByText('This computer only');
+  await isOn.waitFor();
+  await page.getByText(/0:0[1-9] of/).waitFor();
+  await page.reload();
+  await isOn.waitFor();
+  await page.getByText(/0:0[2-9] of/).waitFor();
+  assert.equal(await page.getByText('No sound').count(), 0);
+  await page.addInitScript(`localStorage.setItem('torva-music-open-at', Date.now() - 1800_000)`);
+  await page.reload();
+  await page.getByText('Quiet').first().waitFor();
   await page.close();
 });
 

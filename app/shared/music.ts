@@ -34,4 +34,12 @@ export interface NdiMusicTrack {
   isLeaving: boolean;
   /** Seconds until its end; null until the file has been read to there. */
   left: number | null;
+  /** The rest of it can't be read: it ends before its time. */
+  breaksOff: boolean;
 }
+
+/** How a sound left an output: at its end, by somebody's doing, without ever having been one, or in the middle. */
+export type SoundEnd = 'played' | 'takenOut' | 'noSound' | 'brokeOff';
+
+/** How tracks ended, by their ids, since the last one began on that output (`musicEnds` of each output's status). */
+export type MusicEnds = Record<string, SoundEnd>;

@@ -22,13 +22,13 @@ const WITHOUT = [
 ];
 
 /** The installed browser, headless and driven by a test. */
-export async function launchBrowser(): Promise<Browser> {
+export async function launchBrowser(...switches: string[]): Promise<Browser> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error('No browser of the Chromium family is installed');
   const browser = await chromium.launch({
     executablePath,
     timeout: PATIENCE_MS,
-    args: [`--disable-features=${WITHOUT}`],
+    args: [`--disable-features=${WITHOUT}`, ...switches],
   });
   const session = await browser.newBrowserCDPSession();
   const newContext = browser.newContext.bind(browser);

@@ -31,8 +31,8 @@ exec '${findBrowser()}' "$@"
   return program;
 }
 
-/** 16 bits, one channel. */
-function steadySound(seconds: number): Buffer {
+/** A file of 16 bits, one channel. */
+export function steadySound(seconds: number): Buffer {
   const samples = new Int16Array(seconds * RATE).fill(LEVEL * 32_768);
   const header = Buffer.alloc(44);
   header.write('RIFF');

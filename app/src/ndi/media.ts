@@ -10,6 +10,8 @@ export interface NdiMediaAudioSource {
   /** Where on the output's audio cursor it may enter. */
   startSample: bigint;
   ended: boolean;
+  /** The rest of it can't be read. */
+  readonly breaksOff: boolean;
   /** Something of it has been mixed. */
   hasBegun: boolean;
   finished: boolean;

@@ -1,3 +1,4 @@
+import type { SoundEnd } from '../../shared/music.ts';
 import type { PaintedPage } from '../platform/DesktopPlatform.ts';
 import type { SerializedError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
@@ -99,10 +100,8 @@ export interface NdiOutput {
   testPattern?: NdiTestPatternState;
 
   readonly audioSources: Map<string, NdiMediaAudioSource>;
-  /** The sound that was last taken out before anybody heard it. */
-  takenOutUnheard: string | null;
-  /** The music that last ended before its time, as nothing more of it can be read. */
-  lostMusic: string | null;
+  /** How tracks ended, by their ids, since the last one began. */
+  readonly musicEnds: Map<string, SoundEnd>;
   readonly mediaSourceIds: Set<string>;
   readonly mediaCommands: Map<string, NdiMediaCommandEntry>;
   readonly mediaEndTimers: Map<string, NodeJS.Timeout>;
@@ -191,8 +190,7 @@ export function makeOutput(id: OutputId, settings: EngineSettings, now: number):
     audioDroppedFrames: 0,
     microphones: new Map(),
     audioSources: new Map(),
-    takenOutUnheard: null,
-    lostMusic: null,
+    musicEnds: new Map(),
     mediaSourceIds: new Set(),
     mediaCommands: new Map(),
     mediaEndTimers: new Map(),

@@ -1,3 +1,4 @@
+import type { MusicEnds } from '../../shared/music.ts';
 import type { SerializedError } from '../utils/errors.ts';
 import type { NdiSource } from './binding.ts';
 import { clockNow } from './clock.ts';
@@ -116,8 +117,7 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     audioSource: names.length > 0 ? names.join(', ') : null,
     audioSourceCount: names.length,
     music: musicStatus(output),
-    takenOutUnheard: output.takenOutUnheard,
-    lostMusic: output.lostMusic,
+    musicEnds: Object.fromEntries(output.musicEnds) as MusicEnds,
     microphone,
     audioFrames: output.audioFrames,
     audioMasterGain: output.audioMasterGain,

@@ -1,8 +1,9 @@
 import { players } from '../../shared/musicPlayers.ts';
 import { isSounding, nextOf } from '../model/tracks.ts';
 import { command, network } from './network.ts';
+import { fadeOut } from './now.ts';
 import { player } from './player.ts';
-import { fadeOut, playNext, playOrPause } from './playing.ts';
+import { playNext, playOrPause } from './playing.ts';
 
 /** What a key does, in words, before it is pressed. */
 export interface Key {

@@ -1,5 +1,5 @@
 import { createStore } from '../../shared/store.ts';
-import { isSounding, type Place, type Playing, type Track } from '../model/tracks.ts';
+import { isSounding, nextOf, type Place, type Playing, type Track } from '../model/tracks.ts';
 
 interface Player {
   tracks: readonly Track[];
@@ -29,6 +29,12 @@ function kept(): Partial<Player> {
 }
 
 player.subscribe(() => localStorage.setItem(KEPT, JSON.stringify(player.get())));
+
+/** What plays next by itself, or by its key. */
+export function nextTrack(): Track | undefined {
+  const { tracks, chosen, now } = player.get();
+  return nextOf(tracks, chosen, now);
+}
 
 export const choose = (key: string) => player.set({ chosen: key });
 

@@ -1,4 +1,3 @@
-import type { Socket } from 'socket.io-client';
 import type { MusicAction, MusicNodeInfo } from '../../../shared/musicDevices.ts';
 import { desk } from '../../controller/state/desk.ts';
 import { library, openLibrary } from '../../controller/state/library.ts';
@@ -7,11 +6,11 @@ import { gather } from '../../shared/gather.ts';
 import { followPlayers } from '../../shared/musicPlayers.ts';
 import { readTrack } from '../../shared/musicState.ts';
 import { steady } from '../../shared/steady.ts';
-import { isSounding, MOST_TOLD, newKey, stateOf, type Track } from '../model/tracks.ts';
+import { MOST_TOLD, newKey, stateOf, type Track } from '../model/tracks.ts';
 import { isPlayer, network, ownId, socket } from './network.ts';
+import { begin, pause, playFrom } from './now.ts';
 import { player } from './player.ts';
-import { pause, playFrom, playNext, playOrPause, playPrevious, setGain } from './playing.ts';
-import { begin, end } from './start.ts';
+import { playNext, playOrPause, playPrevious, setGain } from './playing.ts';
 
 /** From here on others see this player and can tell it what to do; a page that is none becomes a remote control. */
 export function joinNetwork(): void {
@@ -28,8 +27,6 @@ export function joinNetwork(): void {
     };
     network.set({ asks: [...others(), { ...asker, answer }] });
   });
-  // A track that has no sound yet would else count as one that can't be played, and the next would begin.
-  (socket as Socket).on('clear:all', () => isSounding(player.get().now) && end());
   player.subscribe(publish);
 }
 

@@ -1,4 +1,4 @@
-import type { NdiMusicCommand, NdiMusicTrack } from '../../../shared/music.ts';
+import type { MusicEnds, NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 
 interface Sound {
@@ -9,11 +9,19 @@ interface Sound {
 }
 
 const QUICK_FADE_SECONDS = 0.04;
+/** A source that hangs holds up one track, not the list. */
+const PATIENCE_MS = 10_000;
 const sounds = new Map<string, Sound>();
+let ends: MusicEnds = {};
+let tellNews = () => {};
 let out: { context: AudioContext; level: GainNode } | undefined;
 
+export function listenToSpeakers(hear: () => void): void {
+  tellNews = hear;
+}
+
 /** This computer's own speakers take the same commands as the outputs, and tell of their tracks in the same way. */
-export function tellSpeakers(command: NdiMusicCommand, isMeant: boolean): void {
+export function tellSpeakers(command: Omit<NdiMusicCommand, 'routes'>, isMeant: boolean): void {
   const { action, sourceId = '', gain = 0 } = command;
   if (!isMeant && !sounds.size) return;
   const { context, level } = open();
@@ -21,7 +29,7 @@ export function tellSpeakers(command: NdiMusicCommand, isMeant: boolean): void {
     level.gain.setTargetAtTime(gain, context.currentTime, 0.03);
   }
   if (action === 'controls') return;
-  if (action !== 'crossfade' || !isMeant) for (const id of sounds.keys()) leave(id, QUICK_FADE_SECONDS);
+  for (const id of sounds.keys()) if (action !== 'crossfade' || id === sourceId) leave(id, QUICK_FADE_SECONDS);
   if (isMeant && action !== 'stop') void start(sourceId, command);
 }
 
@@ -34,20 +42,28 @@ function open() {
   return out;
 }
 
-async function start(id: string, { connectionId, path, position = 0, name = '', ...command }: NdiMusicCommand) {
+async function start(
+  id: string,
+  { connectionId, path, position = 0, name = '', crossfadeSeconds = QUICK_FADE_SECONDS }: Partial<NdiMusicCommand>,
+): Promise<void> {
   const { context, level } = open();
   const audio = new Audio(streamOf({ connectionId: connectionId!, path: path! }));
   const fade = context.createGain();
+  fade.gain.value = 0;
   context.createMediaElementSource(audio).connect(fade).connect(level);
   audio.currentTime = position;
-  audio.onended = () => sounds.delete(id);
-  audio.onerror = () => sounds.delete(id);
+  audio.onended = () => gone(id, 'played');
+  audio.onerror = () => gone(id, audio.currentTime > position ? 'brokeOff' : 'noSound');
+  audio.ontimeupdate = () => tellNews();
+  ends = {};
   sounds.set(id, { audio, fade, name, isLeaving: false });
-  await audio.play().catch(() => sounds.delete(id));
-  const seconds = command.crossfadeSeconds ?? QUICK_FADE_SECONDS;
+  const giveUp = setTimeout(() => gone(id, 'noSound'), PATIENCE_MS);
+  await audio.play().catch(() => gone(id, 'noSound'));
+  clearTimeout(giveUp);
+  if (!sounds.has(id)) return;
   fade.gain.setValueAtTime(0, context.currentTime);
-  fade.gain.linearRampToValueAtTime(1, context.currentTime + seconds);
-  for (const other of sounds.keys()) if (other !== id) leave(other, seconds);
+  fade.gain.linearRampToValueAtTime(1, context.currentTime + crossfadeSeconds);
+  for (const other of sounds.keys()) if (other !== id) leave(other, crossfadeSeconds);
 }
 
 function leave(id: string, seconds: number): void {
@@ -57,16 +73,24 @@ function leave(id: string, seconds: number): void {
   sound.isLeaving = true;
   sound.fade.gain.setValueAtTime(sound.fade.gain.value, context.currentTime);
   sound.fade.gain.linearRampToValueAtTime(0, context.currentTime + seconds);
-  setTimeout(() => {
-    sound.audio.pause();
-    sound.fade.disconnect();
-    sounds.delete(id);
-  }, seconds * 1000);
+  setTimeout(() => gone(id, 'takenOut'), seconds * 1000);
 }
 
-export const tracksHere = (): NdiMusicTrack[] =>
-  [...sounds].map(([sourceId, { audio, name, isLeaving }]) => ({
-    ...{ sourceId, name, isLeaving, position: audio.currentTime },
+function gone(id: string, end: SoundEnd): void {
+  const sound = sounds.get(id);
+  if (!sound) return;
+  sounds.delete(id);
+  sound.audio.pause();
+  sound.fade.disconnect();
+  ends = { ...ends, [id]: end };
+  tellNews();
+}
+
+export const speakers = (): { music: NdiMusicTrack[]; musicEnds: MusicEnds } => ({
+  music: [...sounds].map(([sourceId, { audio, name, isLeaving }]) => ({
+    ...{ sourceId, name, isLeaving, position: audio.currentTime, breaksOff: false },
     isHeard: audio.currentTime > 0 && !audio.paused,
     left: Number.isFinite(audio.duration) ? audio.duration - audio.currentTime : null,
-  }));
+  })),
+  musicEnds: ends,
+});

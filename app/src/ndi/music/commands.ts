@@ -43,6 +43,7 @@ function levelOf({ gain, muted }: Partial<NdiMusicCommand>) {
 /** Fades a track out under another id, so that a new one can have its own. */
 function retire(core: EngineCore, output: NdiOutput, id: string): void {
   const track = output.audioSources.get(id) as MediaSound;
+  output.musicEnds.set(id, 'takenOut');
   core.retiredTracks += 1;
   track.moveTo(`${MUSIC_ID}retired-${core.retiredTracks}`);
   track.fadeOut(QUICK_FADE_SECONDS);
@@ -56,7 +57,12 @@ function play(
   crossfades: boolean,
 ): void {
   const { connectionId, path } = command;
-  if (!Number.isInteger(connectionId) || Number(connectionId) <= 0 || !asText(path).trim()) return;
+  // whoever tells of a new one knows how the others ended
+  output.musicEnds.clear();
+  if (!Number.isInteger(connectionId) || Number(connectionId) <= 0 || !asText(path).trim()) {
+    output.musicEnds.set(id, 'noSound');
+    return;
+  }
   const name = asText(command.name) || 'Music Player';
   const track = {
     ...levelOf(command),
@@ -79,13 +85,15 @@ function play(
     onReady: (sound) => {
       sound.playbackReady = true;
     },
-    onPlayed: () => core.emitStatus(),
-    onBrokeOff: (sound, goesOn) => (goesOn ? tellRestart(core, output, name) : lost(core, output, sound)),
+    onEnded: (sound, end) => {
+      output.musicEnds.set(sound.id, end);
+      if (end !== 'takenOut') core.emitStatus();
+    },
+    onBrokeOff: (_, goesOn) => (goesOn ? tellRestart(core, output, name) : tellLoss(core, output, name)),
   }).start();
 }
 
-function lost(core: EngineCore, output: NdiOutput, { id, name }: MediaSound): void {
-  output.lostMusic = id;
+function tellLoss(core: EngineCore, output: NdiOutput, name: string): void {
   core.diagnose({
     level: 'error',
     area: 'Media playback',

@@ -5,11 +5,13 @@ import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
+import { portOf } from '../../listening.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { BLOCK_BYTES } from '../audioBlocks.ts';
 import { handleNdiVideoCommand } from '../playback/commands.ts';
 import type { MediaSound } from '../playback/MediaSound.ts';
 import { checkAudioSources } from '../playback/sounds.ts';
+import { buildStatus } from '../status.ts';
 import { handleMusicAudioCommand } from './commands.ts';
 
 /** How long a rising sound takes. */
@@ -38,7 +40,8 @@ function player(source = server) {
     return heard;
   };
   const names = () => tracks().map(({ name }) => name);
-  return { core, render1, diagnostics, tell, listen, names };
+  const ended = () => buildStatus(core).outputs.render1.musicEnds;
+  return { core, render1, diagnostics, tell, listen, names, ended };
 }
 
 const steepest = (sound: number[]) =>
@@ -83,7 +86,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   }).listen(0, '127.0.0.1');
   after(() => song.close().closeAllConnections());
   await once(song, 'listening');
-  const { core, render1, tell, listen, diagnostics } = player(song);
+  const { core, render1, tell, listen, ended, diagnostics } = player(song);
   render1.active = true;
   tell('play', 'song');
   const track = [...render1.audioSources.values()][0] as MediaSound;
@@ -114,7 +117,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   isThere = false;
   await signal('SIGKILL');
   await listen(20);
-  assert.deepEqual([render1.audioSources.size, render1.lostMusic], [0, 'torva-music-player-song']);
+  assert.deepEqual(ended(), { 'torva-music-player-song': 'brokeOff' });
   assert.equal(diagnostics.at(-1)!.code, 'MUSIC_BROKE_OFF');
 });
 
@@ -143,11 +146,33 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   handleNdiVideoCommand(core, { command: { action: 'stop' } });
   const cleared = await listen(7);
   assert.deepEqual([names(), cleared.at(-1)], [[], 0], 'whoever clears the outputs takes music out too');
+});
 
-  tell('play', 'sixth');
+test('of each track the outputs tell whether it is there or how it ended', async () => {
+  const { core, render1, tell, listen, ended } = player();
+  render1.active = true;
+  const id = (track: string) => `torva-music-player-${track}`;
+  tell('play', 'whole', { duration: 1 });
+  await listen(8);
+  assert.deepEqual(ended(), { [id('whole')]: 'played' });
+  tell('play', 'cleared');
+  assert.deepEqual(ended(), {});
   handleNdiVideoCommand(core, { command: { action: 'stop' } });
-  assert.equal(render1.takenOutUnheard, 'torva-music-player-sixth');
-  tell('play', 'sixth');
-  assert.equal(render1.takenOutUnheard, null);
-  tell('stop');
+  assert.deepEqual(ended(), { [id('cleared')]: 'takenOut' });
+  tell('play', 'silent');
+  await listen(2);
+  assert.deepEqual(ended(), { [id('silent')]: 'noSound' });
+
+  const hanging = createServer(() => {}).listen(0, '127.0.0.1');
+  after(() => hanging.close().closeAllConnections());
+  await once(hanging, 'listening');
+  core.session!.serverBaseUrl = `http://127.0.0.1:${portOf(hanging)}`;
+  tell('play', 'hanging');
+  const { entry } = render1.audioSources.get(id('hanging')) as MediaSound;
+  checkAudioSources(core);
+  assert.deepEqual(ended(), {});
+  entry.at -= 11_000;
+  checkAudioSources(core);
+  await listen(2);
+  assert.deepEqual(ended(), { [id('hanging')]: 'noSound' });
 });

@@ -11,7 +11,7 @@ export const musicOn = (output: NdiOutput): NdiMediaAudioSource[] =>
 
 /** What players and controllers are told of it. */
 export const musicStatus = (output: NdiOutput): NdiMusicTrack[] =>
-  musicOn(output).map(({ id, name, position, hasBegun, isLeaving, ended, buffer }) => ({
+  musicOn(output).map(({ id, name, position, hasBegun, isLeaving, ended, breaksOff, buffer }) => ({
     ...{ sourceId: id, name, position, isHeard: hasBegun, isLeaving },
-    left: ended ? buffer.length / FRAME_BYTES / SAMPLE_RATE : null,
+    ...{ left: ended ? buffer.length / FRAME_BYTES / SAMPLE_RATE : null, breaksOff },
   }));

@@ -1,3 +1,4 @@
+import type { SoundEnd } from '../../../shared/music.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
@@ -41,8 +42,8 @@ interface Options {
   resumes?: { atSample: bigint; seconds: number };
   /** There is enough sound to begin, or there will never be any. */
   onReady(sound: MediaSound): void;
-  /** It was played to its end. */
-  onPlayed(sound: MediaSound): void;
+  /** It has left its output, and so it ended. */
+  onEnded(sound: MediaSound, end: SoundEnd): void;
   /**
    * For what has no picture to keep pace with: when its decoder fails, another one goes on where the decoded sound ends.
    * Told each time, and whether there is anything more to come.
@@ -122,6 +123,10 @@ export class MediaSound implements NdiMediaAudioSource {
     return this.fade !== null;
   }
 
+  get breaksOff(): boolean {
+    return this.ended && this.decodeFailed && this.lastBufferAt > 0;
+  }
+
   /** Enough is decoded for now. */
   get isWaiting(): boolean {
     return this.isPaused;
@@ -136,7 +141,6 @@ export class MediaSound implements NdiMediaAudioSource {
     const { id: output, audioSources } = this.output;
     audioSources.get(this.id)?.stop();
     audioSources.set(this.id, this);
-    if (this.output.takenOutUnheard === this.id) this.output.takenOutUnheard = null;
     this.beginDecoding();
     this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
   }
@@ -317,6 +321,7 @@ export class MediaSound implements NdiMediaAudioSource {
     if (total === 0) fadeInterleavedEdge(block, CHANNELS, samples, 'in', START_FADE_SAMPLES);
     const others = total > 0 ? musicOn(this.output).filter((track) => track !== this) : [];
     for (const track of others) track.fadeOut(total / SAMPLE_RATE);
+    this.core.emitStatus();
   }
 
   private shape(block: Buffer, samples: number): void {
@@ -371,16 +376,14 @@ export class MediaSound implements NdiMediaAudioSource {
       this.fade ??= fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
       return;
     }
-    this.output.takenOutUnheard = this.id;
     this.stop();
   }
 
   finish(): void {
-    if (!this.isCurrent) return;
-    const isFading = this.fade !== null;
-    this.stop();
     this.finished = true;
-    if (!isFading) this.options.onPlayed(this);
+    if (this.fade) this.stop();
+    else if (this.lastBufferAt === 0) this.stop('noSound');
+    else this.stop(this.breaksOff ? 'brokeOff' : 'played');
   }
 
   /** Leaves its place to another sound. */
@@ -391,14 +394,16 @@ export class MediaSound implements NdiMediaAudioSource {
     audioSources.set(id, this);
   }
 
-  stop(): void {
-    if (this.isCurrent) {
+  stop(end: SoundEnd = 'takenOut'): void {
+    const { isCurrent } = this;
+    if (isCurrent) {
       this.output.audioSources.delete(this.id);
       if (this.heardFactor > 0) this.output.brokenOff.push(this.lastSamples.map((value) => value * this.heardFactor));
     }
     this.buffer = Buffer.alloc(0);
     this.decoder?.stop();
     this.decoder?.output.destroy();
+    if (isCurrent) this.options.onEnded(this, end);
   }
 }
 

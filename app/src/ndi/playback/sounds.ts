@@ -1,3 +1,4 @@
+import type { SoundEnd } from '../../../shared/music.ts';
 import { BLOCK_SAMPLES, SAMPLE_RATE } from '../audioBlocks.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -22,7 +23,7 @@ export function startOutputAudio(core: EngineCore, output: NdiOutput, id: string
     onReady: (sound) => {
       if (!sound.playbackReady) void startTogether(core, output, sound);
     },
-    onPlayed: (sound) => played(core, output, sound),
+    onEnded: (sound, end) => ended(core, output, sound, end),
   }).start();
 }
 
@@ -34,18 +35,13 @@ function resumption(output: NdiOutput, { startedAtSample, command }: NdiMediaCom
   return { resumes: { atSample, seconds } };
 }
 
-function played(
-  core: EngineCore,
-  output: NdiOutput,
-  { id, entry, decodeFailed, lastBufferAt, name }: MediaSound,
-): void {
-  const isSound = entry.command.mediaType === 'audio';
+function ended(core: EngineCore, output: NdiOutput, { id, entry, name }: MediaSound, end: SoundEnd): void {
   // the rest of a sound that broke off is still to come
-  if (decodeFailed && lastBufferAt > 0) return;
+  if (end === 'takenOut' || end === 'brokeOff') return;
   output.naturallyEnded.add(id);
-  if (!isSound) return;
+  if (entry.command.mediaType !== 'audio') return;
   dropItem(core, output, id);
-  if (lastBufferAt > 0) return;
+  if (end === 'played') return;
   core.diagnose({
     level: 'error',
     area: 'Media playback',
@@ -70,7 +66,8 @@ export function checkAudioSources(core: EngineCore): void {
         check(core, output, id, entry);
     }
     for (const track of musicOn(output) as MediaSound[]) {
-      if (track.isDecoding && isStalled(track, clockNow())) track.replaceDecoder();
+      // one that never gave anything ends by it: a source that hangs holds up one track, not the list
+      if (track.isDecoding && isStalled(track, clockNow(), track.entry.at)) track.replaceDecoder();
     }
   }
 }
@@ -91,8 +88,8 @@ function check(core: EngineCore, output: NdiOutput, id: string, entry: NdiMediaC
 }
 
 /** One that waits because enough is decoded isn't stalled. */
-const isStalled = ({ lastBufferAt, isWaiting }: MediaSound, now: number) =>
-  lastBufferAt > 0 && !isWaiting && now - lastBufferAt > STALL_MS;
+const isStalled = ({ lastBufferAt, isWaiting }: MediaSound, now: number, begunAt = now) =>
+  !isWaiting && now - (lastBufferAt || begunAt) > STALL_MS;
 
 function restart(core: EngineCore, output: NdiOutput, id: string, entry: NdiMediaCommandEntry, words: string): void {
   output.audioRestartAt.set(id, clockNow());
