@@ -1,6 +1,6 @@
 import type { DesignerDocument, DesignerDurations } from './document.ts';
 import { fitToFootage } from './sanitizeDocument.ts';
-import { stateOf, tracksOf, withTracks } from './tracks.ts';
+import { type Moment, stateOf, tracksOf, withTracks } from './tracks.ts';
 
 /** The document with other lengths; what moves in a part of it is stretched along. */
 export function withDurations(document: DesignerDocument, wanted: DesignerDurations): DesignerDocument {
@@ -15,6 +15,21 @@ export function withDurations(document: DesignerDocument, wanted: DesignerDurati
     return withTracks(layer, new Map(tracks), durations, stateOf(layer, { time: before.start, durations: before }));
   });
   return { ...document, durations, layers };
+}
+
+/** The same moment on a timeline of other lengths, in the same part of it. */
+export function momentIn(after: DesignerDurations, { time, durations: before }: Moment): number {
+  if (after === before) return time;
+  const there = timeIn(after, time, before);
+  if (time < before.start) return Math.floor(there);
+  return time > before.start + before.hold ? Math.ceil(there) : Math.round(there);
+}
+
+/** Whether all layers only wait in the hold. */
+export function isHoldStill({ layers, durations: { start, hold } }: DesignerDocument): boolean {
+  return !layers.some(({ timelineKeyframes }) =>
+    timelineKeyframes.some(({ time }) => time > start && time < start + hold),
+  );
 }
 
 /** Where a time of one timeline lies on another. */

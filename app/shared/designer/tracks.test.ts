@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { type DesignerDocument, type DesignerLayer, totalOf } from './document.ts';
-import { withDurations } from './durations.ts';
+import { momentIn, withDurations } from './durations.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { emptyDocument, newLayer } from './newLayer.ts';
 import { sanitizeDesignerDocument } from './sanitizeDocument.ts';
-import { stateOf, withKeysMoved, withKeysToggled, withPathMoved, withValues } from './tracks.ts';
+import { reachOf, stateOf, tracksOf, withKeysMoved, withKeysToggled, withPathMoved, withValues } from './tracks.ts';
 
 const document = emptyDocument();
 const { durations } = document; // 600, 3000, 500
@@ -37,6 +37,16 @@ test('a change in the hold holds everywhere, one before or after it is for that 
   assert.deepEqual(overshooting.slice(0, 5), [-300, 450, 400, 400, 400]);
 });
 
+test('it is known beforehand what a change will do', () => {
+  const reaches = (layer: DesignerLayer, name: keyof DesignerLayerState) =>
+    [0, 600, 2000, 4100].map((time) => reachOf(tracksOf(layer, durations), name, { time, durations }));
+  assert.deepEqual(reaches(disc, 'x'), ['moment', 'always', 'always', 'moment']);
+  assert.deepEqual(reaches(disc, 'opacity'), ['moment', 'hold', 'hold', 'moment']);
+  assert.deepEqual(reaches(disc, 'fontFamily'), ['always', 'always', 'always', 'always']);
+  const gliding = withKeysToggled(disc, ['x'], { time: 1000, durations });
+  assert.deepEqual(reaches(gliding, 'x'), ['moment', 'moment', 'moment', 'moment']);
+});
+
 test('what has no keyframe is the same in all of them, also after a save', () => {
   const shaded = set(set(disc, 600, { dropShadowEnabled: true, fill: '#123456' }), 0, { x: 0 });
   const saved = sanitizeDesignerDocument({ ...document, layers: [shaded] }, 'Disc').layers[0]!;
@@ -64,4 +74,10 @@ test('longer parts take their movements along', () => {
   const { stateAt } = { stateAt: (time: number) => stateOf(layer!, { time, durations: longer.durations }).opacity };
   assert.equal(stateAt(600), stateOf(disc, { time: 300, durations }).opacity);
   assert.deepEqual([stateAt(1200), stateAt(2200), stateAt(totalOf(longer.durations))], [80, 80, 0]);
+});
+
+test('with other lengths one stands in the same part, also at its very edge', () => {
+  const after = { start: 100, hold: 5000, end: 20 };
+  const there = (time: number) => momentIn(after, { time, durations });
+  assert.deepEqual([0, 300, 599, 600, 3600, 3601, 4100].map(there), [0, 50, 99, 100, 5100, 5101, 5120]);
 });

@@ -6,7 +6,7 @@ import {
   type Easing,
   totalOf,
 } from './document.ts';
-import { type DesignerLayerState, STATE_PROPERTIES, type StateProperty } from './layerState.ts';
+import { type DesignerLayerState, LAYER_STATE, STATE_PROPERTIES, type StateProperty } from './layerState.ts';
 import { createLayerTimeline, type Mark, SAME_TIME, sets, type Value, valueAt, withHold } from './timeline.ts';
 
 /** A keyframe of one property. */
@@ -79,32 +79,42 @@ function withStates(layer: DesignerLayer, durations: DesignerDurations): Designe
   };
 }
 
-/**
- * The layer with other values where the timeline stands. In the hold they last as long as it stays like that; before
- * and after they are for that moment, and the hold keeps what it has.
- */
+/** How long a change counts: always, as long as the layer stays as in the hold, or for one moment, as a keyframe. */
+export type Reach = 'always' | 'hold' | 'moment';
+
+/** What a change of a property will do where the timeline stands. */
+export function reachOf(tracks: Tracks, name: StateProperty, { time, durations }: Moment): Reach {
+  const keys = tracks.get(name) ?? [];
+  if (!keys.length && !canGlide(name)) return 'always';
+  const [from, to] = [durations.start, durations.start + durations.hold];
+  const isStill =
+    !keys.some((key) => key.time > from && key.time < to) &&
+    (!keys.length || valueAt(name, keys, from) === valueAt(name, keys, to));
+  if (time < from || time > to || !isStill) return 'moment';
+  return keys.length ? 'hold' : 'always';
+}
+
+/** A font or an alignment never moves unless it was told to. */
+const canGlide = (name: StateProperty) => LAYER_STATE[name].range !== undefined || name === 'fill' || name === 'stroke';
+
+/** The layer with other values where the timeline stands, as long as they reach; else the hold keeps what it has. */
 export function withValues(layer: DesignerLayer, values: Partial<DesignerLayerState>, moment: Moment): DesignerLayer {
   const { durations } = moment;
   const tracks = tracksOf(layer, durations);
   const held = { ...stateOf(layer, { time: durations.start, durations }) };
   for (const [name, value] of Object.entries(values) as [StateProperty, Value][]) {
-    const keys = changed(name, tracks.get(name) ?? [], held[name], value, moment);
-    if (keys.length) tracks.set(name, keys);
-    else Object.assign(held, { [name]: value });
+    const keys = tracks.get(name) ?? [];
+    const reach = reachOf(tracks, name, moment);
+    if (reach === 'always') Object.assign(held, { [name]: value });
+    else if (reach === 'hold') tracks.set(name, withHeld(keys, value, durations.start));
+    else tracks.set(name, withMoment(name, keys, held[name], value, moment));
   }
   return withTracks(layer, tracks, durations, held);
 }
 
-function changed(name: StateProperty, keys: readonly Key[], held: Value, value: Value, moment: Moment): Key[] {
+function withMoment(name: StateProperty, keys: readonly Key[], held: Value, value: Value, moment: Moment): Key[] {
   const { time, durations } = moment;
-  // A font or an alignment never moves unless it was told to.
-  if (!keys.length && typeof held !== 'number' && name !== 'fill' && name !== 'stroke') return [];
   const [from, to] = [durations.start, durations.start + durations.hold];
-  const isStill = !keys.some((key) => key.time > from && key.time < to) && isFlat(name, keys, from, to);
-  if (time >= from && time <= to && isStill) {
-    const run = heldRun(keys, from);
-    return keys.map((key) => (run.includes(key) ? { ...key, value } : key));
-  }
   if (time < from && !keys.some((key) => key.time > time + SAME_TIME && key.time <= from)) {
     return withKey(withKey(keys, from, held), time, value);
   }
@@ -114,18 +124,16 @@ function changed(name: StateProperty, keys: readonly Key[], held: Value, value: 
   return withKey(keys, time, value);
 }
 
-const isFlat = (name: StateProperty, keys: readonly Key[], from: number, to: number) =>
-  !keys.length || valueAt(name, keys, from) === valueAt(name, keys, to);
-
-/** The keyframes between which the layer stays as it is in the hold. */
-function heldRun(keys: readonly Key[], start: number): readonly Key[] {
+/** Another value for the keyframes between which the layer stays as it is in the hold. */
+function withHeld(keys: readonly Key[], value: Value, start: number): Key[] {
   const at = Math.max(
     0,
     keys.findLastIndex((key) => key.time <= start),
   );
-  const isOther = ({ value }: Key) => value !== keys[at]!.value;
+  const isOther = (key: Key) => key.value !== keys[at]!.value;
+  const first = keys.slice(0, at).findLastIndex(isOther) + 1;
   const after = keys.findIndex((key, i) => i > at && isOther(key));
-  return keys.slice(keys.slice(0, at).findLastIndex(isOther) + 1, after < 0 ? undefined : after);
+  return keys.map((key, i) => (i >= first && (after < 0 || i < after) ? { ...key, value } : key));
 }
 
 /** A new keyframe goes on as the one before it did. */

@@ -1,10 +1,13 @@
 import type { DesignerGroup, DesignerLayer } from '../../../../shared/designer/document.ts';
+import { STATE_PROPERTIES } from '../../../../shared/designer/layerState.ts';
 import { TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
 import { plateOf, textOn } from '../../../../shared/designer/plateChoice.ts';
+import { reachOf, tracksOf } from '../../../../shared/designer/tracks.ts';
 import { Swatch } from '../Swatch.tsx';
-import { board, change, selectedLayers } from '../state/board.ts';
+import { board, change, goTo, now, selectedLayers } from '../state/board.ts';
 import { groupSelected, setLayer, setLayers } from '../state/edits.ts';
 import { sceneOf } from '../state/scene.ts';
+import { secondsOf } from '../timeline/Ruler.tsx';
 import { Effects } from './Effects.tsx';
 import { Line, Switch } from './fields.tsx';
 import { LayerValue, type Shown } from './LayerValue.tsx';
@@ -37,8 +40,27 @@ export function LayerPanel() {
         />
         <small dir="auto">{text ? `Plate of ${text.name}` : TYPE_NAMES[layer.type]}</small>
       </h2>
+      {layer.type !== 'video' && <Reach layer={layer} />}
       {text ? <OpenedPlate {...shown} text={text} /> : <FieldsOf {...shown} />}
     </>
+  );
+}
+
+/** Whether a change is for this moment, which makes the layer move. */
+function Reach({ layer }: { layer: DesignerLayer }) {
+  const { time, durations } = now();
+  const tracks = tracksOf(layer, durations);
+  const isMoment = STATE_PROPERTIES.some((name) => reachOf(tracks, name, { time, durations }) === 'moment');
+  if (!isMoment) return <p className="reach">Changes here last from in to out</p>;
+  return (
+    <p className="reach moment">
+      Changes set a keyframe at {secondsOf(time)} s
+      {(time < durations.start || time > durations.start + durations.hold) && (
+        <button type="button" className="link" onClick={() => goTo(durations.start)}>
+          Go to Hold
+        </button>
+      )}
+    </p>
   );
 }
 

@@ -1,6 +1,6 @@
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
 import { type DesignerLayerState, LAYER_STATE, type StateProperty } from '../../../../shared/designer/layerState.ts';
-import { isSameTime, tracksOf } from '../../../../shared/designer/tracks.ts';
+import { isSameTime, reachOf, tracksOf } from '../../../../shared/designer/tracks.ts';
 import { board } from '../state/board.ts';
 import { setValues, toggleKeys } from '../state/edits.ts';
 import { Figure, Ink } from './fields.tsx';
@@ -49,14 +49,22 @@ export function LayerInk({ layer, state, of, name }: InkProps) {
   return <Ink name={name} value={state[of]} set={(colour) => setValues(layer.id, { [of]: colour })} />;
 }
 
-const MARKS = { here: 'Remove the keyframe', elsewhere: 'Set a keyframe', none: 'Let it move: set a keyframe' };
+const MARKS = {
+  here: 'Remove the keyframe',
+  next: 'Set a keyframe, as any change here does',
+  elsewhere: 'Set a keyframe',
+  none: 'Let it move: set a keyframe',
+};
 
-/** ◆ a keyframe here, ◇ elsewhere, and for what never moves only a shadow of one. */
+/** ◆ a keyframe here, ◇ one that a change will set, or elsewhere; for what never moves only a shadow of one. */
 export function KeyMark({ layer, names }: { layer: DesignerLayer; names: readonly StateProperty[] }) {
   const { time, document } = board.use((state) => state);
-  const tracks = tracksOf(layer, document.durations);
+  const { durations } = document;
+  const tracks = tracksOf(layer, durations);
   const keys = names.flatMap((name) => tracks.get(name) ?? []);
-  const mark = keys.some((key) => isSameTime(key.time, time)) ? 'here' : keys.length ? 'elsewhere' : 'none';
+  const isNext = names.some((name) => reachOf(tracks, name, { time, durations }) === 'moment');
+  const isHere = keys.some((key) => isSameTime(key.time, time));
+  const mark = isHere ? 'here' : isNext ? 'next' : keys.length ? 'elsewhere' : 'none';
   return (
     <button
       type="button"

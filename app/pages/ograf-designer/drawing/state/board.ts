@@ -6,6 +6,7 @@ import {
   type Segment,
   totalOf,
 } from '../../../../shared/designer/document.ts';
+import { momentIn } from '../../../../shared/designer/durations.ts';
 import { emptyDocument } from '../../../../shared/designer/newLayer.ts';
 import type { KeyPlace, Moment } from '../../../../shared/designer/tracks.ts';
 import { createStore } from '../../../shared/store.ts';
@@ -36,6 +37,8 @@ interface Board {
   lit: readonly string[];
   /** Milliseconds into the timeline. */
   time: number;
+  /** Where one went last: from there on, other lengths move the time along. */
+  stood: Moment;
   isPlaying: boolean;
   tool: Tool;
   tab: Tab;
@@ -59,6 +62,7 @@ function freshBoard(document: DesignerDocument): Board {
     selected: [],
     lit: [],
     time: document.durations.start,
+    stood: { time: document.durations.start, durations: document.durations },
     isPlaying: false,
     tool: 'select',
     tab: 'layer',
@@ -104,12 +108,12 @@ export function redo(): void {
 }
 
 function show(document: DesignerDocument, past: readonly Step[], future: readonly DesignerDocument[]): void {
-  const { selected, time, saved } = board.get();
+  const { selected, stood, saved } = board.get();
   const isThere = (id: string) => document.layers.some((layer) => layer.id === id);
   board.set({
     ...{ document, past, future },
     selected: selected.every(isThere) ? selected : selected.filter(isThere),
-    time: Math.min(time, totalOf(document.durations)),
+    time: momentIn(document.durations, stood),
     tab: tabAfterTrial(),
     lit: [],
     notice: '',
@@ -133,8 +137,14 @@ export function entitle(title: Partial<DesignerDocument>): void {
 export const now = (): Moment => ({ time: board.get().time, durations: board.get().document.durations });
 
 export function goTo(time: number): void {
-  const total = totalOf(board.get().document.durations);
-  board.set({ time: Math.round(Math.min(total, Math.max(0, time))), isPlaying: false });
+  board.set({ isPlaying: false });
+  standAt(Math.round(time));
+}
+
+export function standAt(wanted: number): void {
+  const { durations } = board.get().document;
+  const time = Math.min(totalOf(durations), Math.max(0, wanted));
+  board.set({ time, stood: { time, durations } });
 }
 
 export const partAt = (time: number, { start, hold }: DesignerDurations): Segment =>

@@ -1,7 +1,8 @@
 import { totalOf } from '../../../../shared/designer/document.ts';
-import { board } from './board.ts';
+import { isHoldStill } from '../../../../shared/designer/durations.ts';
+import { board, standAt } from './board.ts';
 
-/** A hold in which nothing moves passes in this time. */
+/** A hold in which there is nothing to see passes in this time. */
 const FOLDED_HOLD_MS = 1000;
 
 /** Plays the timeline from where it stands, or from its beginning when it is at its end. */
@@ -12,7 +13,8 @@ export function togglePlaying(): void {
 
 function play(): void {
   const { time, document } = board.get();
-  board.set({ isPlaying: true, time: time >= totalOf(document.durations) ? 0 : time });
+  if (time >= totalOf(document.durations)) standAt(0);
+  board.set({ isPlaying: true });
   let last = performance.now();
   const step = (at: number) => {
     if (!board.get().isPlaying) return;
@@ -20,18 +22,17 @@ function play(): void {
     last = at;
     const { document: drawn, time: before } = board.get();
     const total = totalOf(drawn.durations);
-    const next = Math.min(total, before + passed * paceAt(before));
-    board.set({ time: next, isPlaying: next < total });
+    standAt(before + passed * paceAt(before));
+    board.set({ isPlaying: board.get().time < total });
     requestAnimationFrame(step);
   };
   requestAnimationFrame(step);
 }
 
 function paceAt(time: number): number {
-  const { layers, durations } = board.get().document;
-  const { start, hold } = durations;
+  const { document } = board.get();
+  const { start, hold } = document.durations;
   const isHeld = time >= start && time < start + hold;
-  const isInside = (at: number) => at > start && at < start + hold;
-  const moves = layers.some(({ timelineKeyframes }) => timelineKeyframes.some((key) => isInside(key.time)));
-  return isHeld && !moves ? Math.max(1, hold / FOLDED_HOLD_MS) : 1;
+  const hasFootage = document.layers.some(({ type, visible }) => type === 'video' && visible);
+  return isHeld && !hasFootage && isHoldStill(document) ? Math.max(1, hold / FOLDED_HOLD_MS) : 1;
 }

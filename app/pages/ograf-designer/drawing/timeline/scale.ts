@@ -1,4 +1,5 @@
 import { type DesignerDocument, totalOf } from '../../../../shared/designer/document.ts';
+import { isHoldStill } from '../../../../shared/designer/durations.ts';
 
 /** Which time lies where on the timeline, in pixels from its left. */
 export interface TimeScale {
@@ -13,11 +14,11 @@ export interface TimeScale {
 
 export const EDGE = 14;
 
-export function createTimeScale({ layers, durations }: DesignerDocument, width: number): TimeScale {
+export function createTimeScale(document: DesignerDocument, width: number): TimeScale {
+  const { durations } = document;
   const { start, hold, end } = durations;
   const out = start + hold;
-  const times = layers.flatMap(({ timelineKeyframes }) => timelineKeyframes.map(({ time }) => time));
-  const isStill = hold > 0 && start + end > 0 && !times.some((time) => time > start && time < out);
+  const isStill = hold > 0 && start + end > 0 && isHoldStill(document);
   const room = Math.max(10, width - 2 * EDGE);
   const folded = isStill ? Math.min(room / 3, width > 1000 ? 190 : 142) : 0;
   const perMs = (room - folded) / Math.max(1, isStill ? start + end : totalOf(durations));
