@@ -9,7 +9,7 @@ const root = resolve(dirname(fileURLToPath(import.meta.url)), '..');
 const sources = join(root, 'app/Templates');
 const fontPackages = join(root, 'node_modules/@fontsource-variable');
 
-/** Fonts beside every graphic: package, its stylesheet, and the alphabets taken from it. */
+/** Fonts beside every graphic, and once on the server for those that are made in the system: package, its stylesheet, and the alphabets taken from it. */
 const OWN_FONTS = [
   ['instrument-sans', 'wdth.css', ['latin', 'latin-ext']],
   ['noto-sans', 'wdth.css', ['cyrillic', 'cyrillic-ext', 'greek', 'vietnamese']],
@@ -36,6 +36,7 @@ export async function buildGraphics(outDir) {
   const fonts = await readFonts(OWN_FONTS);
   await Promise.all([
     ...folders.map((folder) => buildFolder(folder.name, join(outDir, folder.name), fonts)),
+    writeFonts(fonts, 'common.css', join(outDir, '_fonts')),
     ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
   ]);
 }

@@ -1,7 +1,7 @@
 import type { SimpleGraphic } from '../../shared/designer/simpleGraphic.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { asText, recordOf } from '../../shared/looseValues.ts';
-import { addInter } from './inter.ts';
+import { bringInter, FONTS } from './inter.ts';
 import style from './simple.css?inline';
 
 const SHOWING_MS = 420;
@@ -12,6 +12,7 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
   private readonly scene = this.attachShadow({ mode: 'open' });
   private readonly box = document.createElement('div');
   private data: GraphicData;
+  private fonts?: Promise<void>;
 
   constructor(public graphic: SimpleGraphic) {
     super();
@@ -21,9 +22,9 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
 
   async load(options?: LoadOptions): Promise<ActionResult> {
     this.scene.replaceChildren(Object.assign(document.createElement('style'), { textContent: style }), this.box);
-    const drawn = await this.updateAction(options);
-    await addInter(this.box.textContent);
-    return drawn;
+    await this.updateAction(options);
+    await this.fonts;
+    return { statusCode: 200 };
   }
 
   async dispose(): Promise<ActionResult> {
@@ -54,11 +55,13 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
   private draw(): void {
     const { fields, layout, accentColor, backgroundColor, textColor } = this.graphic;
     this.box.replaceChildren(...fields.map(({ name }) => lineOf(this.data[name])));
+    this.fonts = bringInter(this.box.textContent);
     Object.assign(this.box.style, placeOf(this.data.placement), {
       minWidth: layout === 'lower-third' ? '520px' : '360px',
       borderColor: accentColor,
       background: backgroundColor,
       color: textColor,
+      fontFamily: FONTS,
     });
   }
 

@@ -14,15 +14,15 @@ export async function bringFonts({ layers }: DesignerDocument, fontService: stri
     const looks = [states.start, states.hold, states.end, ...timelineKeyframes.map(({ state }) => state)];
     for (const { fontFamily, fontFile } of looks) files.set(fontFamily, fontFile || files.get(fontFamily) || '');
   }
-  const wanted = [...files].filter(([family]) => !PRESENT.includes(family));
+  const wanted = [...files].filter(([family, file]) => file || !PRESENT.includes(family));
   await Promise.all(wanted.map(([family, file]) => bringFont(family, file, fontService)));
 }
 
 async function bringFont(family: string, file: string, fontService: string): Promise<void> {
   const id = `torva-designed-font-${family.toLowerCase().replace(/[^a-z0-9]+/g, '-')}`;
   if (document.getElementById(id)) return;
-  if (family === 'Inter') return addStylesheet(new URL('/css/inter.css', SERVER).href, id);
-  const address = new URL(`/fonts/${encodeURIComponent(file)}`, SERVER).href;
+  if (family === 'Inter' && !file) return addStylesheet(new URL('/css/inter.css', SERVER).href, id);
+  const address = new URL(`/fonts/${file}`, SERVER).href;
   if (file.endsWith('.css')) return addStylesheet(address, id);
   if (file) {
     // One file is the font in all its weights: no browser is to thicken it.

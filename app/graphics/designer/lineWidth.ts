@@ -1,5 +1,5 @@
 import type { Font } from '../../shared/designer/plates.ts';
-import { quoted } from '../../shared/fontNames.ts';
+import { fontsFrom } from '../../shared/fontNames.ts';
 
 const MOST_KNOWN = 2000;
 
@@ -17,7 +17,7 @@ export function createLineMeasure() {
     forget: () => known.clear(),
     widthOf(line: string, { size, weight, family }: Font): number {
       if (!pen) return line.length * size * 0.55;
-      const font = `${Math.round(weight) || 700} ${size}px ${quoted(family || 'Inter')}, sans-serif`;
+      const font = `${Math.round(weight) || 700} ${size}px ${fontsFrom(family)}`;
       const key = `${font}\n${line}`;
       if (known.size > MOST_KNOWN) known.clear();
       const width = known.get(key) ?? measure(line, font);

@@ -158,7 +158,7 @@ function fontFamily(value: unknown, fallback: string): string {
   return name.slice(0, 100) || 'Inter';
 }
 
-/** A file of the fonts folder, never a way out of it. */
+/** A file of the fonts folder or of an account's own in it, never a way out of it. */
 function fontFile(value: unknown): string {
-  return typeof value === 'string' && /^[\w.-]+$/.test(value) ? value : '';
+  return typeof value === 'string' && /^(?:user_\d+\/)?[\w.-]+$/.test(value) ? value : '';
 }

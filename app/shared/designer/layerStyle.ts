@@ -1,4 +1,4 @@
-import { quoted } from '../fontNames.ts';
+import { fontsFrom } from '../fontNames.ts';
 import type { LayerType } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 
@@ -8,7 +8,7 @@ export type LayerStyle = Record<string, string>;
 const SIDES = { left: 'flex-start', center: 'center', right: 'flex-end' };
 const VISIBLE_BLUR = 0.03;
 /** A text is cut at the edges of its box, but not its accents, tails and shadows. */
-const ACCENTS_EM = 0.15;
+const ACCENTS_EM = 0.3;
 
 /** What makes a layer look as its state says; a moving one may be blurred, in pixels. */
 export function styleOf(type: LayerType, state: DesignerLayerState, blur = 0): LayerStyle {
@@ -30,7 +30,7 @@ export function styleOf(type: LayerType, state: DesignerLayerState, blur = 0): L
     color: state.fill,
     fontSize: px(state.fontSize),
     fontWeight: `${Math.round(state.fontWeight) || 700}`,
-    fontFamily: `${quoted(state.fontFamily || 'Inter')}, sans-serif`,
+    fontFamily: fontsFrom(state.fontFamily),
     textAlign: state.textAlign,
     justifyContent: SIDES[state.textAlign],
     boxShadow: isText ? 'none' : shadows(state, true),

@@ -1,10 +1,10 @@
 import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
-import { DESIGNER_FONTS } from '../../../../shared/designer/fonts.ts';
 import { freeField } from '../../../../shared/designer/newLayer.ts';
 import { board } from '../state/board.ts';
 import { setLayer, setValues } from '../state/edits.ts';
+import { fonts, readOwnFonts } from '../state/fonts.ts';
 import { library } from '../state/library.ts';
 import { Line, Pick, Sides, Switch } from './fields.tsx';
 import { LayerInk, LayerValue, type Shown } from './LayerValue.tsx';
@@ -96,15 +96,18 @@ export function TextLook({ layer, state }: Shown) {
 
 const ANOTHER = '…';
 
-/** The fonts that every output has, and the name of any other one. */
+/** The fonts that every output has, the studio's own, and the name of any other one. */
 function FontPick({ layer, state: { fontFamily } }: Shown) {
   const [isTyping, setTyping] = useState(false);
-  const offered = DESIGNER_FONTS.map(({ family }): string => family);
-  const families = offered.includes(fontFamily) ? offered : [fontFamily, ...offered];
+  const offered = fonts.use((state) => state.offered);
+  useEffect(() => {
+    readOwnFonts().catch(() => undefined); // the others can be chosen all the same
+  }, []);
+  const families = [...new Set([...offered.map(({ family }) => family), fontFamily])];
   const choose = (family: string) => {
     setTyping(family === ANOTHER);
     if (family === ANOTHER) return;
-    const fontFile = DESIGNER_FONTS.find((font) => font.family === family)?.file ?? '';
+    const fontFile = offered.find((font) => font.family === family)?.file ?? '';
     setValues(layer.id, { fontFamily: family, fontFile });
   };
   const type = (name: string) => choose(name.trim().slice(0, 100) || fontFamily);
