@@ -2,7 +2,8 @@ import { CANVAS } from '../../../../shared/designer/document.ts';
 import { board } from './board.ts';
 import { draw } from './edits.ts';
 
-const MOST_VECTOR_BYTES = 1_000_000;
+/** Up to this size a save carries a picture as it is. */
+const LIGHT_BYTES = 1_000_000;
 const ACCEPTED = /^image\//;
 
 interface Photo {
@@ -33,19 +34,30 @@ export async function addPhotos(files: readonly File[], at?: { x: number; y: num
   }
 }
 
-/** As large as the canvas at most, and light: a save carries it in text. Small drawings stay sharp at any size. */
+/** As large as the canvas at most, and light. What is light anyway loses nothing, nor does a logo that has to shrink. */
 export const readPhoto = (file: File): Promise<Photo> =>
   opened(file, async (image) => {
     const size = fitted(image, CANVAS);
-    const isDrawing = file.type === 'image/svg+xml' && file.size < MOST_VECTOR_BYTES;
-    return { ...size, source: isDrawing ? await addressOf(file) : await painted(image, size, 'image/webp') };
+    return { ...size, source: await addressOf(await lightPicture(file, image, size)) };
   });
+
+const VECTOR = 'image/svg+xml';
+/** What a graphic can carry. */
+const KEPT = [VECTOR, 'image/png', 'image/jpeg', 'image/webp'];
+
+async function lightPicture(file: File, image: HTMLImageElement, size: Size): Promise<Blob> {
+  const isLight = ({ size: bytes }: Blob) => bytes <= LIGHT_BYTES;
+  const isFitting = file.type === VECTOR || size.width === image.naturalWidth;
+  if (isFitting && isLight(file) && KEPT.includes(file.type)) return file;
+  const exact = file.type === 'image/png' && !isFitting && (await painted(image, size, 'image/png'));
+  return exact && isLight(exact) ? exact : painted(image, size, 'image/webp');
+}
 
 const EXAMPLE_SIZE = { width: 1280, height: 1280 };
 
 /** To be looked at by others, who may know neither transparency nor newer formats. */
 export const readExample = (file: File): Promise<string> =>
-  opened(file, (image) => painted(image, fitted(image, EXAMPLE_SIZE), 'image/jpeg', '#808080'));
+  opened(file, async (image) => addressOf(await painted(image, fitted(image, EXAMPLE_SIZE), 'image/jpeg', '#808080')));
 
 async function opened<Read>(file: File, read: (image: HTMLImageElement) => Promise<Read>): Promise<Read> {
   const image = new Image();
@@ -66,15 +78,14 @@ function fitted({ naturalWidth, naturalHeight }: HTMLImageElement, most: Size): 
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
 
-async function painted(image: HTMLImageElement, size: Size, format: string, ground = 'transparent'): Promise<string> {
+async function painted(image: HTMLImageElement, size: Size, format: string, ground = 'transparent'): Promise<Blob> {
   const canvas = Object.assign(document.createElement('canvas'), size);
   const pen = canvas.getContext('2d')!;
   pen.imageSmoothingQuality = 'high';
   pen.fillStyle = ground;
   pen.fillRect(0, 0, size.width, size.height);
   pen.drawImage(image, 0, 0, size.width, size.height);
-  const light = await new Promise<Blob | null>((done) => canvas.toBlob(done, format, 0.9));
-  return addressOf(light!);
+  return (await new Promise<Blob | null>((done) => canvas.toBlob(done, format, 0.9)))!;
 }
 
 function addressOf(blob: Blob): Promise<string> {
