@@ -4,6 +4,7 @@ import type { TimedLayer } from '../../shared/designer/plates.ts';
 import { Scene } from '../../shared/designer/Scene.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import { asText } from '../../shared/looseValues.ts';
+import { bringFamilies } from '../fonts.ts';
 import { DrawnLayer, type Stretch } from './DrawnLayer.ts';
 import { bringFonts } from './designFonts.ts';
 import { createLineMeasure } from './lineWidth.ts';
@@ -49,9 +50,7 @@ export class Picture {
   /** Takes the values of the fields and the placement; what is on its way goes on with them. */
   write(data: GraphicData): void {
     this.data = data;
-    const { sourcePlacement } = this.scene!.document;
-    const { x, y } = placementOffset(data.placement ?? sourcePlacement, sourcePlacement);
-    this.container.style.transform = `translate(${x}px, ${y}px)`;
+    this.expect(bringFamilies(this.scene!.texts));
     for (const { layer, element } of this.drawn) {
       if (element instanceof HTMLIFrameElement) void updateNested(element, this.fieldsOf(layer));
     }
@@ -84,6 +83,7 @@ export class Picture {
   /** Settles when everything that the picture shows has arrived, its texts in their fonts. */
   async complete(): Promise<void> {
     await Promise.all(this.arrivals);
+    this.container.getBoundingClientRect(); // laid out, it asks for the fonts that it needs
     await document.fonts.ready;
     this.measureAgain();
   }
@@ -132,10 +132,19 @@ export class Picture {
   }
 
   private redraw(): void {
+    this.place();
     for (const one of this.drawn) {
       if (this.stretch) one.play(this.scene!, this.stretch);
       else one.draw(this.scene!, this.restingTime);
     }
+  }
+
+  /** With longer texts it may have to stand elsewhere. */
+  private place(): void {
+    const { sourcePlacement, durations } = this.scene!.document;
+    const seenNow = () => this.scene!.seenAt(durations.start);
+    const { x, y } = placementOffset(this.data.placement ?? sourcePlacement, sourcePlacement, seenNow);
+    this.container.style.transform = `translate(${x}px, ${y}px)`;
   }
 
   /** Nothing is on its way any more; the timeline stands where it was. */

@@ -1,9 +1,12 @@
+import { type Box, boxAround, middleOf, turnedBox } from './boxes.ts';
 import { type DesignerDocument, totalOf } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { type LayerStyle, styleOf } from './layerStyle.ts';
 import { blurBetween, shutterOf } from './motionBlur.ts';
 import {
+  ALONG,
   findPlates,
+  LINE_HEIGHT,
   layOutPlate,
   type Plate,
   type PlateLayout,
@@ -34,6 +37,11 @@ export class Scene {
     this.plates = findPlates(this.layers);
   }
 
+  /** All that there is to read. */
+  get texts(): string {
+    return this.layers.map((layer) => (layer.type === 'text' ? this.textOf(layer) : '')).join(' ');
+  }
+
   /** What there is to read of a text. */
   textOf(layer: TimedLayer): string {
     return shownText(layer, this.typesetting.textOf(layer));
@@ -51,6 +59,42 @@ export class Scene {
   plateAt(layer: TimedLayer, time: number): PlateLayout | undefined {
     const plate = this.plateOf(layer);
     return plate && layOutPlate(plate, time, this.typesetting);
+  }
+
+  /** Where the words of a text stand in the room that it has. */
+  wordsOf(layer: TimedLayer, time: number): Box {
+    const {
+      x,
+      y,
+      width,
+      height,
+      textAlign,
+      fontSize: size,
+      fontWeight: weight,
+      fontFamily,
+    } = this.stateAt(layer, time);
+    const font = { size, weight, family: fontFamily };
+    const lines = this.textOf(layer).split('\n');
+    const longest = Math.max(...lines.map((line) => this.typesetting.widthOf(line, font)));
+    const words = { width: Math.min(width, longest), height: Math.min(height, lines.length * size * LINE_HEIGHT) };
+    return {
+      ...words,
+      x: x + ALONG[textAlign] * (width - words.width),
+      y: y + (height - words.height) / 2,
+    };
+  }
+
+  /** What the layers take up of the picture, as far as there is something to see. */
+  seenAt(time: number): Box | null {
+    return boxAround(this.layers.flatMap((layer) => this.seenOf(layer, time) ?? []));
+  }
+
+  private seenOf(layer: TimedLayer, time: number): Box | undefined {
+    const state = this.stateAt(layer, time);
+    if (!layer.visible || layer.type === 'video' || !state.opacity) return;
+    const isPlain = layer.type === 'text' && !state.strokeWidth;
+    if (isPlain && !this.textOf(layer).trim()) return;
+    return turnedBox(isPlain ? this.wordsOf(layer, time) : state, state.rotation, middleOf(state));
   }
 
   styleAt(layer: TimedLayer, time: number, isMoving = false): LayerStyle {

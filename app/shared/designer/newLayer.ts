@@ -11,7 +11,7 @@ import {
   totalOf,
 } from './document.ts';
 import { type DesignerLayerState, defaultState, type StateProperty } from './layerState.ts';
-import { type Key, withTracks } from './tracks.ts';
+import { type Key, tracksOf, withTracks } from './tracks.ts';
 
 export const emptyDocument = (): DesignerDocument => ({
   version: 1,
@@ -88,7 +88,7 @@ export function comingAndGoing(
   const coming = start ? [key(0, 0), key(start, held)] : [];
   const going = end ? [key(start + hold, held), key(totalOf(durations), 0)] : [];
   if (!start && !end) return layer;
-  return withTracks(layer, new Map([[name, [...coming, ...going]]]), durations, layer.states.hold);
+  return withTracks(layer, new Map([...tracksOf(layer, durations), [name, [...coming, ...going]]]), durations);
 }
 
 export function freeId({ layers }: DesignerDocument): string {

@@ -1,7 +1,15 @@
 import { withChanged, withLayers } from './arrange.ts';
-import { CANVAS, type DesignerDocument, type DesignerLayer, type DynamicBackground } from './document.ts';
+import {
+  CANVAS,
+  type DesignerDocument,
+  type DesignerDurations,
+  type DesignerLayer,
+  type DynamicBackground,
+} from './document.ts';
+import type { DesignerLayerState } from './layerState.ts';
 import { comingAndGoing, newLayer } from './newLayer.ts';
-import { stateOf, withValues } from './tracks.ts';
+import type { Scene } from './Scene.ts';
+import { stateOf, tracksOf, withTracks, withValues } from './tracks.ts';
 
 const SAFE_EDGE = 96;
 /** White stands out from it. */
@@ -21,6 +29,30 @@ export const withPlateSettings = (document: DesignerDocument, textId: string, se
 
 export const withoutPlate = (document: DesignerDocument, textId: string) =>
   withPlateSettings(document, textId, { enabled: false, targetLayerId: '', flowAfterTargetId: '' });
+
+/** The document in which plates that lost their text since `before` stay as large as they were seen. */
+export function withFreedPlates(document: DesignerDocument, before: Scene): DesignerDocument {
+  const freed = before.layers.filter((layer) => textOn(before.document, layer) && !textOn(document, layer));
+  let after = document;
+  for (const plate of freed) {
+    const seen = before.stateAt(plate, before.document.durations.start);
+    after = withChanged(after, [plate.id], (layer) => freedPlate(layer, seen, document.durations));
+  }
+  return after;
+}
+
+const DECIDED_BY_TEXT = ['x', 'y', 'width', 'height', 'plateWidthScale', 'plateHeightScale'] as const;
+
+/** What its text moved stands still, and it comes and goes like a new layer. */
+function freedPlate(layer: DesignerLayer, seen: DesignerLayerState, durations: DesignerDurations): DesignerLayer {
+  const tracks = tracksOf(layer, durations);
+  for (const name of DECIDED_BY_TEXT) tracks.delete(name);
+  const [x, y] = [Math.round(seen.x), Math.round(seen.y)];
+  const [width, height] = [Math.max(1, Math.round(seen.width)), Math.max(1, Math.round(seen.height))];
+  const held = { ...seen, x, y, width, height, plateWidthScale: 100, plateHeightScale: 100 };
+  const still = withTracks(layer, tracks, durations, held);
+  return tracks.has('opacity') ? still : comingAndGoing(still, 'opacity', held.opacity, durations);
+}
 
 /** A plate that opens behind the text and grows with it. */
 export function withNewPlate(document: DesignerDocument, text: DesignerLayer): DesignerDocument {

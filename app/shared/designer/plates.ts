@@ -1,3 +1,4 @@
+import type { Box } from './boxes.ts';
 import type { DesignerLayer, DynamicBackground } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import type { LayerTimeline } from './timeline.ts';
@@ -13,13 +14,6 @@ export interface Plate {
   settings: DynamicBackground;
   /** The plate that this one stands behind in a row. */
   after?: Plate;
-}
-
-export interface Box {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
 }
 
 export interface PlateLayout {
@@ -43,7 +37,8 @@ export interface Typesetting {
 
 export const LINE_HEIGHT = 1.1;
 const SMALLEST_FIT = 8;
-const ALONG = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
+/** Which part of the room left lies before what stands at this side. */
+export const ALONG = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
 
 /** The plates in the order of their texts. */
 export function findPlates(layers: TimedLayer[]): Plate[] {

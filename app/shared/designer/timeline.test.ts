@@ -93,9 +93,49 @@ test('plates that stand behind each other are both there', () => {
   );
 });
 
-test('a scene moves from where it was designed to where it is wanted', () => {
-  const designed = { x: 0, y: 0, origin: 'top-left' };
-  assert.deepEqual(placementOffset({ x: 70, y: 70, origin: 'bottom-left' }, designed), { x: 70, y: 1010 });
-  assert.deepEqual(placementOffset({ x: 'left', y: '5', origin: 'center' }, designed), { x: 0, y: 545 });
-  assert.deepEqual(placementOffset(null, undefined), { x: 0, y: 0 });
+test('what is seen of a drawing is its words, not the room beside them', () => {
+  const text = { type: 'text', content: 'Ten signs.\nTwo' };
+  const room = { x: 100, y: 800, width: 1700, height: 200, fontSize: 50 };
+  const hidden = { type: 'rect', visible: false };
+  const seenOf = (hold: object, ...others: object[]) =>
+    sceneOf({ ...text, states: { hold: { ...room, ...hold } } }, hidden, ...others).seenAt(600);
+  const words = { width: 250, height: 110, y: 845 };
+  assert.deepEqual(seenOf({}), { ...words, x: 100 });
+  assert.deepEqual(seenOf({ textAlign: 'right' }), { ...words, x: 1550 });
+  const disc = { type: 'ellipse', states: { hold: { x: 40, y: 900, width: 100, height: 50, rotation: 90 } } };
+  assert.deepEqual(seenOf({}, disc), { x: 65, y: 845, width: 285, height: 130 });
+  assert.equal(seenOf({ opacity: 0 }), null);
+});
+
+test('a scene moves from where it was designed to where it is wanted; at another corner it stands whole', () => {
+  const lowerThird = { x: 100, y: 850, width: 600, height: 140 };
+  const designed = { x: 100, y: 90, origin: 'bottom-left' };
+  const moved = (wanted: unknown, from: unknown = designed, seen = lowerThird) =>
+    placementOffset(wanted, from, () => seen);
+  const unplaced = { x: 0, y: 0, origin: 'top-left' };
+  assert.deepEqual(moved({ x: 70, y: 70, origin: 'bottom-left' }, unplaced), { x: 70, y: 1010 });
+  assert.deepEqual(moved({ x: 'left', y: '5', origin: 'center' }, unplaced), { x: 0, y: 545 });
+  assert.deepEqual(moved(null, null), { x: 0, y: 0 });
+  assert.deepEqual(moved({ ...designed, x: 160 }), { x: 60, y: 0 });
+
+  const placesAt = (width: number) =>
+    ['top-left', 'top-right', 'bottom-right', 'center'].map((origin) => {
+      const { x, y } = moved({ ...designed, origin }, designed, { ...lowerThird, width });
+      return [lowerThird.x + x, lowerThird.y + y];
+    });
+  assert.deepEqual(placesAt(600), [
+    [100, 90],
+    [1220, 90],
+    [1220, 850],
+    [760, 560],
+  ]);
+  assert.deepEqual(
+    placesAt(1800).map(([x]) => x),
+    [100, 20, 20, 120],
+  );
+  assert.deepEqual(
+    placesAt(1900).map(([x]) => x),
+    [20, 0, 0, 20],
+    'its other end stays in the picture',
+  );
 });

@@ -2,6 +2,7 @@ import type { DesignerPlacement, Segment } from '../../../../shared/designer/doc
 import { withDurations } from '../../../../shared/designer/durations.ts';
 import { board, change } from '../state/board.ts';
 import { setDocument } from '../state/edits.ts';
+import { placementFrom, placementOf } from '../state/placement.ts';
 import { Figure, Line, Pick } from './fields.tsx';
 import { Title } from './Title.tsx';
 
@@ -13,7 +14,8 @@ const PARTS: [Segment, string][] = [
 
 /** The graphic as a whole, while no layer is selected. */
 export function GraphicPanel() {
-  const { name, description, durations, sourcePlacement } = board.use((state) => state.document);
+  const document = board.use((state) => state.document);
+  const { name, description, durations } = document;
   return (
     <>
       <h2>
@@ -35,7 +37,11 @@ export function GraphicPanel() {
         </Line>
       ))}
       <hr />
-      <Placement placement={sourcePlacement} set={(placement) => setDocument({ sourcePlacement: placement })} />
+      <Placement
+        placement={placementOf(document)}
+        set={(placement) => setDocument({ sourcePlacement: placement })}
+        setCorner={(corner) => setDocument({ sourcePlacement: placementFrom(corner, document) })}
+      />
     </>
   );
 }
@@ -55,15 +61,17 @@ const ORIGINS = [
 interface PlacementProps {
   placement: DesignerPlacement;
   set: (placement: DesignerPlacement) => void;
+  setCorner?: (corner: DesignerPlacement['origin']) => void;
 }
 
 /** The corner, and how far from it. */
-export function Placement({ placement, set }: PlacementProps) {
+export function Placement({ placement, set, setCorner }: PlacementProps) {
   const { x, y, origin } = placement;
+  const choose = setCorner ?? ((corner) => set({ ...placement, origin: corner }));
   const range = [-10_000, 10_000] as const;
   return (
     <Line label="Position">
-      <Pick name="Corner" value={origin} choices={ORIGINS} set={(corner) => set({ ...placement, origin: corner })} />
+      <Pick name="Corner" value={origin} choices={ORIGINS} set={choose} />
       <Figure name="Position across" value={x} range={range} set={(across) => set({ ...placement, x: across })} />
       <Figure name="Position down" value={y} range={range} set={(down) => set({ ...placement, y: down })} />
     </Line>

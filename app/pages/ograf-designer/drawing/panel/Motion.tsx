@@ -3,7 +3,7 @@ import { DEFAULT_EASING, type DesignerLayer, type Easing } from '../../../../sha
 import type { StateProperty } from '../../../../shared/designer/layerState.ts';
 import { comingAndGoing } from '../../../../shared/designer/newLayer.ts';
 import type { TextAnimation } from '../../../../shared/designer/textAnimation.ts';
-import { isSameTime, type Key, tracksOf, withKeys, withTracks } from '../../../../shared/designer/tracks.ts';
+import { isSameTime, type Key, tracksOf, withKeys } from '../../../../shared/designer/tracks.ts';
 import { board, change, partAt } from '../state/board.ts';
 import { setLayer } from '../state/edits.ts';
 import { Figure, Line, Sides, Switch } from './fields.tsx';
@@ -113,10 +113,8 @@ function Arrival({ layer, state }: Shown) {
     );
   const piecewise = (text: DesignerLayer) => {
     const { durations } = board.get().document;
-    const tracks = tracksOf(text, durations);
-    if (tracks.has('textProgress')) return text;
-    const coming = tracksOf(comingAndGoing(text, 'textProgress', 100, durations), durations);
-    return withTracks(text, new Map([...tracks, ...coming]), durations);
+    const isMoving = tracksOf(text, durations).has('textProgress');
+    return isMoving ? text : comingAndGoing(text, 'textProgress', 100, durations);
   };
   return (
     <>

@@ -1,5 +1,5 @@
 import { hasRoom } from '../../../../shared/designer/arrange.ts';
-import type { DesignerLayer, DynamicBackground } from '../../../../shared/designer/document.ts';
+import type { DesignerDocument, DesignerLayer, DynamicBackground } from '../../../../shared/designer/document.ts';
 import {
   plateOf,
   textOn,
@@ -9,6 +9,7 @@ import {
   withPlateSettings,
 } from '../../../../shared/designer/plateChoice.ts';
 import { board, change } from '../state/board.ts';
+import { changePlates } from '../state/edits.ts';
 import { Effects } from './Effects.tsx';
 import { Figure, Line, Pick, Sides } from './fields.tsx';
 import { LayerValue, type Shown } from './LayerValue.tsx';
@@ -17,6 +18,17 @@ import { Motion } from './Motion.tsx';
 
 const setPlate = (text: DesignerLayer, settings: Partial<DynamicBackground>) =>
   change((document) => withPlateSettings(document, text.id, settings), `${text.id} plate ${Object.keys(settings)}`);
+
+/** How narrow or how wide a plate gets. Its other end makes room, from where it was before the typing. */
+function setWidth({ id }: DesignerLayer, end: 'minWidth' | 'maxWidth', width: number): void {
+  const edit = (document: DesignerDocument) => {
+    const before = document.layers.find((layer) => layer.id === id)!.dynamicBackground!;
+    const minWidth = end === 'minWidth' ? width : Math.min(width, before.minWidth);
+    const maxWidth = end === 'maxWidth' ? width : Math.max(width, before.maxWidth);
+    return withPlateSettings(document, id, { minWidth, maxWidth });
+  };
+  change(edit, `${id} plate ${end}`);
+}
 
 const OVERFLOWS = [
   ['auto-fit', 'Shrink'],
@@ -37,7 +49,7 @@ export function PlateOfText({ layer }: { layer: DesignerLayer }) {
     ...free.map(({ id, name }) => [id, name] as const),
   ];
   const choose = (chosen: string) =>
-    change((before) => {
+    changePlates((before) => {
       if (!chosen) return withoutPlate(before, layer.id);
       if (chosen === 'new') return withNewPlate(before, layer);
       return withPlate(before, layer, before.layers.find(({ id }) => id === chosen)!);
@@ -67,14 +79,14 @@ function PlateSettings({ text, plate }: { text: DesignerLayer; plate: DynamicBac
           label="from"
           value={minWidth}
           range={[1, 10_000]}
-          set={(width) => set({ minWidth: width, maxWidth: Math.max(width, maxWidth) })}
+          set={(width) => setWidth(text, 'minWidth', width)}
         />
         <Figure
           name="Widest"
           label="to"
           value={maxWidth}
           range={[1, 10_000]}
-          set={(width) => set({ maxWidth: width, minWidth: Math.min(width, minWidth) })}
+          set={(width) => setWidth(text, 'maxWidth', width)}
         />
       </Line>
       <Line label="Height">

@@ -1,12 +1,15 @@
+import { type Box, middleOf, type Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type DesignerLayer } from '../../../../shared/designer/document.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
-import type { Box } from '../../../../shared/designer/plates.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
+import { reachOf, tracksOf } from '../../../../shared/designer/tracks.ts';
 import { board } from '../state/board.ts';
+import { movedBy } from '../state/edits.ts';
 import { useScene } from '../state/scene.ts';
-import { boxOf, middleOf, type TurnedBox } from './boxes.ts';
+import { secondsOf } from '../timeline/Ruler.tsx';
+import { boxOf, type TurnedBox } from './boxes.ts';
 import { dragPadding, dragWidest, resizeLayer } from './hands.ts';
-import { boxOnScreen, onScreen, type Point, type View } from './view.ts';
+import { boxOnScreen, onScreen, type View } from './view.ts';
 import { Way } from './Way.tsx';
 
 const CORNERS: readonly Point[] = [
@@ -34,6 +37,7 @@ export function Marks({ view, drawn }: { view: View; drawn: Box | null }) {
       {layers.map((layer) => (
         <Selected key={layer.id} view={view} scene={scene} layer={layer} time={time} hasHandles={isAlone} />
       ))}
+      <SetsKeyframe view={view} scene={scene} ids={selected} time={time} />
       {lit.map((id) => (
         <Lit key={id} view={view} box={boxOf(scene, id, time)} />
       ))}
@@ -63,6 +67,9 @@ interface Props {
   time: number;
 }
 
+/** Another size would only cut off a part of it. */
+const isWholeFrame = ({ type }: DesignerLayer) => type === 'video' || type === 'template';
+
 function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles: boolean }) {
   const box = boxOf(scene, layer.id, time);
   if (!box) return null;
@@ -81,7 +88,7 @@ function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles
       <rect className="around" {...shown} />
       {hasHandles &&
         !isPlate &&
-        layer.type !== 'video' &&
+        !isWholeFrame(layer) &&
         CORNERS.map((side) => (
           <rect
             key={`${side.x} ${side.y}`}
@@ -95,6 +102,18 @@ function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles
         ))}
     </g>
   );
+}
+
+/** Says below what is selected that it isn't put elsewhere by a drag, but made to move. */
+function SetsKeyframe({ view, scene, ids, time }: Pick<Props, 'view' | 'scene' | 'time'> & { ids: readonly string[] }) {
+  const { document } = scene;
+  const { durations } = document;
+  const moved = movedBy(document, ids).find(
+    (layer) => layer.type !== 'video' && reachOf(tracksOf(layer, durations), 'x', { time, durations }) === 'moment',
+  );
+  if (!moved) return null;
+  const { x, y, height } = boxOnScreen(view, boxOf(scene, moved.id, time)!);
+  return <Tag x={x} y={y + height + 6}>{`a drag sets a keyframe at ${secondsOf(time)}`}</Tag>;
 }
 
 /** How much room a text has on its plate, and how wide the plate may get. */

@@ -1,7 +1,7 @@
 import { type DragEvent, type MouseEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPicture } from '../../../../graphics/designer/inDesigner.ts';
+import type { Box, Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
-import type { Box } from '../../../../shared/designer/plates.ts';
 import { board, select } from '../state/board.ts';
 import { addPhotos } from '../state/photos.ts';
 import { useScene } from '../state/scene.ts';
@@ -12,7 +12,7 @@ import { follow, moveSelected } from './hands.ts';
 import { Marks } from './Marks.tsx';
 import { place } from './place.ts';
 import { TriedGraphic } from './TriedGraphic.tsx';
-import { boxOnScreen, type Point, useView, type View } from './view.ts';
+import { boxOnScreen, useView, type View } from './view.ts';
 
 /** The picture, and room around it for what is still outside. Here one draws and moves layers by hand. */
 export function Stage() {

@@ -1,3 +1,4 @@
+import { middleOf, type Point } from '../../../../shared/designer/boxes.ts';
 import {
   type DesignerDocument,
   type DesignerLayer,
@@ -7,9 +8,9 @@ import {
 import type { Scene } from '../../../../shared/designer/Scene.ts';
 import { tracksOf } from '../../../../shared/designer/tracks.ts';
 import { partAt } from '../state/board.ts';
-import { boxOf, middleOf, type TurnedBox } from './boxes.ts';
+import { boxOf, type TurnedBox } from './boxes.ts';
 import { dragWay } from './hands.ts';
-import { boxOnScreen, onScreen, type Point, type View } from './view.ts';
+import { boxOnScreen, onScreen, type View } from './view.ts';
 
 const PICTURE_MS = 40;
 const MOST_DOTS = 100;

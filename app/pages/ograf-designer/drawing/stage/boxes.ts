@@ -1,7 +1,6 @@
-import type { Box, TimedLayer } from '../../../../shared/designer/plates.ts';
+import { type Box, middleOf, type Point, turned } from '../../../../shared/designer/boxes.ts';
+import type { TimedLayer } from '../../../../shared/designer/plates.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
-import { widthOfWords } from '../state/scene.ts';
-import type { Point } from './view.ts';
 
 export interface TurnedBox extends Box {
   rotation: number;
@@ -14,13 +13,6 @@ export function boxOf(scene: Scene, id: string, time: number): TurnedBox | null 
   const { x, y, width, height, rotation } = scene.stateAt(layer, time);
   const plate = layer.type === 'text' ? scene.plateAt(layer, time) : undefined;
   return { ...(plate ? plate.full : { x, y, width, height }), rotation };
-}
-
-export const middleOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 });
-
-export function turned({ x, y }: Point, degrees: number): Point {
-  const angle = (degrees * Math.PI) / 180;
-  return { x: x * Math.cos(angle) - y * Math.sin(angle), y: x * Math.sin(angle) + y * Math.cos(angle) };
 }
 
 /** The foremost layer at a point; what isn't seen just now is only there while it is selected. */
@@ -38,10 +30,8 @@ function isHit(scene: Scene, layer: TimedLayer, point: Point, time: number): boo
   const { x, y } = turned({ x: point.x - middle.x, y: point.y - middle.y }, -box.rotation);
   if (Math.abs(y) > box.height / 2 || Math.abs(x) > box.width / 2) return false;
   if (layer.type !== 'text' || scene.plateAt(layer, time)) return true;
-  const state = scene.stateAt(layer, time);
-  const beside = Math.max(0, box.width - widthOfWords(layer, state));
-  const [left, right] = { left: [0, beside], center: [beside / 2, beside / 2], right: [beside, 0] }[state.textAlign];
-  return x >= left! - box.width / 2 && x <= box.width / 2 - right!;
+  const words = scene.wordsOf(layer, time);
+  return x >= words.x - middle.x && x <= words.x + words.width - middle.x;
 }
 
 /** The box with one corner moved, the opposite one staying where it is; `side` tells which, as -1 or 1 each way. */

@@ -1,11 +1,12 @@
 import { withChanged } from '../../../../shared/designer/arrange.ts';
+import type { Point } from '../../../../shared/designer/boxes.ts';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
 import { withPlateSettings } from '../../../../shared/designer/plateChoice.ts';
 import { type Moment, stateOf, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
 import { board, change, now } from '../state/board.ts';
 import { copySelected, movedBy } from '../state/edits.ts';
 import { resized, type TurnedBox } from './boxes.ts';
-import type { Point, View } from './view.ts';
+import type { View } from './view.ts';
 
 /** Follows the pointer until it lets go, and tells how far it has gone in the picture. */
 export function follow(

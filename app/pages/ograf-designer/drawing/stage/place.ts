@@ -1,8 +1,7 @@
+import type { Box, Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
-import type { Box } from '../../../../shared/designer/plates.ts';
 import type { Tool } from '../state/board.ts';
 import { draw } from '../state/edits.ts';
-import type { Point } from './view.ts';
 
 const SAFE_EDGE = 96;
 const USUAL_SIZES = { rect: [420, 110], ellipse: [220, 220] } as const;

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
+import type { Box, Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS } from '../../../../shared/designer/document.ts';
-import type { Box } from '../../../../shared/designer/plates.ts';
 
 /** Where the picture lies on the stage, in pixels of the screen. */
 export interface View {
@@ -30,11 +30,6 @@ export function useView(stage: RefObject<HTMLElement | null>): View {
     return () => watch.disconnect();
   }, [stage]);
   return view;
-}
-
-export interface Point {
-  x: number;
-  y: number;
 }
 
 export const onScreen = ({ scale, left, top }: View, { x, y }: Point): Point => ({

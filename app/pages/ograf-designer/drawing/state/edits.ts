@@ -1,5 +1,6 @@
 import {
   copiesOf,
+  type Edit,
   hasRoom,
   withAdded,
   withChanged,
@@ -15,9 +16,10 @@ import {
 } from '../../../../shared/designer/document.ts';
 import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
-import { plateOf } from '../../../../shared/designer/plateChoice.ts';
+import { plateOf, withFreedPlates } from '../../../../shared/designer/plateChoice.ts';
 import { tracksOf, withKeysToggled, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
 import { board, change, goTo, now, partAt, select, selectedLayers } from './board.ts';
+import { sceneOf } from './scene.ts';
 
 /** Sets values of a layer where the timeline stands. */
 export function setValues(id: string, values: Partial<DesignerLayerState>): void {
@@ -81,8 +83,11 @@ export function draw(type: LayerType, look: Look, given: Partial<DesignerLayer> 
 
 export function deleteSelected(): void {
   const { selected } = board.get();
-  if (selected.length) change((document) => withoutLayers(document, selected));
+  if (selected.length) changePlates((document) => withoutLayers(document, selected));
 }
+
+/** For changes after which a rectangle may be no text's plate any more. */
+export const changePlates = (edit: Edit) => change((document) => withFreedPlates(edit(document), sceneOf(document)));
 
 /** Copies what is selected, so far to the right and down, and selects the copies. */
 export function copySelected(distance = 0): void {

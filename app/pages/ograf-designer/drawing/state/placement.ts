@@ -1,27 +1,40 @@
+import type { Box } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type DesignerDocument, type DesignerPlacement } from '../../../../shared/designer/document.ts';
-import { boxOf } from '../stage/boxes.ts';
+import { placementAt } from '../../../../shared/designer/placement.ts';
 import { sceneOf } from './scene.ts';
 
 /** From this part of the picture on, a graphic fills it and has no corner to stand in. */
 const FULL = 0.9;
 
-/** The corner in which a drawing stands in the hold, by which operators will place it; its own, where one was set. */
+type Corner = DesignerPlacement['origin'];
+
+/** Where a drawing stands in the hold, by which operators will place it: its own place, where one was set. */
 export function placementOf(document: DesignerDocument): DesignerPlacement {
-  const { sourcePlacement, durations, layers } = document;
+  const { sourcePlacement } = document;
   const isSet = sourcePlacement.x !== 0 || sourcePlacement.y !== 0 || sourcePlacement.origin !== 'top-left';
-  const seen = layers.filter(({ visible, type }) => visible && type !== 'video');
-  if (isSet || !seen.length) return sourcePlacement;
-  const boxes = seen.map(({ id }) => boxOf(sceneOf(document), id, durations.start)!);
-  const left = Math.max(0, Math.min(...boxes.map(({ x }) => x)));
-  const top = Math.max(0, Math.min(...boxes.map(({ y }) => y)));
-  const right = Math.min(CANVAS.width, Math.max(...boxes.map(({ x, width }) => x + width)));
-  const bottom = Math.min(CANVAS.height, Math.max(...boxes.map(({ y, height }) => y + height)));
-  if (right - left > FULL * CANVAS.width && bottom - top > FULL * CANVAS.height) return sourcePlacement;
-  const isRight = left + right > CANVAS.width;
-  const isLow = top + bottom > CANVAS.height;
-  return {
-    x: Math.round(isRight ? CANVAS.width - right : left),
-    y: Math.round(isLow ? CANVAS.height - bottom : top),
-    origin: `${isLow ? 'bottom' : 'top'}-${isRight ? 'right' : 'left'}`,
-  };
+  const seen = isSet ? null : seenInPicture(document);
+  if (!seen || (seen.width > FULL * CANVAS.width && seen.height > FULL * CANVAS.height)) return sourcePlacement;
+  return placementAt(nearestCorner(seen), seen);
+}
+
+/** The same place, measured from another corner. */
+export function placementFrom(corner: Corner, document: DesignerDocument): DesignerPlacement {
+  const seen = seenInPicture(document);
+  return seen ? placementAt(corner, seen) : { ...document.sourcePlacement, origin: corner };
+}
+
+function seenInPicture(document: DesignerDocument): Box | null {
+  const seen = sceneOf(document).seenAt(document.durations.start);
+  if (!seen) return null;
+  const [x, y] = [Math.max(0, seen.x), Math.max(0, seen.y)];
+  const right = Math.min(CANVAS.width, seen.x + seen.width);
+  const bottom = Math.min(CANVAS.height, seen.y + seen.height);
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+function nearestCorner({ x, y, width, height }: Box): Corner {
+  // 0, 0, top left is what a drawing has that never got a place.
+  const isRight = 2 * x + width > CANVAS.width || Math.round(x) + Math.round(y) === 0;
+  const isLow = 2 * y + height > CANVAS.height;
+  return `${isLow ? 'bottom' : 'top'}-${isRight ? 'right' : 'left'}`;
 }

@@ -1,6 +1,5 @@
 import { createLineMeasure } from '../../../../graphics/designer/lineWidth.ts';
-import type { DesignerDocument, DesignerLayer } from '../../../../shared/designer/document.ts';
-import type { DesignerLayerState } from '../../../../shared/designer/layerState.ts';
+import type { DesignerDocument } from '../../../../shared/designer/document.ts';
 import { Scene } from '../../../../shared/designer/Scene.ts';
 import { createStore } from '../../../shared/store.ts';
 import { board } from './board.ts';
@@ -22,12 +21,6 @@ export function sceneOf(document: DesignerDocument): Scene {
     latest = new Scene(document, { textOf: ({ content }) => content, widthOf: lines.widthOf });
   }
   return latest;
-}
-
-/** How far the words of a text reach. */
-export function widthOfWords({ content }: DesignerLayer, { fontSize, fontWeight, fontFamily }: DesignerLayerState) {
-  const font = { size: fontSize, weight: fontWeight, family: fontFamily };
-  return Math.max(...content.split('\n').map((line) => lines.widthOf(line, font)));
 }
 
 export function useScene(): Scene {

@@ -4,6 +4,7 @@ import type { GraphicData, OgrafGraphic } from '../../../../shared/graphicPage.t
 import { wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { board } from './board.ts';
+import { placementOf } from './placement.ts';
 
 type Graphic = HTMLElement & OgrafGraphic;
 
@@ -23,10 +24,10 @@ export const trial = createStore<Trial>(NOTHING);
 /** Plays the drawing as a save of it would be played. */
 export async function begin(): Promise<void> {
   const { document } = board.get();
-  const placement = { ...document.sourcePlacement };
+  const placement = placementOf(document);
   trial.set({ ...NOTHING, document, data: { placement } });
   try {
-    const graphic = await createDesignedGraphic(document);
+    const graphic = await createDesignedGraphic({ ...document, sourcePlacement: placement });
     if (trial.get().document !== document) return;
     trial.set({ graphic });
     await graphic.load({ data: trial.get().data });
