@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Page } from 'playwright-core';
+import { alphabets } from './graphics/alphabets.ts';
 import { type DesignStage, everything, GUEST, openDesignStage } from './graphics/designed.ts';
 import { inPage } from './graphics/inPage.ts';
 import { difference, pictureOf, playInSteps } from './graphics/stepping.ts';
@@ -165,4 +166,34 @@ test('a plate is measured again when its font has arrived', async () => {
   await page.waitForFunction(isOther, undefined, { polling: 50 });
   assert.equal(await onStage(page, fits), 64);
   await page.close();
+});
+
+/** The fonts of this computer that a graphic's first text is set in, in place of those that it brings. */
+async function foreignFonts(page: Page): Promise<string[]> {
+  const devtools = await page.context().newCDPSession(page);
+  await Promise.all([devtools.send('DOM.enable'), devtools.send('CSS.enable')]);
+  await devtools.send('DOM.getDocument');
+  const expression = `ografComponent.shadowRoot.querySelector('.text span, p')`;
+  const { result } = await devtools.send('Runtime.evaluate', { expression });
+  const { nodeId } = await devtools.send('DOM.requestNode', { objectId: result.objectId! });
+  const { fonts } = await devtools.send('CSS.getPlatformFontsForNode', { nodeId });
+  return fonts.filter(({ isCustomFont }) => !isCustomFont).map(({ familyName }) => familyName);
+}
+
+test('every alphabet can be read where a computer has no fonts for it, and fits its plate', async () => {
+  const [name, plate] = GUEST.layers;
+  for (const [alphabet, [, words]] of Object.entries(alphabets)) {
+    const text = { ...name, content: words, timelineKeyframes: [], states: { hold: { x: 100, y: 800 } } };
+    const drawn = await stage.open({ layers: [text, plate] });
+    const simple = await stage.openSimple({ fields: [{ name: 'title', default: words }] });
+    assert.deepEqual([await foreignFonts(drawn), await foreignFonts(simple)], [[], []], alphabet);
+    await onStage(drawn, 'await graphic.playAction({ skipAnimation: true })');
+    const padding = `const [plate, line] = scene.querySelectorAll('.rect, .text span');
+      return plate.offsetWidth - Math.ceil(line.getBoundingClientRect().width)`;
+    assert.equal(await onStage(drawn, padding), 64, alphabet);
+    const seen = await pictureOf(drawn);
+    await onStage(drawn, `scene.querySelector('.text').style.overflow = 'visible'`);
+    assert.ok(seen.equals(await pictureOf(drawn)), `${alphabet} loses its marks`);
+    await Promise.all([drawn, simple].map((page) => page.close()));
+  }
 });

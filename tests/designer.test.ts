@@ -1,4 +1,6 @@
 import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -124,6 +126,34 @@ test('what is drawn by hand moves, is undone step by step, and is the same when 
   await page.context().close();
 });
 
+test('whoever types other lengths stays in the part where he stood, and is told where a change makes it move', async () => {
+  const page = await openDesigner();
+  await drawText(page, 780, 'Name');
+  const stands = (part: string) =>
+    page.getByRole('button', { name: new RegExp(`^${part}, `), pressed: true }).waitFor();
+  const length = page.getByLabel('Length of Start');
+  const typeLength = async (part: string) => {
+    await page.mouse.click(...(await onScreen(page, 1500, 200)));
+    for (const digits of ['0', '0.', '0.9', '1.2']) await length.fill(digits);
+    await stands(part);
+    await page.getByRole('button', { name: 'Undo' }).click();
+    await stands(part);
+    await page.locator('.lanes').getByText('Name', { exact: true }).click();
+  };
+  const warning = page.getByText('Changes set a keyframe at 0.00 s');
+  await typeLength('Hold');
+  assert.equal(await warning.count(), 0);
+  await page.keyboard.press('1');
+  await warning.waitFor();
+  await typeLength('Start');
+
+  await page.getByLabel('Narrowest').fill('600');
+  await page.getByLabel('Widest').click();
+  for (const digits of ['9', '90', '900']) await page.getByLabel('Widest').fill(digits);
+  assert.equal(await page.getByLabel('Narrowest').inputValue(), '600');
+  await page.context().close();
+});
+
 test('a refused save marks the layers at fault, and work that is not saved is asked for before it goes', async () => {
   const page = await openDesigner();
   await drawText(page, 780, 'Name');
@@ -191,22 +221,56 @@ test('whoever has no mouse draws, finds a template and leaves it again', async (
   await page.context().close();
 });
 
-test('a photo is stored no larger than the picture, and light', async () => {
+test('a photo is stored no larger than the picture, and light; a logo loses nothing', async () => {
   const page = await openDesigner();
-  const photo = await sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#c03020' } })
-    .png()
-    .toBuffer();
-  await page.locator('input[type=file]').setInputFiles({ name: 'Harbour.png', mimeType: 'image/png', buffer: photo });
-  await page.getByLabel('Name of the layer').waitFor();
+  const plain = { width: 240, height: 120, channels: 3, background: '#c03020' } as const;
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const;
+  const large = { ...plain, width: 4000, height: 3000 };
+  const files = await Promise.all(
+    [plain, large, { ...large, noise }].map((create) => sharp({ create }).png().toBuffer()),
+  );
+  for (const [i, buffer] of files.entries()) {
+    const name = ['Logo', 'Large logo', 'Harbour'][i]!;
+    await page.locator('input[type=file]').first().setInputFiles({ name, mimeType: 'image/png', buffer });
+    await page.locator('.lanes').getByText(name, { exact: true }).waitFor();
+  }
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByLabel('Name', { exact: true }).last().fill('Photo');
   const sent = page.waitForRequest((request) => request.url().endsWith('/ograf/designer'));
   await page.keyboard.press('Enter');
   const { document } = (await sent).postDataJSON() as { document: DesignerDocument };
-  const [, type, content] = /^data:(.*);base64,(.*)$/.exec(document.layers[0]!.imageSrc)!;
-  const { width, height } = await sharp(Buffer.from(content!, 'base64')).metadata();
-  assert.deepEqual([type, width, height], ['image/webp', 1440, 1080]);
+  const stored = document.layers.map(({ imageSrc }) => /^data:(.*);base64,(.*)$/.exec(imageSrc)!);
+  const sizes = stored.map(([, , content]) => sharp(Buffer.from(content!, 'base64')).metadata());
+  assert.deepEqual(
+    (await Promise.all(sizes)).map(({ width, height }, i) => [stored[i]![1], width, height]),
+    [
+      ['image/png', 240, 120],
+      ['image/png', 1440, 1080],
+      ['image/webp', 1440, 1080],
+    ],
+  );
+  assert.equal(stored[0]![2], files[0]!.toString('base64'));
   await page.getByText(/^Saved \d/).waitFor();
+  await page.context().close();
+});
+
+test('a font of the studio can be chosen, and the graphic brings it', async () => {
+  const form = new FormData();
+  const file = join(import.meta.dirname, '../dist/app/Fonts/ibm-plex-sans-latin-wght-normal.woff2');
+  form.set('font', new Blob([readFileSync(file)]), 'Harbour-Sans.woff2');
+  await fetch(`${server.url}/api/fonts/upload`, { method: 'POST', body: form, ...operator });
+  const page = await openDesigner();
+  await drawText(page, 780, 'Name');
+  await page.getByLabel('Font', { exact: true }).selectOption('Harbour Sans');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('In our font');
+  const saved = page.waitForResponse((response) => response.url().endsWith('/ograf/designer'));
+  await page.keyboard.press('Enter');
+  const { descriptor } = (await (await saved).json()) as { descriptor: { manifestUrl: string } };
+  await page.getByText(/^Saved \d/).waitFor();
+  await page.goto(new URL('wrapper.html', server.url + descriptor.manifestUrl).href);
+  const isThere = `[...document.fonts].some(({ family, status }) => family.includes('Harbour Sans') && status === 'loaded')`;
+  await page.waitForFunction(isThere);
   await page.context().close();
 });
 

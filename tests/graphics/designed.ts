@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core';
 import { PLAYER_PATH } from '../../app/shared/designer/moduleSource.ts';
 import { sanitizeDesignerDocument } from '../../app/shared/designer/sanitizeDocument.ts';
 import { designerFiles } from '../../app/src/services/authoring/designerFiles.ts';
+import { simpleFiles } from '../../app/src/services/authoring/simpleFiles.ts';
 import { openStage } from './stage.ts';
 
 const site = join(import.meta.dirname, '../../dist/app/web/public');
@@ -12,6 +13,8 @@ const site = join(import.meta.dirname, '../../dist/app/web/public');
 export interface DesignStage {
   /** Writes the graphic of a document as a save does, and opens its page. */
   open(document: object): Promise<Page>;
+  /** The same for a graphic of the short form. */
+  openSimple(form: object): Promise<Page>;
   /** Keeps fonts from arriving until they are released, and graphics from waiting for them for ever. */
   holdFonts(): Promise<{ release(): void }>;
   close(): Promise<void>;
@@ -20,16 +23,27 @@ export interface DesignStage {
 export async function openDesignStage(): Promise<DesignStage> {
   const folder = await mkdtemp(join(tmpdir(), 'designed-'));
   const stage = await openStage(folder);
-  const player = await readFile(join(site, PLAYER_PATH), 'utf8');
+  const [player, simplePlayer] = await Promise.all(
+    [PLAYER_PATH, 'js/authored/simple.mjs'].map((path) => readFile(join(site, path), 'utf8')),
+  );
   let written = 0;
+  const nextSlug = () => `graphic-${written++}`;
+  const openFiles = async (slug: string, files: Record<string, string>) => {
+    await mkdir(join(folder, slug));
+    await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(folder, slug, name), text)));
+    return stage.open(`${slug}/wrapper.html`);
+  };
   return {
-    async open(input) {
-      const slug = `graphic-${written++}`;
+    open(input) {
+      const slug = nextSlug();
       const document = sanitizeDesignerDocument(input, slug);
-      const files = designerFiles({ document, scopeId: '1', slug, player, fontService: 'http://127.0.0.1:9' });
-      await mkdir(join(folder, slug));
-      await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(folder, slug, name), text)));
-      return stage.open(`${slug}/wrapper.html`);
+      const made = { document, scopeId: '1', slug, player: player!, fontService: 'http://127.0.0.1:9' };
+      return openFiles(slug, designerFiles(made));
+    },
+    openSimple(form) {
+      const slug = nextSlug();
+      const made = { name: slug, scopeId: '1', slug, player: simplePlayer! };
+      return openFiles(slug, simpleFiles({ ...form }, made));
     },
     async holdFonts() {
       let release = () => {};

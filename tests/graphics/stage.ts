@@ -8,6 +8,7 @@ import { launchBrowser } from '../support/launchBrowser.ts';
 
 const root = join(import.meta.dirname, '../..');
 const ROOTS: Record<string, string> = {
+  'templates/_fonts': join(root, 'dist/app/Templates/_fonts'),
   css: join(root, 'dist/app/web/public/css'),
   fonts: join(root, 'dist/app/Fonts'),
 };
@@ -30,7 +31,7 @@ export interface Stage {
 export async function openStage(templates = join(root, 'dist/app/Templates')): Promise<Stage> {
   const server = createServer((request, response) => {
     const path = decodeURIComponent(new URL(request.url ?? '/', 'http://localhost').pathname);
-    const [, folder = '', name = ''] = /^\/(templates|css|fonts)\/(.*)/.exec(path) ?? [];
+    const [, folder = '', name = ''] = /^\/(templates\/_fonts|templates|css|fonts)\/(.*)/.exec(path) ?? [];
     const file = folder ? join({ ...ROOTS, templates }[folder]!, name) : join(import.meta.dirname, path);
     if (!existsSync(file)) return response.writeHead(404).end('Not found');
     response.writeHead(200, { 'Content-Type': TYPES[extname(file)] ?? 'application/octet-stream' });
