@@ -273,6 +273,37 @@ test('on a small screen all fields of a scoreboard are in sight', async () => {
   await page.close();
 });
 
+test('everything is reached by keys, and enlarged to 200 % the air and its keys stay in sight', async () => {
+  await postJson(`${server.url}/api/playlist/save`, { filename: 'Old', playlist: [] });
+  const page = await browser.newPage({ viewport: { width: 683, height: 384 } });
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.menu').focus();
+  await page.keyboard.press('Enter');
+  const old = page.locator('.files li', { hasText: 'Old' });
+  await old.getByRole('button', { name: 'Delete', exact: true }).focus();
+  await page.keyboard.press('Enter');
+  await old.getByRole('button', { name: 'Delete for good' }).waitFor();
+  await page.keyboard.press('Enter');
+  await old.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Set up' }).focus();
+  await page.keyboard.press('Enter');
+  await page.locator('.setup.sheet').waitFor();
+  const isCovered = `document.activeElement.closest('.form, .dock') !== null`;
+  for (let stop = 0; stop < 6; stop++) {
+    await page.keyboard.press('Tab');
+    assert.equal(await page.evaluate(isCovered), false);
+  }
+  await page.keyboard.press('Escape');
+  await page.getByLabel('Find a template').focus();
+  for (const part of await page.locator('.tally, .deck button').all()) {
+    const { x, y, width, height } = (await part.boundingBox())!;
+    assert.ok(x >= 0 && y >= 0 && x + width <= 683 && y + height <= 384, await part.innerText());
+  }
+  await page.close();
+});
+
 test('a timeline goes on while its controller is loaded again', async () => {
   const common = { template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
   // The second one stays until a busy machine has loaded the controller.

@@ -11,22 +11,31 @@ import { Output } from './parts/Output.tsx';
 import { Rundown } from './parts/Rundown.tsx';
 import { Setup } from './parts/Setup.tsx';
 import { TopBar } from './parts/TopBar.tsx';
-import { desk } from './state/desk.ts';
+import { desk, type Sheet } from './state/desk.ts';
 import { listenToKeys } from './state/keyboard.ts';
+
+/** What lies under each sheet: nobody gets there by keys either. */
+const COVERED: Partial<Record<NonNullable<Sheet>, readonly ('form' | 'dock')[]>> = {
+  setup: ['form', 'dock'],
+  keys: ['dock'],
+  fill: ['dock'],
+  file: ['form'],
+};
 
 export function App() {
   const sheet = desk.use((state) => state.sheet);
   const [clearHeld, setClearHeld] = useState(false);
   useEffect(() => listenToKeys(setClearHeld), []);
   useCloseOutside(sheet !== null);
+  const covered = (sheet && COVERED[sheet]) ?? [];
   return (
     <>
       <TopBar />
       <Rundown />
       <Output output={1} />
       <Output output={2} />
-      <Form />
-      <Dock />
+      <Form inert={covered.includes('form')} />
+      <Dock inert={covered.includes('dock')} />
       <Deck clearHeld={clearHeld} />
       <Foot />
       {sheet === 'files' && <Files />}

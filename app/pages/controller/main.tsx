@@ -7,6 +7,7 @@ import './look/form.css';
 import './look/dock.css';
 import './look/deck.css';
 import './look/sheets.css';
+import './look/narrow.css';
 import { App } from './App.tsx';
 import { reportFailures } from './state/failures.ts';
 import { goLive } from './state/live.ts';

@@ -22,13 +22,13 @@ import { TextField } from './TextField.tsx';
 import { TimeField } from './TimeField.tsx';
 
 /** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
-export function Form() {
+export function Form({ inert }: { inert: boolean }) {
   const selected = desk.use((state) => state.selected);
   const turn = desk.use((state) => state.turn);
   const { about: typed, isTyped, watch } = useTypedInto({ selected, turn });
   const about = typed.selected;
   return (
-    <section className="form" aria-label={about?.startsWith('group:') ? 'Group' : 'Fields'} {...watch}>
+    <section className="form" aria-label={about?.startsWith('group:') ? 'Group' : 'Fields'} inert={inert} {...watch}>
       <Content about={about} isTyped={isTyped} typedIn={typed.turn} />
     </section>
   );

@@ -44,7 +44,8 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
   // Whoever clicks a button, or ends a line with Enter, is done with the field: what is typed next is for the rundown.
-  const clicked = ({ target }: MouseEvent) => isButton(target) && leaveField();
+  // One that was pressed by key keeps the focus, for the next press.
+  const clicked = ({ target, detail }: MouseEvent) => isButton(target) && detail > 0 && leaveField();
   const entered = ({ key, target, isComposing }: KeyboardEvent) => {
     const isLine = target instanceof HTMLInputElement && !target.form;
     if (key === 'Enter' && isLine && !isComposing) leaveField();
@@ -65,7 +66,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   window.addEventListener('contextmenu', keepKeys, { signal });
   window.addEventListener('click', clicked, { capture: true, signal });
   window.addEventListener('keydown', entered, { signal });
-  window.addEventListener('submit', leaveField, { signal });
+  window.addEventListener('submit', () => isTyping(document.activeElement) && leaveField(), { signal });
   window.addEventListener('change', chosen, { signal });
   return () => ends.abort();
 }
