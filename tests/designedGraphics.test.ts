@@ -65,6 +65,18 @@ test('told to stop again, a graphic goes on leaving and stays away', async () =>
   assert.deepEqual(await onStage(page, again), [true, [null, null, null], 0]);
 });
 
+test('what waits beside the picture to come in is not seen either when the graphic stands elsewhere', async () => {
+  const page = await stage.open(GUEST); // its disc comes from the left
+  const nothing = await pictureOf(page);
+  const placed = `await graphic.updateAction({ data: { placement: { x: 900, y: 0, origin: 'top-left' } } })`;
+  await onStage(page, placed);
+  assert.ok(nothing.equals(await pictureOf(page)), 'before it comes');
+  await onStage(page, 'await graphic.playAction({ skipAnimation: true })');
+  assert.ok(!nothing.equals(await pictureOf(page)));
+  await onStage(page, 'await graphic.stopAction({ skipAnimation: true })');
+  assert.ok(nothing.equals(await pictureOf(page)), 'once it is out');
+});
+
 test('without animation it is there and gone at once, and the newest command wins', async () => {
   const page = await stage.open(GUEST);
   const there = [

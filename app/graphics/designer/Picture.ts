@@ -1,5 +1,5 @@
 import type { DesignerDocument } from '../../shared/designer/document.ts';
-import { placementOffset } from '../../shared/designer/placement.ts';
+import { clipOf, placementOffset } from '../../shared/designer/placement.ts';
 import type { TimedLayer } from '../../shared/designer/plates.ts';
 import { Scene } from '../../shared/designer/Scene.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
@@ -144,7 +144,9 @@ export class Picture {
     const { sourcePlacement, durations } = this.scene!.document;
     const seenNow = () => this.scene!.seenAt(durations.start);
     const { x, y } = placementOffset(this.data.placement ?? sourcePlacement, sourcePlacement, seenNow);
+    const seen = x || y ? seenNow() : null;
     this.container.style.transform = `translate(${x}px, ${y}px)`;
+    this.container.style.clipPath = seen ? clipOf(seen) : '';
   }
 
   /** Nothing is on its way any more; the timeline stands where it was. */

@@ -1,5 +1,5 @@
 import { type Box, boxAround, middleOf, turnedBox } from './boxes.ts';
-import { type DesignerDocument, totalOf } from './document.ts';
+import { CANVAS, type DesignerDocument, totalOf } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { type LayerStyle, styleOf } from './layerStyle.ts';
 import { blurBetween, shutterOf } from './motionBlur.ts';
@@ -94,7 +94,8 @@ export class Scene {
     if (!layer.visible || layer.type === 'video' || !state.opacity) return;
     const isPlain = layer.type === 'text' && !state.strokeWidth;
     if (isPlain && !this.textOf(layer).trim()) return;
-    return turnedBox(isPlain ? this.wordsOf(layer, time) : state, state.rotation, middleOf(state));
+    const box = turnedBox(isPlain ? this.wordsOf(layer, time) : state, state.rotation, middleOf(state));
+    return isInPicture(box) ? box : undefined;
   }
 
   styleAt(layer: TimedLayer, time: number, isMoving = false): LayerStyle {
@@ -136,6 +137,9 @@ export class Scene {
     return blurBetween(this.stateAt(layer, before), this.stateAt(layer, after), after - before);
   }
 }
+
+const isInPicture = ({ x, y, width, height }: Box) =>
+  x + width > 0 && y + height > 0 && x < CANVAS.width && y < CANVAS.height;
 
 /** Times on one grid for all properties, so that what moves together is drawn together. */
 function stepsOf([start, end]: Span, around: number): number[] {

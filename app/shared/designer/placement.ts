@@ -22,6 +22,17 @@ export function placementOffset(wanted: unknown, designed: unknown, seenNow: () 
   return { x: finite(beginOf(seen.width, to.x) - seen.x), y: finite(beginOf(seen.height, to.y) - seen.y) };
 }
 
+const FAR = 10_000;
+
+/**
+ * Cuts a scene where its picture ended, so that what waits outside isn't seen once it is moved. Where something reaches
+ * over that edge while the graphic stands, it stays whole.
+ */
+export function clipOf({ x, y, width, height }: Box): string {
+  const isOver = [y < 0, x + width > CANVAS.width, y + height > CANVAS.height, x < 0];
+  return `inset(${isOver.map((reaches) => (reaches ? `-${FAR}px` : '0px')).join(' ')})`;
+}
+
 /** The placement of what stands there, measured from one of its corners. */
 export function placementAt(origin: DesignerPlacement['origin'], seen: Box): DesignerPlacement {
   const { x, y } = distancesOf({ origin });

@@ -1,4 +1,4 @@
-import { type Box, middleOf, type Point } from '../../../../shared/designer/boxes.ts';
+import { type Box, boxAround, middleOf, type Point } from '../../../../shared/designer/boxes.ts';
 import { CANVAS, type DesignerLayer } from '../../../../shared/designer/document.ts';
 import { plateOf } from '../../../../shared/designer/plateChoice.ts';
 import type { Scene } from '../../../../shared/designer/Scene.ts';
@@ -104,16 +104,22 @@ function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles
   );
 }
 
-/** Says below what is selected that it isn't put elsewhere by a drag, but made to move. */
+/** Says below what is selected that a drag doesn't put it elsewhere, but makes it move. */
 function SetsKeyframe({ view, scene, ids, time }: Pick<Props, 'view' | 'scene' | 'time'> & { ids: readonly string[] }) {
   const { document } = scene;
   const { durations } = document;
-  const moved = movedBy(document, ids).find(
+  const made = movedBy(document, ids).filter(
     (layer) => layer.type !== 'video' && reachOf(tracksOf(layer, durations), 'x', { time, durations }) === 'moment',
   );
-  if (!moved) return null;
-  const { x, y, height } = boxOnScreen(view, boxOf(scene, moved.id, time)!);
-  return <Tag x={x} y={y + height + 6}>{`a drag sets a keyframe at ${secondsOf(time)}`}</Tag>;
+  const around = boxAround(made.map(({ id }) => boxOf(scene, id, time)!));
+  if (!around) return null;
+  const { x, y, height } = boxOnScreen(view, around);
+  const lowest = view.top + CANVAS.height * view.scale - 24;
+  return (
+    <Tag x={Math.max(view.left, x)} y={Math.min(lowest, y + height + 6)}>
+      {`a drag sets a keyframe at ${secondsOf(time)}`}
+    </Tag>
+  );
 }
 
 /** How much room a text has on its plate, and how wide the plate may get. */
