@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useState } from 'react';
+import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { formNameOf } from './formNames.ts';
 import { type Draft, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
@@ -67,27 +67,27 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           onChange={(event) => set({ dateKey: event.target.value })}
         />
       </Line>
-      <Line label="Time">
+      <Lines label="Time">
         <span className="times">
           <Time label="Start" value={block.startTime} set={(startTime) => set({ startTime })} />
           to
           <Time label="End" value={block.endTime} set={(endTime) => set({ endTime })} />
         </span>
-      </Line>
+      </Lines>
       <Line label="Rundown">
         <RundownChoice
           rows={block.playlist}
           choose={(read) => during(attempt(async () => set({ playlist: await read() })))}
         />
       </Line>
-      <Line label="Studio">
+      <Lines label="Studio">
         <StudioPlan
           form={form}
           booking={[block.name || 'Untitled', block.dateKey, block.startTime].filter(Boolean).join(' · ')}
           plan={block.studioPlan}
           take={(studioPlan) => set({ studioPlan })}
         />
-      </Line>
+      </Lines>
       <Line label="Status">
         <select
           className="input"
@@ -101,7 +101,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           ))}
         </select>
       </Line>
-      <Line label="Mark">
+      <Lines label="Mark">
         <span className="marks">
           {MARKS.map((mark) => (
             <button
@@ -118,7 +118,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
             a loop
           </label>
         </span>
-      </Line>
+      </Lines>
       <Line label="People">
         <textarea
           className="input"
@@ -188,9 +188,28 @@ const Time = ({ label, value, set }: TimeProps) => (
   />
 );
 
-const Line = ({ label, children }: { label: string; children: ReactNode }) => (
-  <div className="field">
+interface LineProps {
+  label: string;
+  children: ReactNode;
+}
+
+/** One field and its name. */
+const Line = ({ label, children }: LineProps) => (
+  // biome-ignore lint/a11y/noLabelWithoutControl: its field is handed in
+  <label className="field">
     <span>{label}</span>
     {children}
-  </div>
+  </label>
 );
+
+/** Several that belong together; each has a name of its own. */
+function Lines({ label, children }: LineProps) {
+  const id = useId();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a grid with its legend
+    <div className="field" role="group" aria-labelledby={id}>
+      <span id={id}>{label}</span>
+      {children}
+    </div>
+  );
+}

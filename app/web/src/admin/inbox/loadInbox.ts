@@ -1,20 +1,19 @@
 import { wordsOf } from '../../../../pages/shared/api.ts';
-import { note, part } from '../desk/page.ts';
 import { type Loose, unwrapArray } from '../desk/reading.ts';
 import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
 import { type DeskMessage, normalizeMessage } from './deskMessage.ts';
-import { renderInbox } from './messageList.ts';
+import { renderInbox, sayInList } from './messageList.ts';
 
 export async function loadInbox(): Promise<boolean> {
-  if (state.inbox.length === 0) part('messages').replaceChildren(note('Loading the inbox…'));
+  if (state.inbox.length === 0) sayInList('Loading the inbox…');
   try {
     state.inbox = await fetchInbox();
   } catch (error) {
     state.inbox = [];
     setSystemStatus('Inbox unavailable', 'error');
-    part('messages').replaceChildren(note(wordsOf(error), 'Check the mail service configuration.'));
+    sayInList(wordsOf(error), 'Check the mail service configuration.');
     return false;
   }
   renderInbox();

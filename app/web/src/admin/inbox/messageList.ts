@@ -27,8 +27,15 @@ export function renderInbox(): void {
   countFolders();
   setText('listLabel', state.inboxFilter === 'all' ? 'All messages' : state.inboxFilter);
   setText('listCount', shown.length === 1 ? '1 signal' : `${shown.length} signals`);
-  if (shown.length === 0) part('messages').replaceChildren(note('Inbox clear.', 'No messages match this view.'));
+  if (shown.length === 0) sayInList('Inbox clear.', 'No messages match this view.');
   else drawRows();
+}
+
+/** What stands there in place of messages. */
+export function sayInList(...words: Parameters<typeof note>): void {
+  const list = part('messages');
+  list.role = 'group'; // nothing can be chosen
+  list.replaceChildren(note(...words));
 }
 
 function countFolders(): void {
@@ -42,6 +49,7 @@ function countFolders(): void {
 function drawRows(): void {
   const rows = shown.slice(0, drawn).map(rowOf);
   const list = part('messages');
+  list.role = 'listbox';
   if (list.childElementCount !== rows.length + 1 || rows.some((row, at) => row !== list.children[at])) {
     replaceRows(list, rows);
   }
