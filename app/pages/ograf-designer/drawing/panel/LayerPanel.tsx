@@ -4,7 +4,7 @@ import { TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
 import { plateOf, textOn } from '../../../../shared/designer/plateChoice.ts';
 import { reachOf, tracksOf } from '../../../../shared/designer/tracks.ts';
 import { Swatch } from '../Swatch.tsx';
-import { board, change, goTo, now, selectedLayers } from '../state/board.ts';
+import { board, change, goTo, now, partAt, selectedLayers } from '../state/board.ts';
 import { groupSelected, setLayer, setLayers } from '../state/edits.ts';
 import { sceneOf } from '../state/scene.ts';
 import { secondsOf } from '../timeline/Ruler.tsx';
@@ -52,10 +52,11 @@ function Reach({ layer }: { layer: DesignerLayer }) {
   const tracks = tracksOf(layer, durations);
   const isMoment = STATE_PROPERTIES.some((name) => reachOf(tracks, name, { time, durations }) === 'moment');
   if (!isMoment) return <p className="reach">Changes here last from in to out</p>;
+  const isInHold = partAt(time, durations) === 'hold';
   return (
     <p className="reach moment">
-      Changes set a keyframe at {secondsOf(time)} s
-      {(time < durations.start || time > durations.start + durations.hold) && (
+      {isInHold ? 'What moves gets' : 'Changes set'} a keyframe at {secondsOf(time)} s
+      {!isInHold && (
         <button type="button" className="link" onClick={() => goTo(durations.start)}>
           Go to Hold
         </button>

@@ -3,7 +3,7 @@ import { CANVAS, type DesignerDocument, type DesignerPlacement } from '../../../
 import { placementAt } from '../../../../shared/designer/placement.ts';
 import { sceneOf } from './scene.ts';
 
-/** From this part of the picture on, a graphic fills it and has no corner to stand in. */
+/** From this part of the picture on, a graphic fills it and stands in no corner, but in the middle. */
 const FULL = 0.9;
 
 type Corner = DesignerPlacement['origin'];
@@ -11,11 +11,14 @@ type Corner = DesignerPlacement['origin'];
 /** Where a drawing stands in the hold, by which operators will place it: its own place, where one was set. */
 export function placementOf(document: DesignerDocument): DesignerPlacement {
   const { sourcePlacement } = document;
-  const isSet = sourcePlacement.x !== 0 || sourcePlacement.y !== 0 || sourcePlacement.origin !== 'top-left';
-  const seen = isSet ? null : seenInPicture(document);
-  if (!seen || (seen.width > FULL * CANVAS.width && seen.height > FULL * CANVAS.height)) return sourcePlacement;
-  return placementAt(nearestCorner(seen), seen);
+  const seen = isPlaced(sourcePlacement) ? null : seenInPicture(document);
+  if (!seen) return sourcePlacement;
+  const found = placementAt(nearestCorner(seen), seen);
+  return isPlaced(found) ? found : { ...found, x: 1 };
 }
+
+/** 0, 0, top left is what a drawing has that never got a place. */
+const isPlaced = ({ x, y, origin }: DesignerPlacement) => x !== 0 || y !== 0 || origin !== 'top-left';
 
 /** The same place, measured from another corner. */
 export function placementFrom(corner: Corner, document: DesignerDocument): DesignerPlacement {
@@ -33,8 +36,8 @@ function seenInPicture(document: DesignerDocument): Box | null {
 }
 
 function nearestCorner({ x, y, width, height }: Box): Corner {
-  // 0, 0, top left is what a drawing has that never got a place.
-  const isRight = 2 * x + width > CANVAS.width || Math.round(x) + Math.round(y) === 0;
+  if (width > FULL * CANVAS.width && height > FULL * CANVAS.height) return 'center';
+  const isRight = 2 * x + width > CANVAS.width;
   const isLow = 2 * y + height > CANVAS.height;
   return `${isLow ? 'bottom' : 'top'}-${isRight ? 'right' : 'left'}`;
 }
