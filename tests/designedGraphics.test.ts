@@ -65,6 +65,16 @@ test('told to stop again, a graphic goes on leaving and stays away', async () =>
   assert.deepEqual(await onStage(page, again), [true, [null, null, null], 0]);
 });
 
+test('placed at another corner, a graphic reaches it with its own, whatever name it shows', async () => {
+  const page = await stage.open({ ...GUEST, sourcePlacement: { x: 60, y: 200, origin: 'bottom-left' } });
+  await onStage(page, 'await graphic.playAction({ skipAnimation: true })');
+  const rightEnd = (data: object) =>
+    `await graphic.updateAction({ data: ${JSON.stringify(data)} }); return Math.max(...seen().map(([x, width]) => x + width))`;
+  const placement = { x: 100, y: 90, origin: 'bottom-right' };
+  assert.equal(await onStage(page, rightEnd({ placement })), 1820);
+  assert.equal(await onStage(page, rightEnd({ name: 'Philippa Thistlewick' })), 1820);
+});
+
 test('what waits beside the picture to come in is not seen either when the graphic stands elsewhere', async () => {
   const page = await stage.open(GUEST); // its disc comes from the left
   const nothing = await pictureOf(page);
