@@ -74,6 +74,7 @@ export function Scheduler() {
         <div className="fallback">
           Spare rundown: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
           <RundownChoice
+            label="Spare rundown"
             rows={fallback?.playlist ?? []}
             choose={(read) =>
               change(

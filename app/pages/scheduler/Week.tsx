@@ -28,7 +28,8 @@ export function Week({ days, blocks, selected, open, book }: Props) {
   };
 
   return (
-    <div className="week" ref={scroller}>
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keys, too
+    <section className="week" aria-label="Week" tabIndex={0} ref={scroller}>
       <div className="heads">
         <span />
         {days.map((day) => (
@@ -57,7 +58,7 @@ export function Week({ days, blocks, selected, open, book }: Props) {
           </div>
         ))}
       </div>
-    </div>
+    </section>
   );
 }
 

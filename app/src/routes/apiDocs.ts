@@ -16,11 +16,12 @@ rapi-doc {
   --background: var(--ground); --foreground: var(--text); --card: var(--well); --border: var(--line);
   --font-sans: var(--type);
 }
+rapi-doc::part(btn-fill) { color: var(--ground); }
 </style>
 <script type="module" src="/api-docs/viewer.js"></script>
 </head>
 <body>
-<rapi-doc spec-url="/api-docs/openapi.json" theme="#6366f1" show-header="false" persist-auth="true"
+<rapi-doc spec-url="/api-docs/openapi.json" theme="#b3b6ff" show-header="false" persist-auth="true"
   render-style="focused" default-schema-tab="schema" nav-item-overflow="wrap" allow-server-selection="false"></rapi-doc>
 </body>
 </html>
