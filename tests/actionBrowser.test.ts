@@ -34,6 +34,7 @@ const localApp = express()
 let local: Server;
 let site: Server;
 let controller: DesktopWindow;
+let pages: ReturnType<typeof register>;
 let reachedLocal = 0;
 /** Pages of the site that come only when a test lets them. */
 let isHeldUp = false;
@@ -54,7 +55,7 @@ before(async () => {
   }).listen(port, '127.0.0.1');
   await Promise.all([once(local, 'listening'), once(site, 'listening')]);
   const isLocalAppUrl = (url: string) => URL.canParse(url) && new URL(url).origin === originOf(local);
-  register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort: () => portOf(local) });
+  pages = register({ platform, controllerWindow: () => controller, isLocalAppUrl, serverPort: () => portOf(local) });
   controller = platform.openWindow({ width: 800, height: 600, title: 'Controller', bridge: pageBridge });
   await controller.load(`${originOf(local)}/controller`);
   await controller.run('rows = []; torvaDesktop.onLiveActionBrowserRow((row) => rows.push(row)); 1');
@@ -162,8 +163,15 @@ test('an output shows neither white nor nothing while a page comes in place of a
   await openSlowly({ url: `${originOf(site)}/blue` });
   assert.deepEqual(await first(blue), [red, blue]);
 
-  first = await watch(1);
   let second = await watch(2);
+  pages.follow({ command: { itemId: 'row F', template: '' }, outputs: [1, 2], since: 0, isLoading: true });
+  await openSlowly({ target: 'both' });
+  assert.deepEqual(await second(red), [nothing, red], 'the page before comes nowhere else');
+  await ask('openActionBrowser', { ...row, url: `${originOf(site)}/blue` });
+  await picture(1, shows(blue));
+
+  first = await watch(1);
+  second = await watch(2);
   await ask('setActionBrowserTarget', 'row F', 'both');
   assert.deepEqual(await second(blue), [nothing, blue]);
 

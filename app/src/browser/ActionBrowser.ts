@@ -1,9 +1,14 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { config } from '../config/index.ts';
-import type { DesktopPlatform, DesktopWindow, GuestInput, GuestPage } from '../platform/DesktopPlatform.ts';
+import type {
+  DesktopPlatform,
+  DesktopWindow,
+  GuestBrowser,
+  GuestInput,
+  GuestPage,
+} from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
-import { isOwnAddress } from '../utils/ownAddress.ts';
 import * as frames from './frames.ts';
 import { paced } from './paced.ts';
 import { webUrl } from './requests.ts';
@@ -19,8 +24,8 @@ const PREVIEW_INTERVAL_MS = 1000 / 12;
 export const TOOLBAR_PAGE = pathToFileURL(join(config.paths.base, 'src/browser/toolbar.html')).href;
 
 export interface BrowserSurroundings {
-  readonly platform: Pick<DesktopPlatform, 'openWindow' | 'openGuestPage'>;
-  serverPort(): number;
+  readonly platform: Pick<DesktopPlatform, 'openWindow'>;
+  readonly guests: GuestBrowser;
   isLocalAppUrl(url: string): boolean;
 }
 
@@ -35,6 +40,8 @@ interface Row {
 interface BrowserListeners {
   /** It goes elsewhere, or its first picture has come there. */
   onRouted(): void;
+  /** The outputs show what it was taken for. */
+  onShown(): void;
   /** It went off the outputs. */
   onFailed(wasSeen: boolean): void;
   onClosed(wasLive: boolean): void;
@@ -60,6 +67,7 @@ export class ActionBrowser {
     if (this.isSeen) return;
     this.isSeen = true;
     this.listeners.onRouted();
+    this.listeners.onShown();
   });
   private readonly sendToWindow = paced(PREVIEW_INTERVAL_MS, () => {
     if (this.newest) this.window?.send('action-browser:picture', this.newest);
@@ -83,7 +91,9 @@ export class ActionBrowser {
 
   /** Puts the page on the air, a broken one once it has loaded again. */
   take(output: frames.RenderTarget): void {
+    const wasSeen = this.isSeen;
     this.route(output);
+    if (wasSeen) this.listeners.onShown();
     if (this.lost || this.page.hasFailed) this.step(() => this.reload());
   }
 
@@ -170,11 +180,7 @@ export class ActionBrowser {
   }
 
   private openPage(): GuestPage {
-    const page = this.around.platform.openGuestPage({
-      ...CAPTURE,
-      mayConnect: (address, port) => port !== this.around.serverPort() || !isOwnAddress(address),
-      onNavigate: (url) => this.mayNavigate(url),
-    });
+    const page = this.around.guests.openPage({ ...CAPTURE, onNavigate: (url) => this.mayNavigate(url) });
     this.lost = false;
     page.on('picture', (jpeg) => {
       this.newest = jpeg;

@@ -1,14 +1,16 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
+import { isOwnAddress } from '../utils/ownAddress.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
 import * as frames from './frames.ts';
 import { browserPriority, browserRow, renderTarget, webUrl } from './requests.ts';
 
 const CONTROLLER_PATHS = ['/controller', '/controller/', '/controller.html'];
 
-interface BrowserShell extends BrowserSurroundings {
+interface BrowserShell extends Omit<BrowserSurroundings, 'guests'> {
   readonly platform: DesktopPlatform;
+  serverPort(): number;
   controllerWindow(): DesktopWindow | null;
   /** The outputs show a row's page, as it was opened. */
   onBegan?(row: string, shown: { url: string; priority: number }): void;
@@ -26,6 +28,7 @@ interface WebPages {
 /** Lets the controller put a web page on the outputs, one at a time. */
 export function register(shell: BrowserShell): WebPages {
   const { platform, isLocalAppUrl } = shell;
+  const guests = platform.openGuestBrowser((address, port) => port !== shell.serverPort() || !isOwnAddress(address));
   let current: ActionBrowser | null = null;
   let onAir: OnAir | undefined;
   /** Rows that the show has had on air. */
@@ -65,12 +68,12 @@ export function register(shell: BrowserShell): WebPages {
     if (!live && current && current.output !== 'none')
       throw new Error('Stop the live Web Browser row before opening a different preview.');
     const before = current;
+    current = null;
+    before?.close();
     const row = { rowKey, url, target, priority };
-    const browser = new ActionBrowser(shell, row, {
-      onRouted: () => {
-        tellLiveRow();
-        if (browser.isSeen) shell.onBegan?.(rowKey, { url, priority: row.priority });
-      },
+    const browser = new ActionBrowser({ ...shell, guests }, row, {
+      onRouted: tellLiveRow,
+      onShown: () => shell.onBegan?.(rowKey, { url, priority: row.priority }),
       onFailed: (wasSeen) => shell.onFailed?.(rowKey, wasSeen ? 'went off the screen by itself' : 'did not load'),
       onClosed: (wasLive) => {
         if (current !== browser) return;
@@ -81,7 +84,6 @@ export function register(shell: BrowserShell): WebPages {
       },
     });
     current = browser;
-    before?.close();
     if (live) browser.take(target);
     else browser.show();
     return true;
@@ -124,12 +126,17 @@ export function register(shell: BrowserShell): WebPages {
     const target = page ? asTarget(page.outputs) : 'none';
     if (page) shown.add(page.command.itemId);
     if (current && current.output !== 'none') {
-      const isOwn = current.row.rowKey === page?.command.itemId;
-      const next = isOwn ? target : common(current.output, target);
+      // Until another address shows, the one before stays where it is, and comes nowhere else.
+      const isStill = current.row.rowKey === page?.command.itemId && !page.isLoading;
+      const next = isStill ? target : common(current.output, target);
       if (next !== current.output) current.route(next);
     } else frames.keepOn(target);
   }
-  return { follow, close: () => current?.close() };
+  const close = () => {
+    current?.close();
+    guests.close();
+  };
+  return { follow, close };
 }
 
 const asTarget = (outputs: readonly Output[]) => String(targetOf(outputs)) as frames.RenderTarget;

@@ -13,8 +13,11 @@ export interface DesktopPlatform {
   windows(): DesktopWindow[];
   /** Nobody sees this page: it is painted into bitmaps, with its transparency. */
   openPaintedPage(options: PaintedPageOptions): PaintedPage;
-  /** A page of the wide web, out of sight, without memory or rights, in a browser of its own. */
-  openGuestPage(options: GuestPageOptions): GuestPage;
+  /**
+   * For pages of the wide web, out of sight and without rights. It asks before every connection, whatever its protocol,
+   * with the address that the name stands for.
+   */
+  openGuestBrowser(mayConnect: (address: string, port: number) => boolean): GuestBrowser;
 
   /** Answers a request of the page bridge. What it throws reaches the page with its message and code. */
   handle(channel: string, answer: (from: Sender, ...values: unknown[]) => unknown): void;
@@ -126,11 +129,16 @@ export interface PaintedPage extends Page, EventEmitter<PaintedPageEvents> {
   setAudible(audible: boolean): void;
 }
 
+/** It starts with its first page. Its pages know what one of them was told, such as who is signed in there. */
+export interface GuestBrowser {
+  openPage(options: GuestPageOptions): GuestPage;
+  /** Ends its pages and forgets everything. The next page finds it new. */
+  close(): void;
+}
+
 export interface GuestPageOptions {
   width: number;
   height: number;
-  /** Asked for every connection, whatever its protocol, with the address that the name stands for. */
-  mayConnect(address: string, port: number): boolean;
   /** Asked before every step of the page to another address, redirects too. */
   onNavigate(url: string): boolean;
 }

@@ -5,8 +5,7 @@ import { App } from './App.ts';
 import type {
   DesktopPlatform,
   DesktopWindow,
-  GuestPage,
-  GuestPageOptions,
+  GuestBrowser,
   HelperOptions,
   KeyStore,
   PaintedPage,
@@ -14,7 +13,7 @@ import type {
   ProcessMetrics,
   WindowOptions,
 } from './DesktopPlatform.ts';
-import { WebPage } from './guest/WebPage.ts';
+import { WebBrowser } from './guest/WebBrowser.ts';
 import { openKeyStore } from './keyStore.ts';
 import { ProcessMeter, type Worker } from './ProcessMeter.ts';
 import { HiddenPage } from './painter/HiddenPage.ts';
@@ -48,7 +47,7 @@ export class Platform implements DesktopPlatform {
   private readonly neighbours: Neighbours;
   private readonly open = new Set<BrowserWindow>();
   private readonly painted = new Set<HiddenPage>();
-  private readonly guests = new Set<WebPage>();
+  private readonly guests: GuestBrowser[] = [];
   private readonly helpers = new Map<ChildProcess, string>();
   private readonly meter = new ProcessMeter();
 
@@ -99,11 +98,10 @@ export class Platform implements DesktopPlatform {
     return page;
   }
 
-  openGuestPage(options: GuestPageOptions): GuestPage {
-    const guest = new WebPage(this.name, options);
-    this.guests.add(guest);
-    guest.once('closed', () => this.guests.delete(guest));
-    return guest;
+  openGuestBrowser(mayConnect: (address: string, port: number) => boolean): GuestBrowser {
+    const browser = new WebBrowser(this.name, mayConnect);
+    this.guests.push(browser);
+    return browser;
   }
 
   handle(...[channel, answer]: Parameters<DesktopPlatform['handle']>): void {
@@ -170,7 +168,7 @@ export class Platform implements DesktopPlatform {
 
   async close(): Promise<void> {
     for (const helper of this.helpers.keys()) if (helper.connected) helper.disconnect();
-    for (const guest of this.guests) guest.destroy();
+    for (const guest of this.guests) guest.close();
     await Promise.all([this.painter.close(), this.screen.close()]);
   }
 }

@@ -4,7 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
-import { WebPage } from './WebPage.ts';
+import { WebBrowser } from './WebBrowser.ts';
 
 const PAGE = `<!doctype html><title>Guest</title><body style="margin:0;background:#00f">
 <input id="field" style="position:absolute;top:0;left:0;width:200px;height:40px">`;
@@ -36,17 +36,17 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
   const isRefused = new Promise<void>((resolve) => {
     refuse = resolve;
   });
-  const page = new WebPage(`test-${process.pid}`, {
+  const browser = new WebBrowser(`test-${process.pid}`, (_address, port) => port !== portOf(forbidden));
+  t.after(() => browser.close());
+  const page = browser.openPage({
     width: 640,
     height: 360,
-    mayConnect: (_address, port) => port !== portOf(forbidden),
     onNavigate: (url) => {
       if (!url.endsWith('/forbidden')) return true;
       refuse();
       return false;
     },
   });
-  t.after(() => page.destroy());
   page.on('window-refused', (url) => refused.push(url));
   const home = `http://127.0.0.1:${portOf(outside)}/`;
   await page.load(home);
@@ -89,4 +89,21 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
   page.back();
   await back;
   assert.equal(page.url, home);
+});
+
+test('who signs in on a page is known on the next one, until the browser is closed', async (t) => {
+  const browser = new WebBrowser(`test-${process.pid}-memory`, () => true);
+  t.after(() => browser.close());
+  const see = async (script: string) => {
+    const page = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
+    await page.load(`http://127.0.0.1:${portOf(outside)}/`);
+    const answer = await page.run(script);
+    page.destroy();
+    return answer;
+  };
+  const known = 'document.cookie + localStorage.getItem("user")';
+  await see('document.cookie = "signedIn=yes"; localStorage.setItem("user", "Ada"); 1');
+  assert.equal(await see(known), 'signedIn=yesAda');
+  browser.close();
+  assert.equal(await see(known), 'null');
 });

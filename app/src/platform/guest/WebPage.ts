@@ -1,11 +1,11 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
-import { type Attached, Browser, refuse } from '../browser/Browser.ts';
+import type { Attached } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
-import { behindProxy, openGuestProxy } from './GuestProxy.ts';
 import { PagePictures } from './PagePictures.ts';
+import type { WebBrowser } from './WebBrowser.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
@@ -16,22 +16,30 @@ interface Opened {
   pictures: PagePictures;
 }
 
-/** One page with a browser for itself alone, which ends with it. */
 export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage {
   destroyed = false;
   pid: number | undefined;
   canGoBack = false;
   canGoForward = false;
-  private readonly options: GuestPageOptions;
   private readonly opened: Promise<Opened>;
   private content: PageContent | undefined;
-  private closeProxy = () => {};
+  private hasLoaded = false;
+  /** Pictures are wanted, and none has come since. */
+  private isAwaited = false;
 
-  constructor(name: string, options: GuestPageOptions) {
+  constructor(
+    private readonly home: Pick<WebBrowser, 'open' | 'end'>,
+    private readonly options: GuestPageOptions,
+  ) {
     super();
-    this.options = options;
-    this.opened = this.open(name);
+    this.opened = this.open();
     this.opened.catch(() => {}); // whoever loads a page is told
+    this.once('loaded', () => {
+      this.hasLoaded = true;
+    });
+    this.on('picture', () => {
+      this.isAwaited = false;
+    });
   }
 
   get url(): string {
@@ -63,6 +71,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   }
 
   sendPictures(wanted: boolean, quality: number): void {
+    this.isAwaited = wanted;
     this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
   }
 
@@ -89,19 +98,14 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     if (this.destroyed) return;
     this.destroyed = true;
     this.content?.end();
-    this.opened.then(({ page }) => page.browser.close()).catch(() => {});
-    this.closeProxy();
+    this.tell((_, { page }) => page.browser.session.send('Target.closeTarget', { targetId: page.targetId }));
+    // The browser may be at fault, and would show no other page either.
+    if (this.hasLoaded && this.isAwaited) this.home.end();
     this.emit('closed');
   }
 
-  private async open(name: string): Promise<Opened> {
-    const { width, height, mayConnect } = this.options;
-    const proxy = await openGuestProxy(mayConnect);
-    this.closeProxy = proxy.close;
-    const browser = await Browser.launch({ desktop: name, headless: true, switches: behindProxy(proxy.port) });
-    await browser.session.send('Browser.grantPermissions', { permissions: [] });
-    await browser.session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
-    const page = await browser.openPage({ url: 'about:blank', newWindow: true, width, height });
+  private async open(): Promise<Opened> {
+    const page = await this.home.open(this.options);
     const content = new PageContent(page, page.targetId, (event, ...values) => this.emit(event, ...(values as never)));
     this.content = content;
     const pictures = new PagePictures(page, this.options, (jpeg) => this.emit('picture', jpeg));
@@ -109,7 +113,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     return { page, content, pictures };
   }
 
-  private async furnish({ browser, session, targetId }: Attached): Promise<void> {
+  private async furnish({ session, targetId }: Attached): Promise<void> {
     const { width, height } = this.options;
     session.once('detached', () => {
       if (!this.destroyed) this.emit('gone', { reason: 'the browser ended' });
@@ -125,17 +129,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     });
     session.on('Page.navigatedWithinDocument', () => this.lookUpHistory());
     session.on('Page.windowOpen', ({ url }) => this.emit('window-refused', url));
-    browser.session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      if (targetInfo.openerId)
-        refuse({ browser, session: browser.devTools.session(sessionId), targetId: targetInfo.targetId });
-    });
     await Promise.all([
-      browser.session.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }],
-      }),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Page.setLifecycleEventsEnabled', { enabled: true }),

@@ -1,0 +1,82 @@
+import { type Attached, Browser, refuse } from '../browser/Browser.ts';
+import type { GuestBrowser, GuestPage, GuestPageOptions } from '../DesktopPlatform.ts';
+import { behindProxy, type MayConnect, openGuestProxy } from './GuestProxy.ts';
+import { WebPage } from './WebPage.ts';
+
+const ANSWER_MS = 5000;
+
+/** The browser of all pages of the wide web: where somebody has signed in on one of them, the next one is signed in, too. */
+export class WebBrowser implements GuestBrowser {
+  private running: Promise<Browser> | null = null;
+  private readonly pages = new Set<GuestPage>();
+
+  constructor(
+    private readonly name: string,
+    private readonly mayConnect: MayConnect,
+  ) {}
+
+  openPage(options: GuestPageOptions): GuestPage {
+    const page = new WebPage(this, options);
+    this.pages.add(page);
+    page.once('closed', () => this.pages.delete(page));
+    return page;
+  }
+
+  /** An empty page. A browser that hangs is ended, and takes no further page along. */
+  async open(size: { width: number; height: number }): Promise<Attached> {
+    const wasRunning = this.running !== null;
+    return this.tryOpening(size).catch((error) => {
+      if (wasRunning) return this.tryOpening(size);
+      throw error;
+    });
+  }
+
+  close(): void {
+    for (const page of this.pages) page.destroy();
+    this.end();
+  }
+
+  /** The next page begins in a new browser. */
+  end(): void {
+    this.running?.then((browser) => browser.close()).catch(() => {});
+    this.running = null;
+  }
+
+  private async tryOpening({ width, height }: { width: number; height: number }): Promise<Attached> {
+    this.running ??= this.launch();
+    const browser = await this.running;
+    const late = setTimeout(() => browser.kill(), ANSWER_MS);
+    return browser.openPage({ url: 'about:blank', newWindow: true, width, height }).finally(() => clearTimeout(late));
+  }
+
+  private launch(): Promise<Browser> {
+    const launched = this.start();
+    const forget = () => {
+      if (this.running === launched) this.running = null;
+    };
+    launched.then(({ session }) => session.once('detached', forget), forget);
+    return launched;
+  }
+
+  private async start(): Promise<Browser> {
+    const proxy = await openGuestProxy(this.mayConnect);
+    const browser = await Browser.launch({ desktop: this.name, headless: true, switches: behindProxy(proxy.port) });
+    const { session, devTools } = browser;
+    session.once('detached', proxy.close);
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const page = { browser, session: devTools.session(sessionId), targetId: targetInfo.targetId };
+      if (targetInfo.openerId) refuse(page);
+      else page.session.tell('Runtime.runIfWaitingForDebugger');
+    });
+    await session.send('Browser.grantPermissions', { permissions: [] });
+    await session.send('Browser.setDownloadBehavior', { behavior: 'deny' });
+    const filter = [{ type: 'page' }];
+    await session.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    });
+    return browser;
+  }
+}
