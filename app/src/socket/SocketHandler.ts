@@ -57,7 +57,11 @@ export class SocketHandler {
       isDesktopRuntime() ? null : new Bounds(),
     );
     this.shows.onWebPage = (room, page) => room === this.operatorRoom() && app.emit('torva:web-page', page);
-    this.desktopWork = new DesktopWork(this.shows, () => this.operatorRoom());
+    this.desktopWork = new DesktopWork(
+      this.shows,
+      () => this.operatorRoom(),
+      (row) => container.resolve('playlistService').getItemById(this.operator()?.id ?? 0, row)?.action,
+    );
     this.outputPages = new OutputPages(io, this.shows);
     this.remote = new RemoteControl(io);
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
@@ -144,9 +148,12 @@ export class SocketHandler {
 
   /** The engine of this desktop obeys nobody but who is signed in on it. */
   operatorRoom(): string | undefined {
-    if (!isDesktopRuntime()) return undefined;
-    const operator = resolveDesktopSessionUser(this.container.resolve('userRepository'));
+    const operator = this.operator();
     return operator ? userRoom(operator.id) : undefined;
+  }
+
+  private operator() {
+    return isDesktopRuntime() ? resolveDesktopSessionUser(this.container.resolve('userRepository')) : null;
   }
 
   private handleRenderAutoStop(socket: HubSocket, payload: unknown): void {

@@ -8,6 +8,7 @@ import type { Shows } from './Shows.ts';
 /** Whoever doesn't begin by then hangs, and would surprise everybody later. */
 const PATIENCE_MS = 3000;
 const NO_ANSWER = 'was not played: the desktop’s window does not answer';
+const LEFT = 'may not have been sent: the desktop’s window was closed';
 
 const now = () => performance.now();
 
@@ -17,54 +18,65 @@ const now = () => performance.now();
  */
 export class DesktopWork {
   private readonly waiting = new Map<string, NodeJS.Timeout>();
-  /** Rows that the window works at. */
+  /** Cuts that the window works at. */
   private readonly underWay = new Set<string>();
 
   constructor(
     private readonly shows: Shows,
     private readonly operatorRoom: () => string | undefined,
+    /** What a row of his says that the desktop does. */
+    private readonly actionIn: (row: string) => unknown,
   ) {}
 
   /** The window is there, and says whether it cuts or only rehearses. One that was loaded anew has let go of its work. */
   begin(room: string, isLive: boolean, isNew = false): void {
-    const { asked = [], outcomes = {} } = this.shows.of(room).desktop ?? {};
-    this.shows.change(room, () => ({ desktop: { isLive, asked, outcomes } }));
+    const { air, desktop: before } = this.shows.of(room);
+    this.shows.change(room, () => ({ desktop: { asked: [], outcomes: {}, ...before, isLive } }));
     if (!isNew) return;
+    const left = before ? [...this.underWay] : []; // else they are those of another account
     this.underWay.clear();
-    for (const [row, { state }] of Object.entries(outcomes))
-      if (state === 'building')
-        this.tell(room, row, { state: 'failed', says: 'may not be built: its window was closed' });
+    for (const row of left) this.tell(room, row, { state: 'failed', says: LEFT });
+    for (const [row, item] of air) if (item.isLoading) this.ask(room, row);
   }
 
   hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {
     const row = itemOf(command);
-    if (this.shows.of(room).desktop) {
-      this.shows.hear(room, command, target, by, player);
-      const isUnderWay = actionOf(command) === 'switcher' && this.underWay.has(row);
-      if (!playsIn(command)) this.take(room, row);
-      else if (!isUnderWay) this.ask(room, row, PATIENCE_MS - limited(command.airedFor, 0, PATIENCE_MS, 0));
-    } else this.shows.change(room, () => ({}), { by });
+    const isMeant = () => !playsIn(command) || this.actionIn(row) === actionOf(command);
+    if (!this.shows.of(room).desktop || !isMeant()) {
+      this.shows.change(room, () => ({}), { by });
+      return;
+    }
+    this.shows.hear(room, command, target, by, player);
+    if (!playsIn(command)) {
+      if (!this.shows.of(room).air.has(row)) this.takeBack(room, row);
+    } else if (actionOf(command) !== 'switcher') this.ask(room, row);
+    // A cut belongs to its moment.
+    else if (!this.underWay.has(row)) this.ask(room, row, limited(command.airedFor, 0, PATIENCE_MS, 0));
   }
 
-  private ask(room: string, row: string, patience: number): void {
+  private ask(room: string, row: string, late = 0): void {
     this.change(room, ({ asked, outcomes: { [row]: _, ...outcomes } }) => ({
       asked: [...asked.filter((other) => other !== row), row],
       outcomes,
     }));
     clearTimeout(this.waiting.get(row));
-    const giveUp = () => this.take(room, row) && this.tell(room, row, { state: 'failed', says: NO_ANSWER });
-    this.waiting.set(row, setTimeout(giveUp, patience).unref());
+    const giveUp = () => this.takeBack(room, row) && this.tell(room, row, { state: 'failed', says: NO_ANSWER });
+    this.waiting.set(row, setTimeout(giveUp, PATIENCE_MS - late).unref());
   }
 
   /** Whether the window is to do it: it may have been taken back meanwhile. */
   take(room: string, row: string): boolean {
+    const isAsked = this.takeBack(room, row);
+    if (isAsked && !this.shows.of(room).air.has(row)) this.underWay.add(row);
+    return isAsked;
+  }
+
+  private takeBack(room: string, row: string): boolean {
     const isAsked = this.shows.of(room).desktop?.asked.includes(row) ?? false;
     clearTimeout(this.waiting.get(row));
     this.waiting.delete(row);
-    if (!isAsked) return false;
-    this.underWay.add(row);
-    this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
-    return true;
+    if (isAsked) this.change(room, ({ asked }) => ({ asked: asked.filter((other) => other !== row) }));
+    return isAsked;
   }
 
   /** What came of a row that isn't on air, or not any more. */

@@ -175,7 +175,11 @@ describe('a web page', () => {
   });
   const startWork = () => {
     const hub = startShows();
-    const work = new DesktopWork(hub.shows, () => ROOM);
+    const work = new DesktopWork(
+      hub.shows,
+      () => ROOM,
+      (row) => (row === 'switcher' ? row : 'web'),
+    );
     const shown: (string | undefined)[] = [];
     hub.shows.onWebPage = (_, page) => shown.push(page?.command.itemId);
     return { ...hub, work, shown, item: (key: string) => hub.shows.of(ROOM).air.get(key) };
@@ -186,6 +190,8 @@ describe('a web page', () => {
     work.hear(ROOM, web('1'), 1);
     assert.deepEqual(onAir(), [], 'no desktop');
     work.begin(ROOM, false);
+    work.hear(ROOM, web('switcher'), 1);
+    assert.deepEqual(onAir(), [], 'the row is none');
     shows.hear(ROOM, clip('c'), 1);
     work.hear(ROOM, web('1', { hold: 0.001, url: 'https://evil.example/' }), 'both');
     assert.deepEqual([onAir(), item('1')!.isLoading, endOf(item('1')!)], [['c', '1'], true, null]);
@@ -205,6 +211,11 @@ describe('a web page', () => {
     work.begin(ROOM, false);
     work.hear(ROOM, web('1'), 1);
     assert.deepEqual([work.take(ROOM, '1'), work.take(ROOM, '1')], [true, false]);
+    work.begin(ROOM, false, true);
+    assert.ok(work.take(ROOM, '1'), 'the window before this one may not have opened it');
+    work.hear(ROOM, web('1', { url: 'https://b.example/' }), 'both');
+    work.hear(ROOM, web('1', { animation: 'animate-out' }), 2);
+    assert.ok(work.take(ROOM, '1'), 'it stays on the other output');
     work.hear(ROOM, web('1', { animation: 'animate-out' }), 1);
     work.hear(ROOM, web('2'), 1);
     shows.clear(ROOM);
@@ -213,6 +224,15 @@ describe('a web page', () => {
     work.pageFailed('3', 'did not load');
     assert.deepEqual([onAir(), shows.tellOf(ROOM).desktop!.outcomes['3']!.says], [[], 'did not load']);
     assert.ok(!shows.tellOf(ROOM).played.some(([key]) => key === '3'), 'nobody has seen it');
+  });
+
+  it('comes also when its timeline is late, where a cut is left out', ({ mock }) => {
+    mock.timers.enable({ apis: ['setTimeout'] });
+    const { work, onAir } = startWork();
+    work.begin(ROOM, true);
+    for (const action of ['web', 'switcher']) work.hear(ROOM, web(action, { action, airedFor: 60_000 }), 1);
+    mock.timers.tick(1000);
+    assert.deepEqual([onAir(), work.take(ROOM, 'web'), work.take(ROOM, 'switcher')], [['web'], true, false]);
   });
 });
 
@@ -223,9 +243,15 @@ describe('a cut', () => {
 
   it('isn’t started twice, and says so when its moment has passed', () => {
     const { shows } = startShows();
-    const work = new DesktopWork(shows, () => ROOM);
+    const work = new DesktopWork(
+      shows,
+      () => ROOM,
+      () => 'switcher',
+    );
     const outcome = (row: string) => shows.of(ROOM).desktop!.outcomes[row]?.state;
     work.begin(ROOM, true);
+    work.hear(ROOM, cut('1'), 1);
+    work.hear(ROOM, { ...cut('1'), animation: 'animate-out' }, 1);
     work.hear(ROOM, cut('1'), 1);
     assert.ok(work.take(ROOM, '1'));
     work.hear(ROOM, cut('1'), 1);
