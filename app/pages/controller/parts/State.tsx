@@ -34,6 +34,7 @@ export function StateCell({ state, onAir, fault, outcome, isFar, isRehearsed, st
       </span>
     );
   if (onAir) return <span className="st">{endOf(onAir) === null ? <b>ON AIR</b> : <Countdown onAir={onAir} />}</span>;
+  if (isFar) return <span className="st">desktop only</span>;
   return (
     <span className="st">
       {state === 'bad' && <b>▲ {fault}</b>}
@@ -43,7 +44,6 @@ export function StateCell({ state, onAir, fault, outcome, isFar, isRehearsed, st
           in <TimeTo at={startsAt} />
         </b>
       )}
-      {isFar && 'desktop only'}
       {state === 'work' && <b>Building…</b>}
       {state === 'done' && <Done outcome={outcome} playedAt={playedAt} />}
       {isRehearsed && !['done', 'bad'].includes(state) && <span className="tag">rehearsal</span>}

@@ -73,24 +73,26 @@ export function take(news: Show): void {
   const items = new Map(told.isWhole ? told.items : [...before.air, ...told.items]);
   const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
-  const isOutdated = before.notice?.isTrue?.(air) === false;
   const { runs, silent, muted, current: latest, desktop = told.isWhole ? null : before.desktop } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
   const show = { air, silent, muted, played, ended, runs, latest, sent, desktop };
-  desk.set({ ...show, isAware: true, ...(isOutdated && { notice: null }) });
+  desk.set({ ...show, isAware: true });
+  if (desk.get().notice?.isTrue?.(air) === false) desk.set({ notice: null });
   tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
-  const [row, says] =
-    told.brokeOff === undefined ? failureIn(before, desktop) : [told.brokeOff, 'went off the screen by itself'];
-  const isTrue = (now: Air) => !row || !now.has(row);
+  const isBroken = told.brokeOff !== undefined;
+  const [row = '', says] = isBroken ? [told.brokeOff, 'went off the screen by itself'] : failureIn(before, desktop);
+  const isTrue = (now: Air) => !now.has(row) && (isBroken || hasFailed(desk.get().desktop, row));
   if (row) desk.set({ notice: { text: `${titleIn(before, row)} ${says}`, problem: true, isTrue } });
 }
+
+const hasFailed = (desktop: Desk['desktop'], row: string) => desktop?.outcomes[row]?.state === 'failed';
 
 /** What the desktop could not do for a row, unless this was known or is an old story. */
 function failureIn({ desktop: before, isAware }: Desk, now: Desk['desktop']): [row?: string, says?: string] {
   const failed = Object.entries(now?.outcomes ?? {}).find(
-    ([row, { state }]) => isAware && state === 'failed' && before?.outcomes[row]?.state !== 'failed',
+    ([row, { state }]) => isAware && state === 'failed' && !hasFailed(before, row),
   );
   return failed ? [failed[0], failed[1].says] : [];
 }
