@@ -33,6 +33,7 @@ test('a switcher that was away is found again, and the process ends as it did be
 
   atem.isOff = true;
   await assert.rejects(switchers.routeAtemInput(connection(), '2'), /doesn't answer any more/);
+  await assert.rejects(switchers.getAtemCapabilities(connection()), /doesn't answer any more/);
   atem.isOff = false;
   await switchers.routeAtemInput(connection(), '2');
   assert.deepEqual(atem.received, ['program 2']);

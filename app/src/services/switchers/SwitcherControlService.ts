@@ -28,16 +28,15 @@ export class SwitcherControlService {
   constructor(private readonly connectTimeoutMs = ATEM_CONNECT_TIMEOUT_MS) {}
 
   /** All who ask at once wait for the same attempt. */
-  async getAtemClient({ id, url }: AtemConnection): Promise<AtemClient> {
-    const address = normalizeAtemAddress(url);
-    const known = this.clients.get(id);
-    const client = known?.address === address && !known.isGone ? known : this.link(id, address);
-    await client.connected;
+  async getAtemClient(connection: AtemConnection): Promise<AtemClient> {
+    const client = await this.linkTo(connection);
+    await client.back();
     return client;
   }
 
+  /** Fails at once as long as a switcher that was there is away. */
   async getAtemCapabilities(connection: AtemConnection): Promise<AtemCapabilities> {
-    const { state } = await this.getAtemClient(connection);
+    const { state } = await this.linkTo(connection);
     return atemCapabilities(state, connection.id);
   }
 
@@ -78,6 +77,14 @@ export class SwitcherControlService {
 
   close(): void {
     for (const id of this.clients.keys()) this.closeConnection(id);
+  }
+
+  private async linkTo({ id, url }: AtemConnection): Promise<AtemClient> {
+    const address = normalizeAtemAddress(url);
+    const known = this.clients.get(id);
+    const client = known?.address === address ? known : this.link(id, address);
+    await client.connected;
+    return client;
   }
 
   private link(id: number, address: string): AtemClient {

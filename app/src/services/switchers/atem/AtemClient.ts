@@ -4,6 +4,8 @@ import type { Destination } from '../../../../shared/switchers.ts';
 
 /** How long a change may take to appear in the state. */
 const STATE_MS = 500;
+/** How long a switcher that has gone may take to be back. It is tried every second. */
+const RETURN_MS = 4000;
 
 /** A link to one ATEM, tried at once. It comes back by itself when the switcher does. */
 export class AtemClient {
@@ -26,6 +28,12 @@ export class AtemClient {
     return this.atem.state;
   }
 
+  /** Whoever cuts when a switcher has just returned waits for the link. */
+  async back(): Promise<void> {
+    if (this.isGone) await this.until('connected', () => !this.isGone, RETURN_MS);
+    if (this.isGone) throw this.gone();
+  }
+
   /** Every input that is on the air of some mix effect, also by way of another one. */
   visibleOnProgram(): Set<number> {
     const { mixEffects } = this.state.video;
@@ -41,7 +49,8 @@ export class AtemClient {
         ? (['changePreviewInput', 'previewInput'] as const)
         : (['changeProgramInput', 'programInput'] as const);
     await this.send((atem) => atem[cut](input));
-    await this.untilState(({ video }) => video.mixEffects[0]?.[bus] === input);
+    // the switcher acknowledges a command before it tells what has changed
+    await this.until('stateChanged', () => this.atem!.state?.video.mixEffects[0]?.[bus] === input, STATE_MS);
   }
 
   /** The library takes a command to a switcher that has gone for done. */
@@ -50,21 +59,20 @@ export class AtemClient {
     if (this.isGone) throw this.gone();
   }
 
-  /** The switcher acknowledges a command before it tells what has changed. */
-  private untilState(isReached: (state: AtemState) => boolean): Promise<void> {
+  private until(event: 'connected' | 'stateChanged', isReached: () => boolean, limitMs: number): Promise<void> {
     const atem = this.atem!;
     return new Promise((resolve) => {
       const look = () => {
-        if (atem.state && isReached(atem.state)) end();
+        if (isReached()) end();
       };
       const end = () => {
         clearTimeout(timer);
-        atem.off('stateChanged', look);
+        atem.off(event, look);
         resolve();
       };
       // what came while the loop was busy is read first
-      const timer = setTimeout(() => setImmediate(end), STATE_MS);
-      atem.on('stateChanged', look);
+      const timer = setTimeout(() => setImmediate(end), limitMs);
+      atem.on(event, look);
       look();
     });
   }
