@@ -9,13 +9,16 @@ test('a mail that is only HTML can be read as text, whatever its signs are calle
   assert.equal(mail?.text_body?.trim(), 'Grüße aus Köln – it’s “urgent”\n\n<b> &unknown; \uFFFD \uFFFD');
 });
 
-test('the footer of a mailing list takes nothing from the HTML above it', async () => {
-  const parts = [
-    'Content-Type: text/html\r\n\r\n<p>Hello</p>',
-    'Content-Type: text/plain\r\n\r\nTo leave, write to us',
+test('whatever stands beside the HTML of a mail, its words are read', async () => {
+  const cases: [kind: string, beside: string, text: string][] = [
+    ['mixed', 'The footer of a list', 'Hello\nThe footer of a list'],
+    ['alternative', ' \r\n', 'Hello'],
+    ['alternative', 'Hello, without HTML', 'Hello, without HTML'],
   ];
-  const body = parts.map((part) => `--x\r\n${part}\r\n`).join('');
-  const head = 'From: ann@example.com\r\nContent-Type: multipart/mixed; boundary=x\r\n\r\n';
-  const mail = await readMail(Buffer.from(`${head}${body}--x--`));
-  assert.equal(mail?.text_body?.trim(), 'Hello\nTo leave, write to us');
+  for (const [kind, beside, text] of cases) {
+    const parts = [`Content-Type: text/html\r\n\r\n<p>Hello</p>`, `Content-Type: text/plain\r\n\r\n${beside}`];
+    const head = `From: ann@example.com\r\nContent-Type: multipart/${kind}; boundary=x\r\n\r\n`;
+    const mail = await readMail(Buffer.from(`${head}${parts.map((part) => `--x\r\n${part}\r\n`).join('')}--x--`));
+    assert.equal(mail?.text_body, text);
+  }
 });

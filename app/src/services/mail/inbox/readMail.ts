@@ -41,7 +41,7 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
     cc_json: JSON.stringify(allAddresses(mail.cc)),
     reply_to_email: firstAddress(mail.replyTo).email || null,
     subject: line(mail.subject) ?? '(No subject)',
-    text_body: (mail.text || stripHtml(html)).slice(0, LONGEST_TEXT),
+    text_body: (mail.text?.trim() || stripHtml(html)).slice(0, LONGEST_TEXT),
     html_body: html?.slice(0, LONGEST_HTML) ?? null,
     received_at: dateIn(mail),
   };
