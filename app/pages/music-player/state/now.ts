@@ -74,11 +74,14 @@ export function pause(): void {
 export function playFrom(seconds: number): void {
   const { now } = player.get();
   if (!now) return;
-  const position = Math.max(0, Math.min(seconds, now.track.seconds || seconds));
+  // from its very end a track would have no sound
+  const last = now.track.seconds ? now.track.seconds - LEAST_SECONDS : seconds;
+  const position = Math.max(0, Math.min(seconds, last));
   if (now.phase === 'paused') player.set({ now: { ...now, position } });
   else begin(now.track, { position, over: JUMP_SECONDS, places: now.places });
 }
 const JUMP_SECONDS = 0.2;
+const LEAST_SECONDS = 1;
 
 const STEP_MS = 100;
 /** The outputs mix so far ahead. */
