@@ -2,7 +2,7 @@ import { ApiError } from '../../../../pages/shared/api.ts';
 import type { Loose } from '../desk/reading.ts';
 import { API, request } from '../desk/request.ts';
 import { endInHistory, followCampaigns } from './history.ts';
-import type { DeskCampaign } from './records.ts';
+import { campaignIn, type DeskCampaign } from './records.ts';
 
 interface Delivery {
   /** What asks for it, below the mail desk's other routes. */
@@ -12,15 +12,15 @@ interface Delivery {
   isMeant(campaign: DeskCampaign): boolean;
 }
 
-/** Answers after the last mail. When a proxy or the browser doesn't wait that long, the history tells the end. */
-export async function deliver({ route, body, isMeant }: Delivery): Promise<Loose> {
+/** How the broadcast stands after the last mail. When a proxy or the browser doesn't wait that long, the history tells. */
+export async function deliver({ route, body, isMeant }: Delivery): Promise<DeskCampaign> {
   followCampaigns();
   try {
-    return await request<Loose>(`${API}/${route}`, { method: 'POST', body, isMail: true });
+    return campaignIn(await request<Loose>(`${API}/${route}`, { method: 'POST', body, isMail: true }));
   } catch (error) {
     const campaign = isRefusal(error) ? undefined : await endInHistory(isMeant);
     if (!campaign) throw error;
-    return { campaign, sent: campaign.sentCount };
+    return campaign;
   }
 }
 

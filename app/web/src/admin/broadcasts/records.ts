@@ -63,4 +63,6 @@ export const normalizeCampaign = (entry: Loose): DeskCampaign => ({
   createdAt: textOf(entry, 'completedAt', 'completed_at', 'sentAt', 'sent_at', 'createdAt', 'created_at'),
 });
 
+export const campaignIn = (answer: Loose) => normalizeCampaign((answer.campaign ?? answer) as Loose);
+
 const countIn = (entry: Loose, ...names: string[]) => firstPresent(entry, ...names) as number | undefined;

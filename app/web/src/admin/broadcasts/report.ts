@@ -9,7 +9,7 @@ import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import { deliver } from './delivery.ts';
 import { loadCampaigns } from './history.ts';
-import { type DeskCampaign, normalizeCampaign } from './records.ts';
+import { campaignIn, type DeskCampaign } from './records.ts';
 
 const OUTCOMES: Record<CampaignRecipient['status'], string> = {
   queued: 'Waiting',
@@ -19,7 +19,6 @@ const OUTCOMES: Record<CampaignRecipient['status'], string> = {
   suppressed: 'Unsubscribed',
 };
 
-const campaignIn = (answer: Loose) => normalizeCampaign((answer.campaign ?? answer) as Loose);
 const readersIn = (answer: Loose) => ((answer.campaign ?? answer) as { recipients?: CampaignRecipient[] }).recipients;
 
 /** Opens the delivery report of a broadcast. */
@@ -66,8 +65,7 @@ export async function resumeCampaign(key: HTMLElement): Promise<void> {
   key.textContent = 'Resuming…';
   await working(key, async () => {
     const isMeant = (campaign: DeskCampaign) => String(campaign.id) === id;
-    const answer = await deliver({ route: `campaigns/${id}/resume`, isMeant });
-    const { sentCount = 0, unreached } = campaignIn(answer);
+    const { sentCount = 0, unreached } = await deliver({ route: `campaigns/${id}/resume`, isMeant });
     showToast(`Delivery resumed. ${sentCount} messages delivered in total. ${unreached}`.trim());
     closeDialog('reportDialog');
     await Promise.all([loadCampaigns(), loadOverview()]);

@@ -1,7 +1,6 @@
 import type { CampaignEntry } from '../../../../shared/mail/broadcasts.ts';
 import { closeDialog, openDialog } from '../desk/dialogs.ts';
 import { part, setText } from '../desk/page.ts';
-import { firstPresent, type Loose } from '../desk/reading.ts';
 import { updateSignalChain } from '../desk/signalChain.ts';
 import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
@@ -12,7 +11,7 @@ import { campaignForm, field } from './campaignForm.ts';
 import { deliver } from './delivery.ts';
 import { getCampaignHtml, textPartOf } from './emailHtml.ts';
 import { loadCampaigns } from './history.ts';
-import { normalizeCampaign } from './records.ts';
+import type { DeskCampaign } from './records.ts';
 
 export function bindReview(): void {
   part('reviewCampaign').addEventListener('click', reviewCampaign);
@@ -47,9 +46,9 @@ async function submitCampaign(event: SubmitEvent): Promise<void> {
   await working(event.submitter!, async () => {
     setSystemStatus('Delivering broadcast', 'busy');
     try {
-      const answer = await sendBroadcast(broadcastBody());
+      const campaign = await sendBroadcast(broadcastBody());
       closeDialog('reviewDialog');
-      showToast(deliveryWords(answer));
+      showToast(deliveryWords(campaign));
       setSystemStatus('Mail system ready', 'ready');
     } catch (error) {
       setSystemStatus('Broadcast failed', 'error');
@@ -59,7 +58,7 @@ async function submitCampaign(event: SubmitEvent): Promise<void> {
   await Promise.all([loadCampaigns(), loadOverview()]);
 }
 
-async function sendBroadcast(body: CampaignEntry): Promise<Loose> {
+async function sendBroadcast(body: CampaignEntry): Promise<DeskCampaign> {
   await loadCampaigns();
   const newest = Math.max(0, ...state.campaigns.map(({ id }) => id));
   return deliver({
@@ -84,10 +83,8 @@ function broadcastBody(): CampaignEntry {
   };
 }
 
-function deliveryWords(answer: Loose): string {
-  const count = firstPresent(answer, 'sent', 'sentCount', 'recipientCount');
+function deliveryWords({ status, sentCount: count, unreached }: DeskCampaign): string {
   if (count === undefined) return 'Broadcast queued for delivery.';
-  const { status, unreached } = normalizeCampaign((answer.campaign ?? {}) as Loose);
   const [readers, mails] = count === 1 ? ['recipient', 'mail'] : ['recipients', 'mails'];
   if (status !== 'paused') return `Broadcast sent to ${count} ${readers}. ${unreached}`.trim();
   return `The delivery stopped after ${count} ${mails}. ${unreached} Its report in the history resumes it.`;
