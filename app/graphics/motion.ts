@@ -39,6 +39,9 @@ export function enter(plate: HTMLElement): Animation[] {
         fill: 'backwards',
       }),
     ),
+    ...marks(plate).map((mark) =>
+      mark.animate([{ opacity: 0, offset: 0 }], { duration: 300, delay: delay + duration * 0.5, fill: 'backwards' }),
+    ),
     ...land(texts(plate), duration, delay + seed * 0.6),
   ];
 }
@@ -65,6 +68,7 @@ export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
         easing: 'ease-in-out',
       }),
     ),
+    ...marks(plate).map((mark) => mark.animate({ opacity: [1, 0] }, { ...options, duration: duration * 0.35 })),
   ];
 }
 
@@ -104,12 +108,16 @@ export function comeBack(from: Standpoints): Animation[] {
   );
 }
 
-/** Something on air has changed: the spark floods its key once; without a key it only swells, as there are texts around. */
+/** Something on air has changed: the spark floods its key once; where there are texts around it only swells. */
 export function announce(plate: HTMLElement) {
   for (const spark of sparks(plate)) {
     const key = spark.parentElement!;
-    const flooded = { scale: key === plate ? 1.7 : flood(key, spark), offset: 0.35, easing: GLIDE };
+    const isLabelled = key.querySelector('[data-field]:not([hidden])') !== null;
+    const scale = key === plate ? 1.7 : isLabelled ? 1.4 : flood(key, spark);
+    const flooded = { scale, offset: 0.35, easing: GLIDE };
     spark.animate([{ offset: 0, easing: 'cubic-bezier(.5,0,.2,1)' }, flooded], { duration: 900 });
+    for (const mark of marks(key))
+      mark.animate([{ offset: 0 }, { opacity: 0, offset: 0.15 }, { opacity: 0, offset: 0.6 }], 900);
   }
 }
 
@@ -125,7 +133,9 @@ export function leaveBehind(line: HTMLElement): Copy {
   return { copy, place: positionOn(groundOf(line), line) };
 }
 
-/** The old line lifts off and the new one lands behind it. */
+const LIFT_MS = 180;
+
+/** The old line lifts off, then the new one lands: they are never printed over each other. */
 export function replace(line: HTMLElement, { copy, place }: Copy) {
   Object.assign(copy.style, { position: 'absolute', margin: 0, left: 0, top: 0 });
   line.after(copy);
@@ -134,12 +144,12 @@ export function replace(line: HTMLElement, { copy, place }: Copy) {
   Object.assign(copy.style, { left: `${place.x - origin.x}px`, top: `${place.y - origin.y}px` });
   const lift = copy.animate(
     { opacity: 0, translate: '0 -.3em' },
-    { duration: 180, easing: 'ease-in', fill: 'forwards' },
+    { duration: LIFT_MS, easing: 'ease-in', fill: 'forwards' },
   );
   lift.onfinish = lift.oncancel = () => copy.remove();
   line.animate(
     { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
-    { duration: 460, delay: 130, easing: LAND, fill: 'backwards' },
+    { duration: 460, delay: LIFT_MS, easing: LAND, fill: 'backwards' },
   );
 }
 
@@ -251,3 +261,5 @@ function after(plate: HTMLElement): number {
 
 const texts = (plate: HTMLElement) => [...plate.querySelectorAll<HTMLElement>('.move')];
 const sparks = (plate: HTMLElement) => [...plate.querySelectorAll<HTMLElement>('.spark')];
+/** What has the spark's colour leaves the key to it. */
+const marks = (plate: HTMLElement) => [...plate.querySelectorAll<HTMLElement>('.mark')];

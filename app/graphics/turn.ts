@@ -1,37 +1,43 @@
 import { directionOf } from './direction.ts';
+import { LAND } from './motion.ts';
 
 /** Items that take turns on one line: each comes up, stands long enough to be read, and lifts off. */
 
 const CHANGE = 460;
+const LEAVE = 180;
 const readingTime = (text: string) => 2600 + text.length * 55;
 
 export function turn(list: HTMLElement, items: string[]) {
-  for (const old of [...list.children] as HTMLElement[]) dismiss(old);
+  const old = [...list.children] as HTMLElement[];
+  old.forEach(dismiss);
+  const free = old.length ? LEAVE : 0;
   const lines = items.flatMap((item) => parts(list, item));
   const whole = lines.reduce((sum, line) => sum + readingTime(line), 0);
   let from = 0;
   for (const line of lines) {
     const item = addLine(list, line);
     const to = from + readingTime(line);
-    if (lines.length > 1) takeTurn(item, from, to, whole);
+    if (lines.length > 1) takeTurn(item, free + from, to - from, whole);
+    else if (free) item.animate([BELOW, STANDS], { duration: CHANGE, delay: free, easing: LAND, fill: 'backwards' });
     from = to;
   }
 }
 
-function takeTurn(item: HTMLElement, from: number, to: number, whole: number) {
-  const at = (time: number) => time / whole;
-  const stands = { opacity: 1, translate: '0 0' };
-  const above = { opacity: 0, translate: '0 -45%' };
-  const below = { opacity: 0, translate: '0 45%' };
+const STANDS = { opacity: 1, translate: '0 0' };
+const ABOVE = { opacity: 0, translate: '0 -45%' };
+const BELOW = { opacity: 0, translate: '0 45%' };
+
+function takeTurn(item: HTMLElement, delay: number, time: number, whole: number) {
+  const at = (moment: number) => moment / whole;
   item.animate(
     [
-      { ...below, offset: 0, easing: 'cubic-bezier(.14,.6,.12,1)' },
-      { ...stands, offset: at(CHANGE) },
-      { ...stands, offset: at(to - from - 180), easing: 'ease-in' },
-      { ...above, offset: at(to - from) },
-      { ...above, offset: 1 },
+      { ...BELOW, offset: 0, easing: LAND },
+      { ...STANDS, offset: at(CHANGE) },
+      { ...STANDS, offset: at(time - LEAVE), easing: 'ease-in' },
+      { ...ABOVE, offset: at(time) },
+      { ...ABOVE, offset: 1 },
     ],
-    { duration: whole, delay: from, iterations: Infinity, fill: 'backwards' },
+    { duration: whole, delay, iterations: Infinity, fill: 'backwards' },
   );
 }
 
@@ -40,7 +46,7 @@ function dismiss(item: HTMLElement) {
   for (const running of item.getAnimations()) running.cancel();
   const lift = item.animate(
     { opacity: [opacity, 0], translate: ['0 0', '0 -45%'] },
-    { duration: 180, easing: 'ease-in', fill: 'forwards' },
+    { duration: LEAVE, easing: 'ease-in', fill: 'forwards' },
   );
   lift.onfinish = lift.oncancel = () => item.remove();
 }

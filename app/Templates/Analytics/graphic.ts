@@ -3,10 +3,12 @@ import styles from './graphic.css?inline';
 import manifest from './ValueScale.ograf.json';
 
 const SLIDE = { duration: 1000, easing: 'cubic-bezier(.5,0,.1,1)', fill: 'backwards' } as const;
+/** Between the number and the ends of the key, of which one is round. */
+const [EDGE, ROUND] = [28, 48];
 /** As people write them where the computer stands. */
 const numbers = new Intl.NumberFormat(navigator.language, { maximumFractionDigits: 6 });
 
-/** The plate is the scale: its key slides to the value, and a mark stays at the last one. */
+/** The plate is the scale: its key is as long as the value, and a mark stays at the last one. */
 export default class ValueScale extends Graphic {
   /** Where on the scale the value is, from 0 to 1. */
   private standsAt = 0;
@@ -21,7 +23,8 @@ export default class ValueScale extends Graphic {
           <span class="note move" data-field="f5" data-fit="320"></span>
           <div class="scale">
             <span class="highest move" data-field="f4" data-fit="300"></span>
-            <div class="key"><b class="move" data-field="f1" data-fit="520"></b><i class="spark"></i></div>
+            <div class="key"></div>
+            <b class="move" data-field="f1" data-fit="520"></b>
             <i class="last"></i>
           </div>
           <i class="spark"></i>
@@ -40,33 +43,46 @@ export default class ValueScale extends Graphic {
   protected override run(isNew: (field: string) => boolean, live: boolean) {
     if (!['f1', 'f3', 'f4'].some(isNew)) return;
     const number = (field: string) => Number(super.text(field));
+    const whole = this.find('.scale').clientWidth;
     const before = this.standsAt;
     this.standsAt = Math.min(1, Math.max(0, (number('f1') - number('f3')) / (number('f4') - number('f3')))) || 0;
-    this.slide('.key', this.standsAt, live);
-    this.slide('.last', live ? before : this.standsAt, live);
-    this.makeRoom(live);
+    const length = this.standsAt * whole;
+    this.move('.key', 'width', length, live);
+    this.move('.last', 'left', (live ? before : this.standsAt) * whole, live);
+    this.makeRoom(this.placeNumber(length, live), live);
   }
 
   protected override enter(): Animation[] {
-    const ways = ['.key', '.last'].map((it) =>
-      this.find(it).animate([{ left: 0, offset: 0 }], { ...SLIDE, delay: 500 }),
-    );
-    return [...super.enter(), ...ways];
+    const grow = { ...SLIDE, delay: 500 };
+    return [
+      ...super.enter(),
+      this.find('.key').animate([{ width: 0, offset: 0 }], grow),
+      ...['b', '.last'].map((it) => this.find(it).animate([{ left: 0, offset: 0 }], grow)),
+    ];
   }
 
-  private slide(selector: string, part: number, live: boolean) {
+  private move(selector: string, side: 'left' | 'width', to: number, live: boolean) {
     const element = this.find(selector);
-    const { left } = getComputedStyle(element);
-    element.style.left = `${part * (this.find('.scale').clientWidth - this.find('.key').offsetWidth)}px`;
-    if (live) element.animate([{ left, offset: 0 }], SLIDE);
+    const { [side]: from } = getComputedStyle(element);
+    element.style[side] = `${to}px`;
+    if (live) element.animate([{ [side]: from, offset: 0 }], SLIDE);
   }
 
-  /** The key would cut off the highest value when it comes near. */
-  private makeRoom(live: boolean) {
-    const [key, highest] = [this.find('.key'), this.find('.highest')];
+  /** At the end of the key, or beside one that is too short for it. Gives where it ends. */
+  private placeNumber(length: number, live: boolean): number {
+    const number = this.find('b');
+    const inside = length - number.offsetWidth - ROUND;
+    number.classList.toggle('beside', inside < EDGE);
+    const left = inside < EDGE ? length + EDGE : inside;
+    this.move('b', 'left', left, live);
+    return Math.max(length, left + number.offsetWidth);
+  }
+
+  /** What comes near the highest value would cut it off. */
+  private makeRoom(end: number, live: boolean) {
+    const highest = this.find('.highest');
     const { opacity } = getComputedStyle(highest);
-    const isFree = Number.parseFloat(key.style.left) + key.offsetWidth < highest.offsetLeft;
-    highest.style.opacity = isFree ? '1' : '0';
+    highest.style.opacity = end < highest.offsetLeft ? '1' : '0';
     if (live) highest.animate([{ opacity, offset: 0 }], 400);
   }
 }

@@ -8,9 +8,9 @@ import manifest from './PolygonWaves.ograf.json';
 /** From the horizon to the shore. */
 const SWELLS = 7;
 const FOLDS = 9;
-const SUN = Array.from({ length: 11 }, (_, i): Point => {
-  const angle = (2 * Math.PI * i) / 11;
-  return [150 * Math.cos(angle), 150 * Math.sin(angle)];
+const SUN = Array.from({ length: 18 }, (_, i): Point => {
+  const angle = (2 * Math.PI * i) / 18;
+  return [160 * Math.cos(angle), 160 * Math.sin(angle)];
 });
 
 type Point = [x: number, y: number];

@@ -36,11 +36,11 @@ export abstract class Board extends Graphic {
             </div>
             <i class="spark"></i>
           </div>
-          <span class="team move" data-field="f0" data-fit="420"></span>
+          <span class="team move" data-field="f0" data-fit="420 2 30"></span>
           <b class="move" data-field="f1" data-fit="200"></b>
           <span class="dash upright move">–</span>
           <b class="move" data-field="f3" data-fit="200"></b>
-          <span class="team move" data-field="f2" data-fit="420"></span>
+          <span class="team move" data-field="f2" data-fit="420 2 30"></span>
         </div>
         <div class="goal">${goal}</div>
       </div>`,

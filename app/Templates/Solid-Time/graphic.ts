@@ -3,7 +3,7 @@ import { showTimeOfDay } from '../../graphics/timeOfDay.ts';
 import styles from './graphic.css?inline';
 import manifest from './Solid-Time.ograf.json';
 
-/** The time of day on one plate of the station's colour. */
+/** The time of day, large, on one plate of the station's colour. */
 export default class SolidTime extends Graphic {
   constructor() {
     super(

@@ -4,12 +4,13 @@ import { tone } from '../../graphics/tones.ts';
 import styles from './graphic.css?inline';
 import manifest from './TextStripes.ograf.json';
 
+/** The one in the middle is read on any screen. */
 const STRIPES = [
-  { ground: tone(0.42), text: tone(0.72) },
-  { ground: tone(0.12), text: tone(0.3) },
-  { ground: tone(0.72), text: tone(1) },
-  { ground: tone(0.2), text: tone(0.42) },
-  { ground: tone(0), text: tone(0.16) },
+  { ground: tone(0.42), text: tone(1) },
+  { ground: tone(0.12), text: tone(0.56) },
+  { ground: tone(0.72), text: 'var(--on-primary)' },
+  { ground: tone(0.2), text: tone(0.7) },
+  { ground: tone(0), text: tone(0.4) },
 ];
 
 /** The name of the programme, huge, in lines that pass each other. */
