@@ -68,7 +68,8 @@ export class UserRepository {
 
   /** The database knows the capitals of A to Z alone. Few addresses have other letters, and an index of their own. */
   private findWithForeignLetters(small: string): UserRecord | undefined {
-    const others = "SELECT id, email FROM users WHERE email GLOB '*[^ -~]*' ORDER BY id";
+    const others = `
+      SELECT id, email FROM users INDEXED BY idx_users_foreign_letters WHERE email GLOB '*[^ -~]*' ORDER BY id`;
     const accounts = this.db.prepare<[], Pick<UserRecord, 'id' | 'email'>>(others).all();
     const found = accounts.find(({ email }) => email.toLowerCase() === small);
     return found && this.findById(found.id);

@@ -36,6 +36,7 @@ test('what is asked for while others play finds its rows by an index', () => {
   const cases: [string, () => unknown][] = [
     ['a page connects', () => teams.findByBroadcastToken('x')],
     ['an address is looked up', () => users.findByAddress('x')],
+    ['an address with other letters is looked up', () => users.findByAddress('ö')],
     ['a recovery code is tried', () => users.getActiveRecoveryCodes('x')],
     ['templates are listed', () => new BucketRepository(db).placesBy(1)],
     ['administrators read all accounts', () => [...users.findAll()]],
