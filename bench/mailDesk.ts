@@ -77,7 +77,11 @@ function fillInbox(server: TestServer): void {
 }
 
 /** Sends one update after the other, as an operator does, until the work is done. */
-async function longestWait(page: Socket, update: () => Promise<Response>, work: Promise<unknown>): Promise<number> {
+export async function longestWait(
+  page: Socket,
+  update: () => Promise<Response>,
+  work: Promise<unknown>,
+): Promise<number> {
   let isDone = false;
   const done = work.finally(() => {
     isDone = true;
