@@ -3,6 +3,7 @@ const CONTAINERS = [
   ...['mov', 'matroska', 'avi', 'asf', 'mpeg', 'mpegts', 'mpegvideo', 'mxf', 'gxf', 'flv', 'live_flv', 'ogg', 'dv'],
   ...['rm', 'h264', 'hevc', 'm4v', 'wav', 'w64', 'mp3', 'aiff', 'aac', 'loas', 'flac', 'ac3', 'eac3', 'caf'],
   ...['png_pipe', 'apng', 'jpeg_pipe', 'gif', 'gif_pipe', 'bmp_pipe', 'tiff_pipe', 'webp_pipe'],
+  'image2', // most JPEGs: their beginning doesn't tell ffmpeg what they are
 ].join(',');
 
 /** Names that ffmpeg takes for those of many stills; a folder's counts too. */
