@@ -142,11 +142,39 @@ test('a clip that an output can’t begin is neither on air nor played, and its 
   await pressKey(page, 'F1');
   await painted.waitForFunction(`document.querySelector('#media > video')?.error`);
   // the engine gives it up
-  await painted.evaluate(`__torvaRemoveNdiVideo('${await row.getAttribute('data-key')}')`);
+  await painted.evaluate(`__torvaRemoveNdiVideo('${await row.getAttribute('data-key')}', 'unplayable')`);
   await page.getByText(/take_2.mp4 did not start: (?!its file)/).waitFor();
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   assert.equal(await row.getByText('Played').count(), 0);
   renameSync(`${file}.away`, file);
+  await Promise.all([painted.close(), page.close()]);
+});
+
+test('a clip is given up when nothing comes from its source, but not for what is only heard at the desk', async () => {
+  const painted = await browser.newPage();
+  await painted.clock.install();
+  await painted.goto(`${server.url}/1/${renderToken}?ndi=1`);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run .row', { hasText: 'take_2' }).click();
+  const ask = painted.waitForRequest(/take_2/);
+  await painted.route(/take_2/, () => {}); // it accepts, and never answers
+  await pressKey(page, 'F1');
+  await ask;
+  await painted.clock.runFor(4000);
+  await page.getByText('take_2.mp4 waits: nothing comes from its source').waitFor();
+  await page.locator('.run .row.air').waitFor();
+  await painted.clock.runFor(8000);
+  await page.getByText('take_2.mp4 did not start: nothing comes from its source').waitFor();
+  await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
+
+  await painted.evaluate(`{
+    __torvaHandleUpdate({ itemId: 'tone', ndiVideo: { action: 'play', connectionId: 99, path: 'gone.wav', mediaType: 'audio' } });
+    __torvaSetNdiVideoLocalAudio('tone', true);
+    __torvaStartNdiVideo('tone');
+  }`);
+  await painted.waitForFunction(`document.querySelector('#media > audio')?.error`);
+  assert.equal(await painted.locator('#media > audio').count(), 1);
   await Promise.all([painted.close(), page.close()]);
 });
 

@@ -1,3 +1,4 @@
+import { clipActionOf, clipIdOf, clipsMeant } from './clipCommands.ts';
 import { withFormerValues } from './formerValues.ts';
 import { asText, limited, numericReading } from './looseValues.ts';
 import type { NdiVideoCommand } from './media.ts';
@@ -25,17 +26,13 @@ export const targetOf = (outputs: readonly Output[]): RenderTarget => (outputs.l
 
 /** The item that a command is about. Anybody may have sent it, with whatever in it. */
 export function itemOf({ itemId, ndiVideo: clip }: Partial<GraphicCommand>): string {
-  if (!clip) return typeof itemId === 'object' ? '' : String(itemId);
-  const named = asText(itemId ?? clip.itemId).trim();
-  return named || (playsClip(clip) ? `${clip.connectionId}:${clip.path}` : '');
+  if (clip) return clipIdOf(clip, itemId);
+  return typeof itemId === 'object' ? '' : String(itemId);
 }
-
-const clipAction = ({ action }: NdiVideoCommand) => asText(action).toLowerCase();
-const playsClip = (clip: NdiVideoCommand) => clipAction(clip) === 'play';
 
 /** Whether a command puts something on air, or changes what is there. */
 export const playsIn = ({ animation, ndiVideo }: Partial<GraphicCommand>): boolean =>
-  ndiVideo ? playsClip(ndiVideo) : animation === 'animate-in';
+  ndiVideo ? clipActionOf(ndiVideo) === 'play' : animation === 'animate-in';
 
 /** What the desktop is to do for a row. A graphic may have a field of that name. */
 export const actionOf = ({ template, action }: Partial<GraphicCommand>) => (template ? undefined : action);
@@ -78,30 +75,20 @@ type ClipCommand = GraphicCommand & { ndiVideo: NdiVideoCommand };
 
 function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now: number): Air {
   const { itemId, ndiVideo: clip } = command;
+  const action = clipActionOf(clip);
   const next = new Map(air);
-  if (clipAction(clip) === 'mute') {
-    for (const key of meantBy(command, air)) next.set(key, withSound(air.get(key)!, clip.muted !== true));
-    return next;
+  // A clip that is played again begins anew, as the latest.
+  if (action === 'play') next.delete(itemId);
+  for (const key of clipsMeant(clip, itemId, clipsIn(next))) {
+    if (action === 'mute') next.set(key, withSound(air.get(key)!, clip.muted !== true));
+    else takeFrom(next, key, named);
   }
-  for (const key of endedBy(command, air)) takeFrom(next, key, named);
-  // A clip that is played again begins anew.
-  if (playsClip(clip)) next.set(itemId, { command, outputs: alsoOn(named, air.get(itemId)), since: now });
+  if (action === 'play') next.set(itemId, { command, outputs: alsoOn(named, air.get(itemId)), since: now });
   return next;
 }
 
-const clipsOn = (air: Air) => [...air].flatMap(([key, { command }]) => (command.ndiVideo ? [key] : []));
-
-function meantBy({ itemId, ndiVideo: { sourceGroupId } }: ClipCommand, air: Air): string[] {
-  const groupOf = (key: string) => air.get(key)!.command.ndiVideo!.sourceGroupId;
-  return clipsOn(air).filter((key) => key === itemId || (sourceGroupId && groupOf(key) === sourceGroupId));
-}
-
-function endedBy(command: ClipCommand, air: Air): string[] {
-  const { sourceGroupId, replaceAllOnReady, replaceGroupOnReady } = command.ndiVideo;
-  if (!playsClip(command.ndiVideo)) return command.itemId || sourceGroupId ? meantBy(command, air) : clipsOn(air);
-  if (replaceAllOnReady) return clipsOn(air);
-  return replaceGroupOnReady ? meantBy(command, air) : [];
-}
+const clipsIn = (air: Air) =>
+  [...air].flatMap(([key, { command }]) => (command.ndiVideo ? [[key, command.ndiVideo] as const] : []));
 
 const withSound = (item: OnAir, on: boolean): OnAir => ({
   ...item,

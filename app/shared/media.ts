@@ -72,6 +72,13 @@ export interface MediaDurationAnswer {
   clip: ClipMetadata | null;
 }
 
+/** `GET :id/fault?path=`. */
+export interface FileFaultAnswer {
+  success: true;
+  /** Why the file can't be played at all, in the words of its row; null when nothing is known against it. */
+  fault: string | null;
+}
+
 export interface ClipMetadata {
   name: string;
   alias: string;
@@ -139,6 +146,12 @@ export function countedInFile<Command extends Partial<NdiVideoCommand>>(command:
   const { recordSource, recordStart = 0, ...rest } = command;
   return recordSource === true ? ({ ...rest, trimStart: recordStart } as Command) : command;
 }
+
+/**
+ * Why a clip leaves an output that nobody took out: its time was over; it was not ready in time; it can't be played;
+ * nothing came from its source.
+ */
+export type ClipEnd = 'over' | 'late' | 'unplayable' | 'silent';
 
 /** The desktop's engine tells its controller that a clip is seen and heard (`onNdiMediaStarted` of the page bridge). */
 export interface NdiMediaStartedEvent {

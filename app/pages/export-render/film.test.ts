@@ -12,7 +12,7 @@ const ticker = { name: 'Ticker', filename: 'NewsTicker/wrapper.html', fields: ['
 function sceneOf(template: string, more: Partial<Row> = {}): Scene {
   const row = { id: 7, template, placement: '70,70,bottom-left', duration: 400, fields: '', bucketId: null, ...more };
   const templates = new Map([[ticker.filename, ticker as unknown as Template]]);
-  return { rows: [row as Row], templates, lost: new Set<string>(), look } as Partial<Scene> as Scene;
+  return { rows: [row as Row], templates, faults: new Map<string, string>(), look } as Partial<Scene> as Scene;
 }
 
 test('a film is asked for with what In would show, as long as one may be', () => {

@@ -18,7 +18,7 @@ export interface Graphic {
   words: string;
 }
 
-export function graphicsIn(scene: Pick<Scene, 'rows' | 'templates' | 'lost'>): Graphic[] {
+export function graphicsIn(scene: Pick<Scene, 'rows' | 'templates' | 'faults'>): Graphic[] {
   return rowsInOrder(scene.rows).flatMap((row, at) => {
     if (typeOf(row) !== 'graphic' || faultOf(row, scene)) return [];
     const template = scene.templates.get(row.template);

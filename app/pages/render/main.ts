@@ -1,6 +1,7 @@
 import type { Socket } from 'socket.io-client';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
+import type { ClipEnd } from '../../shared/media.ts';
 import {
   AIR,
   type AirQuestion,
@@ -51,7 +52,7 @@ function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLat
 }
 
 function handleUpdate(command: GraphicCommand): void {
-  if (command.ndiVideo) clips.handle(command.ndiVideo, String(command.itemId ?? command.ndiVideo.itemId ?? '').trim());
+  if (command.ndiVideo) clips.handle(command.ndiVideo, command.itemId);
   else if (command.template) stage.handle(command);
 }
 
@@ -172,7 +173,7 @@ Object.assign(window, {
   __torvaSetNdiVideoLocalAudio: (itemId: string, enabled: boolean) => clips.setSound(itemId, enabled),
   __torvaFadeOutNdiVideoAudio: (itemId: string, ms: number) => clips.fadeOut(itemId, ms),
   __torvaTellTrouble: tellTrouble,
-  __torvaRemoveNdiVideo: (itemId: string) => clips.leave(itemId),
+  __torvaRemoveNdiVideo: (itemId: string, why?: ClipEnd) => clips.leave(itemId, why),
 });
 
 await readSettings();

@@ -66,6 +66,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
   app.put(`${ROOT}/:id/record-route-lock`, records.recordRouteLock);
   app.get(`${ROOT}/:id/media`, media.media);
   app.post(`${ROOT}/:id/duration`, media.mediaDuration);
+  app.get(`${ROOT}/:id/fault`, media.fileFault);
   app.get(`${ROOT}/:id/waveform`, previews.mediaWaveform);
   app.get(`${ROOT}/:id/icon`, previews.icon);
   app.patch(`${ROOT}/:id/media-library`, library.updateMediaMetadata);

@@ -16,7 +16,7 @@ const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUr
 
 const SCENE: Omit<Scene, 'rows' | 'air' | 'current' | 'selected' | 'picked'> = {
   templates: new Map(),
-  lost: new Set(),
+  faults: new Map(),
   look: LOOK,
   runs: {},
   pictures: {},

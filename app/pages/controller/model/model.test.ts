@@ -47,7 +47,7 @@ function scene(rows: Row[], { onAir = [], ...more }: Partial<Scene> & { onAir?: 
   const state: Scene = {
     rows,
     templates,
-    lost: new Set(),
+    faults: new Map(),
     air,
     look: LOOK,
     runs: {},

@@ -10,8 +10,8 @@ import { nameOf, type Template, wordsOn } from './templates.ts';
 export interface Scene {
   rows: Row[];
   templates: ReadonlyMap<string, Template>;
-  /** Files of clips that are not where they were, by `fileKey`. */
-  lost: ReadonlySet<string>;
+  /** Why files of clips can't be played, by `fileKey`. */
+  faults: ReadonlyMap<string, string>;
   air: Air;
   look: Look;
   /** Running timelines by group id. */

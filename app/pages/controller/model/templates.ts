@@ -210,12 +210,12 @@ function typeName(row: Row): string | undefined {
   return { note: 'Note', page: 'Web page', cut: 'Switcher', graphic: undefined }[type];
 }
 
-type FaultScene = Pick<Scene, 'templates' | 'lost'> & Partial<Pick<Scene, 'switchers' | 'desktop'>>;
+type FaultScene = Pick<Scene, 'templates' | 'faults'> & Partial<Pick<Scene, 'switchers' | 'desktop'>>;
 
 /** Why a row can't be played, or nothing. */
-export function faultOf(row: Row, { templates, lost, switchers, desktop }: FaultScene): string | null {
+export function faultOf(row: Row, { templates, faults, switchers, desktop }: FaultScene): string | null {
   const type = typeOf(row);
-  if (type === 'clip') return lost.has(fileKey(clipIn(row))) ? 'File is gone' : null;
+  if (type === 'clip') return faults.get(fileKey(clipIn(row))) ?? null;
   if (type === 'cut') return desktop && switchers && !meantBy(cutIn(row), switchers) ? 'No switcher' : null;
   return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
 }

@@ -10,7 +10,6 @@ import { clock } from '../model/time.ts';
 import { startTime } from '../model/timeline.ts';
 import { breakable } from './breakable.ts';
 import { CopyMark } from './CopyMark.tsx';
-import { DoubtMark } from './DoubtMark.tsx';
 import { Film } from './Film.tsx';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
@@ -75,7 +74,6 @@ export const RowLine = memo(function RowLine(props: RowProps) {
           {type === 'graphic' && <Place placement={row.placement} template={template} />}
           {kindOf(row, template)}
           {type === 'clip' && <CopyMark file={clipIn(row)} />}
-          {type === 'clip' && !fault && <DoubtMark clip={clipIn(row)} />}
         </small>
       </span>
       <span className={`txt ${type === 'clip' ? 'filmed' : ''}`}>

@@ -80,7 +80,7 @@ export const desk = createStore<Desk>({
   music: {},
   rows: [],
   templates: new Map(),
-  lost: new Set(),
+  faults: new Map(),
   air: new Map(),
   runs: {},
   selected: null,

@@ -9,14 +9,19 @@ import { addressOf } from './connections.ts';
 interface Lengths {
   /** Seconds by `lengthKey`; 0 when the file tells none. */
   known: Readonly<Record<string, number>>;
+  /** Videos without pictures, by `lengthKey`. */
+  sounds: ReadonlySet<string>;
 }
 
-export const lengths = createStore<Lengths>({ known: {} });
+export const lengths = createStore<Lengths>({ known: {}, sounds: new Set() });
 
 const lengthKey = (file: MediaClip) => `${fileKey(file)}:${file.size}`;
 
 /** Seconds of a file, as far as they are known. */
 export const lengthIn = ({ known }: Lengths, file: MediaClip) => file.duration ?? known[lengthKey(file)];
+
+/** What a file is, as far as that is known; its name can be wrong. */
+export const typeIn = ({ sounds }: Lengths, file: MediaClip) => (sounds.has(lengthKey(file)) ? 'audio' : file.type);
 
 /** Each has the server read in a file. */
 const roads = [inOrder(), inOrder()];
@@ -36,6 +41,8 @@ async function readLength(file: MediaClip): Promise<number> {
     () => request<MediaDurationAnswer>(`${addressOf(connectionId)}/duration`, { body: { path } }),
     connectionId,
   ).catch(() => null); // it is asked for again when the file is next seen
-  if (answer) lengths.set({ known: { ...lengths.get().known, [lengthKey(file)]: answer.duration ?? 0 } });
+  const { known, sounds } = lengths.get();
+  if (answer?.clip?.type === 'audio') lengths.set({ sounds: new Set([...sounds, lengthKey(file)]) });
+  if (answer) lengths.set({ known: { ...known, [lengthKey(file)]: answer.duration ?? 0 } });
   return answer?.duration ?? 0;
 }

@@ -1,4 +1,3 @@
-import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import type { AirTrouble } from '../../../shared/protocol.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 import { slowly } from '../../shared/slowly.ts';
@@ -33,7 +32,7 @@ function selectedClip(): Clip | undefined {
   return row?.template === CLIP ? clipIn(row) : undefined;
 }
 
-const hasCopy = ({ type, path, transparent }: Clip) => type === 'video' && transparent && isMadeForOutputs(path, true);
+const hasCopy = ({ type, transparent }: Clip) => type === 'video' && transparent;
 
 const PAUSE_MS = 1000;
 

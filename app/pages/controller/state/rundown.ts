@@ -9,7 +9,7 @@ import { initialValues, type Template } from '../model/templates.ts';
 import { arrange } from './arrangement.ts';
 import { desk } from './desk.ts';
 import { edit } from './edits.ts';
-import { lengthIn, lengths, measure } from './lengths.ts';
+import { lengthIn, lengths, measure, typeIn } from './lengths.ts';
 import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -35,8 +35,10 @@ export const addCut = (cut: Cut) => add(rowOfCut(cut), false);
 /** How long a file is may still have to be found out. */
 export async function addClip(file: MediaClip): Promise<number | undefined> {
   const length = file.type === 'image' ? 0 : lengthIn(lengths.get(), file);
-  const id = await add(rowOf(file, length), false);
-  if (id && length === undefined) void measure(file).then((seconds) => edit(id, ofLength(seconds)));
+  const type = () => typeIn(lengths.get(), file);
+  const id = await add(rowOf({ ...file, type: type() }, length), false);
+  if (id && length === undefined)
+    void measure(file).then((seconds) => edit(id, { ...ofLength(seconds), tricasterMediaType: type() }));
   return id;
 }
 

@@ -1,11 +1,14 @@
 import type { MusicEnds, NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
+import { playFrom } from '../../shared/playFrom.ts';
 
 interface Sound {
   audio: HTMLAudioElement;
   fade: GainNode;
   name: string;
   isLeaving: boolean;
+  /** Seconds of the file that the audio's own time leaves out. */
+  before: number;
 }
 
 const QUICK_FADE_SECONDS = 0.04;
@@ -47,20 +50,26 @@ async function start(
   { connectionId, path, position = 0, name = '', crossfadeSeconds = QUICK_FADE_SECONDS }: Partial<NdiMusicCommand>,
 ): Promise<void> {
   const { context, level } = open();
-  const audio = new Audio(streamOf({ connectionId: connectionId!, path: path! }));
+  const audio = new Audio();
   const fade = context.createGain();
   fade.gain.value = 0;
   context.createMediaElementSource(audio).connect(fade).connect(level);
-  audio.currentTime = position;
+  const sound: Sound = { audio, fade, name, isLeaving: false, before: 0 };
   audio.onended = () => gone(id, 'played');
-  audio.onerror = () => gone(id, audio.currentTime > position ? 'brokeOff' : 'noSound');
+  audio.onerror = () => gone(id, positionOf(sound) > position ? 'brokeOff' : 'noSound');
   audio.ontimeupdate = () => tellNews();
   ends = {};
-  sounds.set(id, { audio, fade, name, isLeaving: false });
+  sounds.set(id, sound);
   const giveUp = setTimeout(() => gone(id, 'noSound'), PATIENCE_MS);
-  await audio.play().catch(() => gone(id, 'noSound'));
+  // in a form that browsers read, as outputs get it
+  const { src, before } = await playFrom(`${streamOf({ connectionId: connectionId!, path: path! })}&ndi=1`, position);
+  if (sounds.get(id) === sound) {
+    sound.before = before;
+    audio.src = src;
+    await audio.play().catch(() => gone(id, 'noSound'));
+  }
   clearTimeout(giveUp);
-  if (!sounds.has(id)) return;
+  if (sounds.get(id) !== sound || sound.isLeaving) return;
   fade.gain.setValueAtTime(0, context.currentTime);
   fade.gain.linearRampToValueAtTime(1, context.currentTime + crossfadeSeconds);
   for (const other of sounds.keys()) if (other !== id) leave(other, crossfadeSeconds);
@@ -86,11 +95,13 @@ function gone(id: string, end: SoundEnd): void {
   tellNews();
 }
 
+const positionOf = ({ audio, before }: Sound) => audio.currentTime + before;
+
 export const speakers = (): { music: NdiMusicTrack[]; musicEnds: MusicEnds } => ({
-  music: [...sounds].map(([sourceId, { audio, name, isLeaving }]) => ({
-    ...{ sourceId, name, isLeaving, position: audio.currentTime, breaksOff: false },
-    isHeard: audio.currentTime > 0 && !audio.paused,
-    left: Number.isFinite(audio.duration) ? audio.duration - audio.currentTime : null,
+  music: [...sounds].map(([sourceId, sound]) => ({
+    ...{ sourceId, name: sound.name, isLeaving: sound.isLeaving, position: positionOf(sound), breaksOff: false },
+    isHeard: sound.audio.currentTime > 0 && !sound.audio.paused,
+    left: Number.isFinite(sound.audio.duration) ? sound.audio.duration - sound.audio.currentTime : null,
   })),
   musicEnds: ends,
 });

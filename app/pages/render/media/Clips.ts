@@ -1,5 +1,5 @@
-import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
-import { isMadeForOutputs } from '../../../shared/outputForm.ts';
+import { clipActionOf, clipIdOf, clipsMeant } from '../../../shared/clipCommands.ts';
+import { type ClipEnd, countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import type { AirReport, AirTrouble, ClipStart } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
@@ -20,6 +20,10 @@ const HANGING_MS = 9000;
 /** A clip that broke off goes on so much later in its file: by then there are pictures again. */
 const RETURN_MS = 1000;
 const LONGEST_RETURN_MS = 10_000;
+/** A source accepts what is asked of it, and sends nothing: after so long operators hear of it, and then it is given up. */
+const SILENCE_MS = 3000;
+const LONGEST_SILENCE_MS = 10_000;
+const LOOK_MS = 250;
 
 interface Listeners {
   /** Its picture has come. */
@@ -39,6 +43,8 @@ interface Listeners {
 export class Clips {
   /** In the order in which they were played. */
   private readonly layers = new Map<string, Layer>();
+  /** Clips whose picture or sound has come. */
+  private readonly begun = new Set<string>();
   /** Those that may stand still. */
   private readonly standing = new Set<Layer>();
 
@@ -51,21 +57,30 @@ export class Clips {
   /** What is on air, for controllers that come later. What stays only until the next one shows isn't. */
   onAir(): AirReport['graphics'] {
     const layers = [...this.layers.values()];
-    const leaving = new Set(layers.flatMap((layer) => this.replacedBy(layer)));
+    const leaving = new Set(layers.flatMap(({ command, id }) => this.meantBy(command, id)));
     return layers
-      .filter((layer) => !leaving.has(layer))
+      .filter(({ id }) => !leaving.has(id))
       .map(({ id: itemId, command: ndiVideo, since }) => {
         const hold = ndiVideo.playbackDuration ?? 0;
         return { command: { itemId, template: CLIP_TEMPLATE, hold, ndiVideo }, since };
       });
   }
 
-  handle(told: NdiVideoCommand, itemId: string): void {
+  handle(told: NdiVideoCommand, named: unknown): void {
     const command = this.address.preview ? told : countedInFile(told);
-    const action = command.action?.toLowerCase();
-    if (action === 'play') this.prepare(command, itemId || `${command.connectionId}:${command.path}`);
+    const itemId = clipIdOf(command, named);
+    const action = clipActionOf(command);
+    if (action === 'play') this.prepare(command, itemId);
     else if (action === 'mute') this.mute(command, itemId);
-    else this.stop(command, itemId);
+    else for (const id of this.meantBy(command, itemId)) void this.fadeOut(id);
+  }
+
+  private meantBy(command: NdiVideoCommand, itemId: string): string[] {
+    return clipsMeant(
+      command,
+      itemId,
+      [...this.layers].map(([id, layer]) => [id, layer.command]),
+    );
   }
 
   /** Shows a prepared clip; false when there is none that could start. */
@@ -78,6 +93,7 @@ export class Clips {
 
   private begin(layer: Layer): void {
     layer.since = steady();
+    this.begun.add(layer.id);
     const { trimStart = 0 } = layer.command;
     this.listeners.onBegun({ itemId: layer.id, now: steady(), since: layer.since, trimStart });
   }
@@ -89,23 +105,22 @@ export class Clips {
   async fadeOut(itemId: string, ms = FADE_MS): Promise<boolean> {
     const layer = this.layers.get(itemId);
     await layer?.fadeOut(ms);
-    if (layer && this.layers.get(itemId) === layer) this.layers.delete(itemId);
+    if (layer && this.layers.get(itemId) === layer) this.forget(itemId);
     return true;
   }
 
-  /** The engine has ended it, or given it up: controllers hear of that from this page. */
-  leave(itemId: string): void {
+  /** The engine takes it away: of what it did by itself controllers hear from this page. */
+  leave(itemId: string, why?: ClipEnd): void {
     const layer = this.layers.get(itemId);
     if (!layer) return;
-    const isSeen = !layer.element.classList.contains('waiting');
-    const isReplaced = [...this.layers.values()].some((other) => this.replacedBy(other).includes(layer));
-    const isBad = isBroken(layer);
+    const isLate = why === 'late' || (why === 'over' && !this.begun.has(itemId));
     this.remove(itemId);
-    if (isReplaced) return;
-    if (!isSeen) this.listeners.onUnseen(itemId);
+    if (!why) return;
+    if (isLate || why !== 'over') this.listeners.onUnseen(itemId);
     this.listeners.onEnded(itemId);
-    if (!isSeen && isBad) void this.tellWhyNot(layer);
-    else if (!isSeen) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate: true });
+    if (isLate) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate });
+    if (why === 'silent') this.listeners.onTrouble(itemId, 'did not start: nothing comes from its source');
+    if (why === 'unplayable') void this.tellWhyNot(layer);
   }
 
   /** Its source may have refused it, and says why. */
@@ -119,7 +134,12 @@ export class Clips {
 
   private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
+    this.forget(itemId);
+  }
+
+  private forget(itemId: string): void {
     this.layers.delete(itemId);
+    this.begun.delete(itemId);
   }
 
   clear(): void {
@@ -134,10 +154,35 @@ export class Clips {
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
+    if (!this.address.preview) void this.watchSilence(layer);
+  }
+
+  /** Until it begins. One that is only slow comes late. */
+  private async watchSilence(layer: Layer): Promise<void> {
+    const { id, element } = layer;
+    let heardAt = steady();
+    element.addEventListener('progress', () => {
+      heardAt = steady();
+    });
+    const isAwaited = () => this.layers.get(id) === layer && !this.begun.has(id) && !hasPicture(element);
+    for (let isTold = false; isAwaited(); await pause(LOOK_MS)) {
+      const silence = steady() - heardAt;
+      if (silence > SILENCE_MS && !isTold) this.listeners.onTrouble(id, 'waits: nothing comes from its source');
+      isTold ||= silence > SILENCE_MS;
+      if (silence > LONGEST_SILENCE_MS) this.giveUp(id, 'silent');
+    }
+  }
+
+  /** What was on air before stays there. */
+  private giveUp(itemId: string, why: ClipEnd): void {
+    report({ kind: 'playback-ended', sourceId: itemId });
+    this.leave(itemId, why);
   }
 
   private layerFor(command: NdiVideoCommand, itemId: string, after?: VideoLayer): Layer {
     const layer = this.newLayer(command, itemId, after);
+    // what is only heard at the desktop itself never ends what is on air
+    if (layer instanceof SoundLayer && this.address.ndi) return layer;
     layer.element.addEventListener('error', () => this.breakOff(layer));
     layer.element.addEventListener('waiting', () => void this.watchStandstill(layer));
     return layer;
@@ -151,8 +196,7 @@ export class Clips {
     if (type === 'image') return new StillLayer(itemId, command, address, onEnded);
     if (type === 'audio')
       return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
-    const isLive = this.address.ndi && isMadeForOutputs(command.path ?? '', command.preserveAlpha);
-    return new VideoLayer(itemId, command, address, { isLive, isSentByEngine: this.address.ndi, onEnded, after });
+    return new VideoLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded, after });
   }
 
   private async startAlone(layer: Layer): Promise<void> {
@@ -165,7 +209,7 @@ export class Clips {
       this.fail(layer, error as Error);
       return;
     }
-    for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
+    this.makeRoom(layer);
   }
 
   /** What this browser can't play may well be seen on the output itself; there it is over. */
@@ -173,11 +217,10 @@ export class Clips {
     const text = `${layer.command.name ?? 'The clip'} could not be played: ${message}`;
     report({ level: 'error', code: 'MEDIA_FAILED', title: 'Media could not be played', message: text });
     if (this.address.ndi) {
-      report({ kind: 'playback-ended', sourceId: layer.id });
-      this.leave(layer.id);
+      this.giveUp(layer.id, 'unplayable');
       return;
     }
-    for (const other of this.replacedBy(layer)) void this.fadeOut(other.id);
+    this.makeRoom(layer);
     this.remove(layer.id);
     this.listeners.onTrouble(layer.id, 'can’t be played by a browser');
   }
@@ -232,30 +275,17 @@ export class Clips {
     this.standing.delete(layer);
   }
 
-  /** Only what was there before: the next one may already wait. */
-  private replacedBy(layer: Layer): Layer[] {
-    const { replaceAllOnReady, replaceGroupOnReady } = layer.command;
-    const layers = [...this.layers.values()];
-    const before = layers.slice(0, Math.max(0, layers.indexOf(layer)));
-    if (replaceAllOnReady === true) return before;
-    return replaceGroupOnReady === true ? before.filter((other) => inGroup(other, layer.command)) : [];
+  private makeRoom({ command, id }: Layer): void {
+    for (const replaced of this.meantBy(command, id)) void this.fadeOut(replaced);
   }
 
   private mute(command: NdiVideoCommand, itemId: string): void {
     const muted = command.muted === true;
-    for (const layer of this.named(command, itemId)) {
+    for (const id of this.meantBy(command, itemId)) {
+      const layer = this.layers.get(id)!;
       layer.command.muted = muted;
       if (!this.address.ndi) layer.setSound(!muted);
     }
-  }
-
-  private stop(command: NdiVideoCommand, itemId: string): void {
-    const named = itemId || command.sourceGroupId ? this.named(command, itemId) : [...this.layers.values()];
-    for (const layer of named) void this.fadeOut(layer.id);
-  }
-
-  private named(command: NdiVideoCommand, itemId: string): Layer[] {
-    return [...this.layers.values()].filter((layer) => layer.id === itemId || inGroup(layer, command));
   }
 
   private end(itemId: string): void {
@@ -274,6 +304,12 @@ export class Clips {
   }
 }
 
+/** Something of it is there already, and waits for the rest. */
+const hasPicture = (element: HTMLElement) =>
+  element instanceof HTMLMediaElement
+    ? element.readyState >= element.HAVE_CURRENT_DATA
+    : element instanceof HTMLImageElement && element.naturalWidth > 0;
+
 const pause = (ms: number) => new Promise((due) => setTimeout(due, ms));
 
 /** For controllers it comes on air again, where it stands by now. */
@@ -287,10 +323,4 @@ function countAnew(layer: Layer): void {
 function laterBy(seconds: number, { trimStart = 0, playbackDuration, ...command }: NdiVideoCommand): NdiVideoCommand {
   const rest = playbackDuration && Math.max(0.01, playbackDuration - seconds);
   return { ...command, trimStart: trimStart + seconds, ...(rest && { playbackDuration: rest }) };
-}
-
-const isBroken = ({ element }: Layer) => element instanceof HTMLMediaElement && element.error !== null;
-
-function inGroup(layer: Layer, { sourceGroupId }: NdiVideoCommand): boolean {
-  return Boolean(sourceGroupId) && layer.command.sourceGroupId === sourceGroupId;
 }

@@ -1,5 +1,7 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { playFrom } from '../../shared/playFrom.ts';
 import { steady } from '../../shared/steady.ts';
+import { endAtOutPoint } from './endAtOutPoint.ts';
 import type { Layer } from './layer.ts';
 import { letHear } from './letHear.ts';
 
@@ -14,6 +16,7 @@ export class SoundLayer implements Layer {
   readonly element = new Audio();
   since = steady();
   private begun = 0;
+  private isLoading?: Promise<void>;
 
   constructor(
     readonly id: string,
@@ -25,22 +28,28 @@ export class SoundLayer implements Layer {
     if (options.isSentByEngine) return;
     this.element.className = 'waiting';
     this.element.addEventListener('ended', options.onEnded);
-    this.element.addEventListener('timeupdate', () => this.endAtOutPoint());
-    this.load();
+    this.isLoading = this.load();
   }
 
   async start(): Promise<boolean> {
     this.begun = performance.now();
-    if (!this.options.isSentByEngine) await this.element.play();
+    if (!this.options.isSentByEngine) {
+      await this.isLoading;
+      await this.element.play();
+    }
     this.element.classList.remove('waiting');
     return this.element.isConnected;
   }
 
   setSound(on: boolean): void {
     letHear(this.element, on);
-    if (!this.options.isSentByEngine || !on || this.element.src) return;
-    this.load(this.begun ? (performance.now() - this.begun) / 1000 : 0);
-    this.element.play().catch(() => {});
+    if (this.options.isSentByEngine && on) this.isLoading ??= this.joinIn();
+  }
+
+  /** What can't be played here is still heard on the output. */
+  private async joinIn(): Promise<void> {
+    await this.load(this.begun ? (performance.now() - this.begun) / 1000 : 0);
+    await this.element.play().catch(() => {});
   }
 
   async fadeOut(ms: number): Promise<void> {
@@ -59,12 +68,11 @@ export class SoundLayer implements Layer {
     this.element.remove();
   }
 
-  private load(played = 0): void {
-    this.element.src = `${this.address}#t=${(this.command.trimStart ?? 0) + played}`;
-  }
-
-  private endAtOutPoint(): void {
-    const { trimStart = 0, playbackDuration = 0 } = this.command;
-    if (playbackDuration > 0 && this.element.currentTime >= trimStart + playbackDuration) this.options.onEnded();
+  private async load(played = 0): Promise<void> {
+    const { command, element, options } = this;
+    const { src, before } = await playFrom(this.address, (command.trimStart ?? 0) + played);
+    if (!element.isConnected) return;
+    element.src = src;
+    if (!options.isSentByEngine) endAtOutPoint(element, command, before, options.onEnded);
   }
 }

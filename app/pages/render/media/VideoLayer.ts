@@ -1,6 +1,8 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { playFrom } from '../../shared/playFrom.ts';
 import { steady } from '../../shared/steady.ts';
 import { report } from '../report.ts';
+import { endAtOutPoint } from './endAtOutPoint.ts';
 import type { Layer } from './layer.ts';
 import { letHear } from './letHear.ts';
 import { paceAfter } from './pace.ts';
@@ -8,19 +10,10 @@ import { paceAfter } from './pace.ts';
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
 
-/** Of a transparent clip: it can be searched in, like a file. */
-const hasFinishedCopy = (address: string) =>
-  fetch(address, { method: 'HEAD' }).then(
-    ({ headers }) => headers.get('X-Torva-NDI-Alpha-Cache') === 'hit',
-    () => false,
-  );
-
 /** A late or doubled frame doesn't count in it. */
 const middleOf = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 
 interface Options {
-  /** The video is made while it plays: there is no searching in it. */
-  isLive: boolean;
   /** Painted into an output: the engine sends the sound. */
   isSentByEngine: boolean;
   onEnded(): void;
@@ -52,17 +45,14 @@ export class VideoLayer implements Layer {
     this.element.muted = true;
     this.element.addEventListener('ended', options.onEnded);
     this.element.addEventListener('loadedmetadata', () => this.endIfOver());
-    this.isLoading = this.load(address, options.isLive);
+    this.isLoading = this.load(address);
   }
 
-  private async load(address: string, isLive: boolean): Promise<void> {
-    const { trimStart = 0, preserveAlpha } = this.command;
-    if (isLive && trimStart && preserveAlpha) {
-      isLive = !(await hasFinishedCopy(address));
-      if (!this.element.isConnected) return;
-    }
-    if (isLive) this.before = trimStart;
-    this.element.src = isLive ? `${address}&start=${trimStart}` : `${address}#t=${trimStart}`;
+  private async load(address: string): Promise<void> {
+    const { src, before } = await playFrom(address, this.command.trimStart ?? 0);
+    if (!this.element.isConnected) return;
+    this.before = before;
+    this.element.src = src;
   }
 
   /** It came to its end while its page was away: played now, it would begin anew. */
@@ -72,16 +62,28 @@ export class VideoLayer implements Layer {
     if (isPast && !playbackDuration) this.options.onEnded();
   }
 
-  /** True once the first decoded frame is on the picture. */
+  /** True once the first decoded frame is on the picture; of a file without pictures, once its sound plays. */
   async start(): Promise<boolean> {
     await this.isLoading;
-    const firstFrame = new Promise<void>((shown) => this.element.requestVideoFrameCallback(() => shown()));
-    await this.element.play();
-    await firstFrame;
-    if (!this.element.isConnected) return false;
-    this.element.classList.remove('waiting');
-    this.watch();
+    const { element } = this;
+    if (!element.isConnected) return false;
+    const firstFrame = new Promise<void>((done) => {
+      element.requestVideoFrameCallback(() => done());
+      element.addEventListener('emptied', () => done()); // it was taken away before that
+    });
+    await element.play();
+    if (element.videoWidth) await firstFrame;
+    if (!element.isConnected) return false;
+    element.classList.remove('waiting');
+    if (element.videoWidth) this.watch();
+    else this.beSound();
     return true;
+  }
+
+  /** Without pictures it would be black. */
+  private beSound(): void {
+    this.element.style.visibility = 'hidden';
+    endAtOutPoint(this.element, this.command, this.before, this.options.onEnded);
   }
 
   setSound(on: boolean): void {

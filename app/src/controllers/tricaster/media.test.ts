@@ -9,7 +9,7 @@ import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
+import type { FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
 // The data folder is decided when the settings load: they come after this.
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
@@ -163,6 +163,49 @@ test('an output gets what its page can show, and both outputs share one transcod
   assert.equal(whileGrowing.byteLength, finished.byteLength);
   const part = await stream(clip, alpha, { headers: { Range: 'bytes=0-3' } });
   assert.equal(part.status, 206);
+});
+
+test('what a file holds decides how an output gets it, and its row says when nobody can play it', async () => {
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=size=1281x721:rate=25:duration=1'];
+  const tone = ['-f', 'lavfi', '-i', 'sine=duration=1'];
+  const make = (name: string, ...args: string[]) => {
+    execFileSync('ffmpeg', ['-loglevel', 'error', ...args, join(folder, name)]);
+  };
+  make('mpeg4.mp4', ...picture, ...tone, '-c:v', 'mpeg4');
+  make('h264.mp4', ...picture, ...tone, '-pix_fmt', 'yuv444p');
+  make('sound.mp4', ...tone);
+  make('sound.ts', ...tone);
+  make('sound.aiff', ...tone);
+  make('still.tiff', ...picture, '-frames:v', '1');
+  make('photo.jpg', ...picture, '-frames:v', '1');
+  writeFileSync(join(folder, 'empty.mp4'), '');
+  const cases: [name: string, fault: string | null, form: string | null, isHeard: boolean][] = [
+    ['mpeg4.mp4', null, 'h264-fast', true],
+    ['h264.mp4', null, null, true],
+    ['sound.mp4', null, null, true],
+    ['sound.ts', null, 'aac', true],
+    ['sound.aiff', null, 'aac', true],
+    ['still.tiff', null, 'png', false],
+    ['photo.jpg', null, null, false],
+    ['b.MP4', 'File can’t be read', 'h264-fast', false],
+    ['empty.mp4', 'File is empty', null, false],
+    ['missing.mp4', 'File is gone', null, false],
+    ['../outside.mp4', 'File is gone', null, false],
+  ];
+  for (const [name, fault, form, isHeard] of cases) {
+    const told = await read<FileFaultAnswer>(`${source}/fault?path=${encodeURIComponent(name)}`);
+    assert.equal(told.fault, fault, name);
+    const { headers } = await stream(name, '&ndi=1', { method: 'HEAD' });
+    const answer = await stream(name, '&ndi=1');
+    assert.equal(answer.headers.get('x-torva-ndi-transcoded'), form, name);
+    const { byteLength } = await answer.arrayBuffer();
+    if (!fault)
+      assert.deepEqual([headers.get('accept-ranges'), byteLength > 500], [form ? 'none' : 'bytes', true], name);
+    const sound = await (await stream(name, '&audio=1')).arrayBuffer().catch(() => Buffer.alloc(0));
+    assert.equal(sound.byteLength > 50_000, isHeard, name);
+  }
+  const shown = await fetch(`${source}/icon?path=photo.jpg`, { headers: operator.headers });
+  assert.equal(shown.status, 200);
 });
 
 test('a clip has a picture and a sound its waveform, kept until the file changes', async () => {

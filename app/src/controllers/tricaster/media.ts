@@ -1,6 +1,7 @@
 import type { Request } from 'express';
-import type { ClipMetadata, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
-import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
+import type { ClipMetadata, FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
+import { contentsOf, contentsUnlessBusy } from '../../services/media/contents.ts';
+import { faultOf } from '../../services/media/forms.ts';
 import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile, MediaListing } from '../../services/media/sources/MediaSource.ts';
@@ -9,7 +10,7 @@ import { failureText } from '../../services/switchers/networkDiagnostics.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { refusal } from '../../utils/errors.ts';
+import { isRefusal, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { answerInSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
@@ -63,19 +64,26 @@ export function mediaRoutes(sources: TricasterConnectionController) {
       const { path, filename } = bodyOf(request);
       const mediaPath = asText(path || filename).trim();
       if (!mediaPath) throw refusal('Media path required');
-      const duration = await lookInto(sources.copies, connection, mediaPath, async (file) => file && secondsOf(file));
-      if (duration) service.updateLastConnected(connection.id);
-      const clip = duration ? measuredClip(connection, mediaPath, duration) : null;
-      response.json({ success: true, duration, clip: publicClipMetadata(clip) });
+      const clip = await lookInto(sources.copies, connection, mediaPath, async (file) =>
+        file ? measuredClip(connection, mediaPath, file) : null,
+      );
+      if (clip) service.updateLastConnected(connection.id);
+      response.json({ success: true, duration: clip?.duration ?? null, clip: publicClipMetadata(clip) });
+    }),
+
+    fileFault: proxying('Failed to look into the media file', async (request, response) => {
+      const connection = sources.getOwnedConnection(request);
+      const mediaPath = asText(request.query.path).trim();
+      if (!mediaPath) throw refusal('Media path required');
+      const look = async (file: MediaFile | null) => faultOf(file, file?.size ? await contentsOf(file) : null);
+      // what lies outside its source by now is gone
+      const fault = await lookInto(sources.copies, connection, mediaPath, look).catch((error) => {
+        if (isRefusal(error)) return faultOf(null, null);
+        throw error;
+      });
+      response.json({ success: true, fault } satisfies FileFaultAnswer);
     }),
   };
-}
-
-/** Of a part of a file only its own seconds count. */
-async function secondsOf({ input, bounds }: MediaFile): Promise<number | null> {
-  const { start, end } = bounds ?? { start: 0, end: null };
-  const last = end ?? (await probeMediaDuration(input));
-  return last === null ? null : Math.max(0, last - start) || null;
 }
 
 function optionsIn(request: Request) {
@@ -88,7 +96,16 @@ function optionsIn(request: Request) {
 const sourceIn = ({ query }: Request): MediaListingAnswer['source'] =>
   asText(query.source).trim().toLowerCase() === 'ddr_playlist' ? 'ddr_playlist' : 'filebrowser';
 
-function measuredClip({ id, name, ...type }: TricasterConnection, path: string, duration: number): Partial<MediaClip> {
+/** Of a part of a file only its own seconds count. One that has no pictures is a sound, whatever its name says. */
+async function measuredClip(
+  { id, name, ...type }: TricasterConnection,
+  path: string,
+  file: MediaFile,
+): Promise<Partial<MediaClip> | null> {
+  const { start, end } = file.bounds ?? { start: 0, end: null };
+  const contents = end === null ? await contentsUnlessBusy(file) : null;
+  const duration = (end ?? contents?.seconds ?? 0) - start;
+  if (duration <= 0) return null;
   return {
     id: stableClipId(id, path, 0),
     connectionId: id,
@@ -99,7 +116,7 @@ function measuredClip({ id, name, ...type }: TricasterConnection, path: string, 
     path,
     filename: path,
     duration,
-    type: inferMediaType(path),
+    type: contents?.sound && !contents.picture ? 'audio' : inferMediaType(path),
   };
 }
 

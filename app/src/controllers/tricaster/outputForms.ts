@@ -7,6 +7,8 @@ import {
   hasNdiAlphaCopy,
   pipeProgressiveNdiAlphaCache,
 } from '../../ndi/playback/NdiAlphaVideoCache.ts';
+import { contentsForTake } from '../../services/media/contents.ts';
+import { type Form, formFor } from '../../services/media/forms.ts';
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
 import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
@@ -25,11 +27,27 @@ const FORM = 'X-Torva-NDI-Transcoded';
 
 export const startIn = ({ query }: Request): number => limited(query.start, 0, LONGEST_SECONDS, 0);
 
-/** A video in the form that an output's page can show: H.264, or VP9 where it keeps its transparency. */
-export async function sendForOutput(request: Request, response: Response, file: MediaFile): Promise<void> {
-  const { preserveAlpha, prepare } = request.query;
-  if (isTruthy(preserveAlpha)) await sendTransparent(request, response, file, isTruthy(prepare));
-  else await sendH264(request, response, file);
+/** How a live form is called, and what it is. */
+const MADE = {
+  h264: { name: 'h264-fast', type: 'video/mp4' },
+  sound: { name: 'aac', type: 'audio/mp4' },
+  png: { name: 'png', type: 'image/png' },
+};
+
+/** The form of a file that a request wants: only pages of outputs can't read every file. */
+export async function formWanted({ query }: Request, file: MediaFile): Promise<Form> {
+  return isTruthy(query.ndi) ? formFor(file.path, await contentsForTake(file), isTruthy(query.preserveAlpha)) : 'file';
+}
+
+/** Sends a file in a form that is made for the page of an output. */
+export async function sendForOutput(
+  request: Request,
+  response: Response,
+  file: MediaFile,
+  form: Exclude<Form, 'file'>,
+): Promise<void> {
+  if (form === 'transparent') await sendTransparent(request, response, file, isTruthy(request.query.prepare));
+  else await sendMade(request, response, file, form);
 }
 
 /** Only makes the copy that is played later when that is all that is wanted. */
@@ -51,9 +69,11 @@ function requireFfmpeg(): void {
   if (!ffmpegExecutable) throw refusal('ffmpeg is not installed on this computer', 503);
 }
 
-/** Tells a page whether it can search in what it will get: only a finished copy has all its parts. */
-export async function tellForm({ query }: Request, response: Response, file: MediaFile): Promise<void> {
-  if (isTruthy(query.preserveAlpha) && (await hasNdiAlphaCopy(file))) response.set(CACHED, 'hit');
+/** Tells a page whether it can search in what it will get: it can't in what is made while it plays. */
+export async function tellForm(response: Response, file: MediaFile, form: Form): Promise<void> {
+  const hasCopy = form === 'transparent' && (await hasNdiAlphaCopy(file));
+  if (hasCopy) response.set(CACHED, 'hit');
+  response.set('Accept-Ranges', form === 'file' || hasCopy ? 'bytes' : 'none');
 }
 
 /**
@@ -66,16 +86,22 @@ function refuseTheRest(request: Request): void {
   if (wantsTheRest(request)) throw refusal('What is made while it plays can’t be continued', 410);
 }
 
-async function sendH264(request: Request, response: Response, { input }: MediaFile): Promise<void> {
+async function sendMade(
+  request: Request,
+  response: Response,
+  { input }: MediaFile,
+  form: keyof typeof MADE,
+): Promise<void> {
   requireFfmpeg();
   refuseTheRest(request);
-  const run = runFfmpeg(buildNdiTranscodeArgs(input, false, startIn(request)), { purpose: 'video stream' });
-  response.set({ ...LIVE, 'Content-Type': 'video/mp4', [FORM]: 'h264-fast' });
+  const { name, type } = MADE[form];
+  const run = runFfmpeg(buildNdiTranscodeArgs(input, form, startIn(request)), { purpose: `${name} stream` });
+  response.set({ ...LIVE, 'Content-Type': type, [FORM]: name });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
   const tag = '[TricasterConnectionController] NDI transcoder';
   if (failure) console.warn(`${tag} failed to start:`, messageOf(failure));
   else if (code && !stopped) {
-    console.warn(`${tag} exited:`, { code, mode: 'h264-fast', error: words.trim().slice(0, 1000) });
+    console.warn(`${tag} exited:`, { code, mode: name, error: words.trim().slice(0, 1000) });
   }
 }
 
@@ -124,7 +150,7 @@ function sendAlphaLive(request: Request, response: Response, { path, size, chang
   refuseTheRest(request);
   const start = startIn(request);
   const key = [path, size, changedAt.getTime(), start].join('\0');
-  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(input, true, start));
+  const { transcode, isShared } = sharedTranscode(key, buildNdiTranscodeArgs(input, 'transparent', start));
   const form = { [FORM]: 'vp9-alpha', 'X-Torva-NDI-Transcode-Shared': isShared ? '1' : '0' };
   response.set({ ...LIVE, 'Content-Type': 'video/webm', ...form });
   transcode.join(response);

@@ -1,6 +1,6 @@
 import type { Request, Response } from 'express';
-import { isMadeForOutputs } from '../../../shared/outputForm.ts';
 import { RECORD_END, RECORD_START } from '../../../shared/recordLibrary.ts';
+import type { Form } from '../../services/media/forms.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
@@ -15,7 +15,7 @@ import { passOn } from '../../utils/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { markPlayout, sendCopy, tellCopy } from './localCopies.ts';
-import { sendForOutput, startIn, tellForm } from './outputForms.ts';
+import { formWanted, sendForOutput, startIn, tellForm } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import { sendSound } from './sendSound.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
@@ -44,19 +44,24 @@ export function streamRoutes(sources: TricasterConnectionController) {
       const copy = asText(sourceOnly) === '1' ? null : await copyFor(sources.copies, connection, mediaPath);
       if (copy) return answerFromCopy(request, response, copy, connection, mediaPath);
       const { relay } = mediaSourceOf(connection);
-      const form = relay && formMadeThere(request, mediaPath);
+      // a file of another machine is looked into only for a page that may not read it
+      const isForPage = isTruthy(request.query.ndi);
+      const file = relay && !isForPage ? null : await availableFile(connection, mediaPath);
+      const form = file ? await formWanted(request, file) : 'file';
+      if (response.destroyed) return;
       const method = request.method === 'HEAD' ? 'HEAD' : 'GET';
-      const answer = form && (await relay(connection, mediaPath, { method, range: request.headers.range, form }));
+      if (method === 'HEAD' && isForPage) await tellForm(response, file!, form);
+      const flags = relay && flagsMadeThere(request, form);
+      const { range } = request.headers;
+      const answer = flags && (await relay(connection, mediaPath, { method, range, form: flags }));
       if (answer) {
         response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
         return passOn(answer, response, PASSED_ON, getConnectionSourceLabel(connection));
       }
-      const file = await availableFile(connection, mediaPath);
+      const found = file ?? (await availableFile(connection, mediaPath));
       if (response.destroyed) return;
-      if (request.method === 'HEAD') {
-        await tellForm(request, response, file);
-        response.set({ 'Content-Length': String(file.size), ...boundsTold(file.bounds) }).end();
-      } else await sendWanted(request, response, file, () => sendFile(request, response, file, file.read));
+      if (method === 'HEAD') response.set({ 'Content-Length': String(found.size), ...boundsTold(found.bounds) }).end();
+      else await sendWanted(request, response, found, form, () => sendFile(request, response, found, found.read));
     }),
   };
 }
@@ -72,33 +77,40 @@ async function answerFromCopy(
   response.once('close', copy.release);
   response.set('X-Torva-Record-Cache', 'hit');
   const file = fileOf(connection, copy);
-  if (request.method === 'HEAD') tellCopy(response, copy, mediaPath);
-  else await sendWanted(request, response, file, () => sendCopy(request, response, file, mediaPath));
+  const form = await formWanted(request, file);
+  if (request.method === 'HEAD') {
+    if (isTruthy(request.query.ndi)) await tellForm(response, file, form);
+    tellCopy(response, copy, mediaPath);
+  } else await sendWanted(request, response, file, form, () => sendCopy(request, response, file, mediaPath));
 }
 
 /** The sound alone, a form for an output, or the file as it is. */
-async function sendWanted(request: Request, response: Response, file: MediaFile, sendIt: () => void): Promise<void> {
-  if (isTruthy(request.query.audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
-  else if (shouldTranscodeForNdi(file.path, request.query)) await sendForOutput(request, response, file);
+async function sendWanted(
+  request: Request,
+  response: Response,
+  file: MediaFile,
+  form: Form,
+  sendIt: () => void,
+): Promise<void> {
+  const { audio, preserveAlpha, prepare } = request.query;
+  if (isTruthy(audio)) await sendSound(response, file, 'TricasterConnectionController', startIn(request));
+  else if (form !== 'file') await sendForOutput(request, response, file, form);
+  else if (isTruthy(preserveAlpha) && isTruthy(prepare))
+    response.json({ success: true, prepared: true, cacheHit: true });
   else sendIt();
 }
 
 /**
  * The flags for another machine that has the file: it sends files as they are, their sound alone, and transparent clips.
- * Nothing when only this computer can make what is wanted: H.264, and all that begins later than the file.
+ * Nothing when only this computer can make what is wanted, as all that begins later than the file.
  */
-function formMadeThere(request: Request, path: string): Record<string, string> | undefined {
-  const { audio, ndi, preserveAlpha, prepare } = request.query;
-  const isSound = isTruthy(audio);
-  if (!isSound && !shouldTranscodeForNdi(path, request.query)) return {};
-  if (startIn(request) > 0 || !(isSound || isTruthy(preserveAlpha))) return undefined;
-  const flags = Object.entries({ audio, ndi, preserveAlpha, prepare }).filter(([, flag]) => isTruthy(flag));
-  return Object.fromEntries(flags.map(([name]) => [name, '1']));
+function flagsMadeThere(request: Request, form: Form): Record<string, string> | undefined {
+  const { audio, prepare } = request.query;
+  if (startIn(request) > 0) return undefined;
+  if (isTruthy(audio)) return { audio: '1' };
+  if (form === 'transparent') return { ndi: '1', preserveAlpha: '1', ...(isTruthy(prepare) && { prepare: '1' }) };
+  return form === 'file' ? {} : undefined;
 }
-
-/** Whether the page of an output can't read this file itself. */
-export const shouldTranscodeForNdi = (path: string, { ndi, preserveAlpha }: Request['query']): boolean =>
-  isTruthy(ndi) && inferMediaType(path) === 'video' && isMadeForOutputs(path, isTruthy(preserveAlpha));
 
 async function availableFile(connection: TricasterConnection, mediaPath: string): Promise<MediaFile> {
   const source = mediaSourceOf(connection);

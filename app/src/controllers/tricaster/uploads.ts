@@ -1,8 +1,8 @@
 import type { Request, Response } from 'express';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { readStaged, type StagedFile, takeStaged } from '../../middleware/uploads.ts';
+import { contentsUnlessBusy } from '../../services/media/contents.ts';
 import { normalizeTagsInput } from '../../services/media/library/values.ts';
-import { probeMediaDuration } from '../../services/media/mediaDuration.ts';
 import { buildStableMediaId } from '../../services/media/mediaId.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
@@ -27,7 +27,9 @@ export function uploadRoutes(sources: TricasterConnectionController) {
   async function take(connection: TricasterConnection, file: StagedFile, wish: UploadWish): Promise<MediaLibraryItem> {
     const { originalname: name, size, path: staged } = file;
     // while others ask for lengths, pages ask for this one later
-    const duration = await probeMediaDuration(staged).catch(() => null);
+    const contents = await contentsUnlessBusy({ path: staged, input: staged, size, changedAt: new Date() }).catch(
+      () => null,
+    );
     const placed = await mediaSourceOf(connection).place(connection, {
       ...wish,
       name,
@@ -43,7 +45,7 @@ export function uploadRoutes(sources: TricasterConnectionController) {
       source: 'uploaded',
       size,
       mimeType: file.mimetype,
-      duration,
+      duration: contents?.seconds ?? null,
     });
   }
 

@@ -238,7 +238,8 @@ export class MediaSound implements NdiMediaAudioSource {
     this.beginDecoding();
   }
 
-  private markReady(): void {
+  /** There is enough of it to begin, or its picture waits no longer: then it may still join that. */
+  markReady(): void {
     if (this.bufferReady) return;
     this.bufferReady = true;
     if (this.options.resumes) this.enter(this.options.resumes.atSample);

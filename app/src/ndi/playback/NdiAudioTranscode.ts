@@ -3,12 +3,12 @@ import { messageOf } from '../../utils/errors.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
-/** The first sound track alone, as it is; from a later start it has to be decoded, so that it begins exactly there. */
+/** The first sound track alone, decoded: so it begins exactly where it is asked to, and fits into the container. */
 export function buildNdiAudioTranscodeArgs(path: string, { start = 0 } = {}): string[] {
   return [
     ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
     ...ffmpegInput(path, start),
-    ...['-map', '0:a:0?', '-vn', '-c:a', start > 0 ? 'pcm_s16le' : 'copy'],
+    ...['-map', '0:a:0?', '-vn', '-c:a', 'pcm_f32le'],
     ...['-f', 'matroska', '-cluster_time_limit', '20', '-flush_packets', '1', 'pipe:1'],
   ];
 }

@@ -1,3 +1,4 @@
+import { clipActionOf, clipIdOf, groupOf } from '../../../shared/clipCommands.ts';
 import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
@@ -6,7 +7,7 @@ import { parsePlaybackFrameRate } from '../media.ts';
 import { clearMediaEndTimer } from '../mediaEndTimers.ts';
 import { type NdiOutput, resolveNdiOutputTargets } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pacing.ts';
-import { fadeOutItem, groupOf, scheduleOutputMediaEnd, stopOutputMediaGroup } from './items.ts';
+import { fadeOutItem, itemsMeant, scheduleOutputMediaEnd } from './items.ts';
 import { setLocalAudio } from './layers.ts';
 import { startOutputAudio } from './sounds.ts';
 
@@ -21,15 +22,14 @@ export interface NdiVideoCommandEvent {
 export function handleNdiVideoCommand(core: EngineCore, event: NdiVideoCommandEvent): boolean {
   if (!core.started || !isRecord(event.command)) return false;
   const command = countedInFile(event.command as Partial<NdiVideoCommand>);
-  const id = (asText(event.itemId) || asText(command.itemId)).trim();
+  const id = clipIdOf(command, event.itemId);
+  const action = clipActionOf(command);
   const targets = resolveNdiOutputTargets(event.renderTarget);
   for (const target of targets) {
     const output = core.outputs[target];
-    const action = asText(command.action).toLowerCase();
-    if (action === 'play') {
-      play(core, output, id || `${command.connectionId}:${command.path}`, command, target === targets[0]);
-    } else if (action === 'mute') mute(core, output, id, command);
-    else stop(core, output, id, groupOf(command));
+    if (action === 'play') play(core, output, id, command, target === targets[0]);
+    else if (action === 'mute') mute(core, output, id, command);
+    else stop(core, output, id, command);
   }
   core.emitStatus();
   return true;
@@ -42,6 +42,7 @@ function play(
   command: Partial<NdiVideoCommand>,
   localAudioPrimary: boolean,
 ): void {
+  output.mediaCommands.delete(id); // it comes as the latest
   dropSuperseded(core, output, id, command);
   clearMediaEndTimer(output, id);
   output.audioSources.get(id)?.stop();
@@ -67,21 +68,14 @@ function play(
  * stays until that shows.
  */
 function dropSuperseded(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
-  const group = groupOf(command);
-  const replaces = (other: Partial<NdiVideoCommand>) =>
-    command.replaceAllOnReady === true ||
-    (command.replaceGroupOnReady === true && group !== '' && groupOf(other) === group);
-  for (const [otherId, other] of [...output.mediaCommands]) {
-    const isWaiting = output.audioSources.get(otherId)?.playbackReady === false;
-    if (otherId !== id && isWaiting && replaces(other.command)) fadeOutItem(core, output, otherId);
-  }
+  for (const other of itemsMeant(output, command, id))
+    if (output.audioSources.get(other)?.playbackReady === false) fadeOutItem(core, output, other);
 }
 
 function mute(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
   const muted = command.muted === true;
-  const group = groupOf(command);
-  for (const [itemId, entry] of output.mediaCommands) {
-    if (itemId !== id && !(group && groupOf(entry.command) === group)) continue;
+  for (const itemId of itemsMeant(output, command, id)) {
+    const entry = output.mediaCommands.get(itemId)!;
     entry.command.muted = muted;
     const source = output.audioSources.get(itemId);
     if (source) source.muted = muted;
@@ -89,10 +83,9 @@ function mute(core: EngineCore, output: NdiOutput, id: string, command: Partial<
   }
 }
 
-function stop(core: EngineCore, output: NdiOutput, id: string, group: string): void {
-  if (group) stopOutputMediaGroup(core, output, group);
-  else if (id) fadeOutItem(core, output, id);
-  else stopAll(core, output);
+function stop(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
+  if (!id && !groupOf(command)) stopAll(core, output);
+  else for (const itemId of itemsMeant(output, command, id)) fadeOutItem(core, output, itemId);
 }
 
 /** The page clears itself by the same command. */

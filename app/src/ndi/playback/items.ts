@@ -1,16 +1,16 @@
+import { clipsMeant } from '../../../shared/clipCommands.ts';
+import type { ClipEnd } from '../../../shared/media.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaCommandEntry } from '../media.ts';
 import { clearMediaEndTimer } from '../mediaEndTimers.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pacing.ts';
-import { removeLayer } from './layers.ts';
+import { fadeOutLayer, removeLayer } from './layers.ts';
 
 /** A page may need a moment longer than the clip does. */
 const END_MARGIN_MS = 150;
 
 type Command = NdiMediaCommandEntry['command'];
-
-export const groupOf = ({ sourceGroupId }: Command): string => String(sourceGroupId ?? '').trim();
 
 /** The output knows nothing of the item any more; its sound and its picture are still there. */
 function forget(output: NdiOutput, id: string): void {
@@ -26,27 +26,24 @@ export function fadeOutItem(core: EngineCore, output: NdiOutput, id: string): vo
   forget(output, id);
   output.audioSources.get(id)?.fadeOut();
   applyCaptureFrameRate(core, output);
-  void removeLayer(core, output, id, { fadeOutAudio: true });
+  void fadeOutLayer(core, output, id);
 }
 
-/** Takes an item away at once, such as one that never began. */
-export function dropItem(core: EngineCore, output: NdiOutput, id: string): void {
+/** Takes an item away at once that nobody took out. */
+export function dropItem(core: EngineCore, output: NdiOutput, id: string, why: ClipEnd): void {
   forget(output, id);
   output.audioSources.get(id)?.stop();
   applyCaptureFrameRate(core, output);
-  void removeLayer(core, output, id);
+  void removeLayer(core, output, id, why);
 }
 
-export function stopOutputMediaGroup(core: EngineCore, output: NdiOutput, group: string, keepId?: string): void {
-  if (!group) return;
-  for (const [id, { command }] of [...output.mediaCommands]) {
-    if (id !== keepId && groupOf(command) === group) fadeOutItem(core, output, id);
-  }
-}
-
-export function stopAllOutputMediaExcept(core: EngineCore, output: NdiOutput, keepId: string): void {
-  for (const id of [...output.mediaCommands.keys()]) if (id !== keepId) fadeOutItem(core, output, id);
-}
+/** Items that a command means, in the order in which they were played. */
+export const itemsMeant = ({ mediaCommands }: NdiOutput, command: Command, id: string): string[] =>
+  clipsMeant(
+    command,
+    id,
+    [...mediaCommands].map(([each, entry]) => [each, entry.command]),
+  );
 
 /** Ends an item when its time is over, should its page not have done so. */
 export function scheduleOutputMediaEnd(core: EngineCore, output: NdiOutput, id: string, command: Command): void {
@@ -56,7 +53,7 @@ export function scheduleOutputMediaEnd(core: EngineCore, output: NdiOutput, id: 
   const end = () => {
     output.mediaEndTimers.delete(id);
     if (!output.mediaSourceIds.has(id)) return;
-    dropItem(core, output, id);
+    dropItem(core, output, id, 'over');
     output.naturallyEnded.add(id);
   };
   output.mediaEndTimers.set(id, setTimeout(end, Math.ceil(seconds * 1000 + END_MARGIN_MS)).unref());

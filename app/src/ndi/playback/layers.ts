@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { ClipEnd } from '../../../shared/media.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { capturePaint } from '../capture.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -31,17 +32,19 @@ export function tellTrouble(output: NdiOutput, id: string, trouble: string): voi
   askPage(output, called('TellTrouble', id, trouble)).catch(() => {});
 }
 
-/** Takes a clip's picture away, and sends out what is there without it: an empty page may paint nothing by itself. */
-export async function removeLayer(
-  core: EngineCore,
-  output: NdiOutput,
-  id: string,
-  { fadeOutAudio = false } = {},
-): Promise<void> {
-  const remove = called('RemoveNdiVideo', id);
+/** Takes a clip's picture out with a fade. */
+export const fadeOutLayer = (core: EngineCore, output: NdiOutput, id: string): Promise<void> =>
+  takeAway(core, output, id, `${called('FadeOutNdiVideoAudio', id, FADE_MS)} ?? ${called('RemoveNdiVideo', id)}`);
+
+/** Takes it away at once; its page tells controllers why. */
+export const removeLayer = (core: EngineCore, output: NdiOutput, id: string, why: ClipEnd): Promise<void> =>
+  takeAway(core, output, id, called('RemoveNdiVideo', id, why));
+
+/** Sends out what is there without it: an empty page may paint nothing by itself. */
+async function takeAway(core: EngineCore, output: NdiOutput, id: string, script: string): Promise<void> {
   const page = output.window;
   try {
-    await askPage(output, fadeOutAudio ? `${called('FadeOutNdiVideoAudio', id, FADE_MS)} ?? ${remove}` : remove);
+    await askPage(output, script);
     await pause(REPAINT_MS, undefined, { ref: false });
     if (!page || page.destroyed || !output.active || output.window !== page) return;
     const picture = await page.capture();

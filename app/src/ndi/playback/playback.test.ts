@@ -147,3 +147,16 @@ test('a clip whose sound breaks off on its way gets it back, and its page tells 
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   assert.deepEqual([streams.length, troubles], [2, ['clip']]);
 });
+
+test('a picture doesn’t wait for ever for a sound that never comes, and operators hear of that', async (t) => {
+  const media = createServer(() => {}).listen(0, '127.0.0.1');
+  after(() => media.close().closeAllConnections());
+  await once(media, 'listening');
+  const { command, until, shown, troubles } = output(media);
+  const { setTimeout: wait } = globalThis;
+  const isLong = (ms = 0) => ms > 5000;
+  t.mock.method(globalThis, 'setTimeout', (run: () => void, ms?: number) => wait(run, isLong(ms) ? 0 : ms));
+  command('clip');
+  await until(() => shown.length > 0);
+  assert.deepEqual([shown, troubles], [['clip'], ['clip']]);
+});

@@ -12,19 +12,28 @@ import { startTogether } from './startTogether.ts';
 
 const STALL_MS = 10_000;
 const COOLDOWN_MS = 3000;
+/** A picture waits no longer for its sound. One that has none itself by then was given up by its page. */
+const LONGEST_WAIT_MS = 12_000;
 const GRACE_MS = 4000;
 /** A second: long enough for a decoder to begin. */
 const BLOCKS_AHEAD = 5;
 
 /** Decodes an item's sound. As soon as there is some, or it is clear that there is none, picture and sound start. */
 export function startOutputAudio(core: EngineCore, output: NdiOutput, id: string, entry: NdiMediaCommandEntry): void {
-  new MediaSound(core, output, id, entry, {
+  const newSound = new MediaSound(core, output, id, entry, {
     ...resumption(output, entry),
     onReady: (sound) => {
       if (!sound.playbackReady) void startTogether(core, output, sound);
     },
     onEnded: (sound, end) => ended(core, output, sound, end),
-  }).start();
+  });
+  newSound.start();
+  if (entry.command.mediaType === 'audio') return;
+  setTimeout(() => {
+    if (!newSound.isCurrent || newSound.bufferReady) return;
+    tellTrouble(output, id, 'begins without its sound, which has not come yet');
+    newSound.markReady();
+  }, LONGEST_WAIT_MS).unref();
 }
 
 /** A clip that is on air goes on where its picture is by then. */
@@ -40,7 +49,7 @@ function ended(core: EngineCore, output: NdiOutput, { id, entry, name }: MediaSo
   if (end === 'takenOut' || end === 'brokeOff') return;
   output.naturallyEnded.add(id);
   if (entry.command.mediaType !== 'audio') return;
-  dropItem(core, output, id);
+  dropItem(core, output, id, end === 'played' ? 'over' : 'unplayable');
   if (end === 'played') return;
   core.diagnose({
     level: 'error',

@@ -1,9 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { groupOf } from '../../../shared/clipCommands.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { type NdiOutput, soundPositionAt } from '../outputs.ts';
-import { dropItem, groupOf, scheduleOutputMediaEnd, stopAllOutputMediaExcept, stopOutputMediaGroup } from './items.ts';
+import { dropItem, fadeOutItem, itemsMeant, scheduleOutputMediaEnd } from './items.ts';
 import { askPage, localAudioScript, startScript } from './layers.ts';
 import type { MediaSound } from './MediaSound.ts';
 
@@ -21,21 +22,21 @@ const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: fa
 
 /** Starts a clip's picture so that its first frame and the first block of its sound meet on the output. */
 export async function startTogether(core: EngineCore, output: NdiOutput, sound: MediaSound): Promise<void> {
-  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt += 1) {
-    if (attempt > 1) await sleep(RETRY_DELAY_MS);
+  for (let attempt = 1; ; attempt += 1) {
     const outcome = await attemptStart(core, output, sound);
     if (outcome === 'started' || !sound.isCurrent) return;
     if (outcome === 'late') reportLate(core, output, sound, attempt);
+    // what was on air before stays there
+    if (attempt === MAX_ATTEMPTS) return dropItem(core, output, sound.id, outcome);
+    await sleep(RETRY_DELAY_MS);
   }
-  // what was on air before stays there
-  dropItem(core, output, sound.id);
 }
 
 async function attemptStart(
   core: EngineCore,
   output: NdiOutput,
   sound: MediaSound,
-): Promise<'started' | 'failed' | 'late'> {
+): Promise<'started' | 'unplayable' | 'late'> {
   const deadline = clockNow() + deadlineMs(core, output);
   while (clockNow() < deadline && sound.isCurrent) {
     const wait = untilBoth(output, sound) || untilNextBlock(output, deadline);
@@ -51,7 +52,7 @@ async function attemptStart(
       }
     } catch (error) {
       if (sound.isCurrent) reportFailure(core, output, sound, messageOf(error));
-      return 'failed';
+      return 'unplayable';
     }
     await sleep(POLL_MS);
   }
@@ -89,15 +90,13 @@ function started(core: EngineCore, output: NdiOutput, sound: MediaSound, latency
   entry.startedAtSample = soundPositionAt(output, clockNow());
   sound.enter(entry.startedAtSample);
   scheduleOutputMediaEnd(core, output, id, command);
-  const group = groupOf(command);
   core.emit('media-started', {
     outputId: output.id as 'render1',
     sourceId: id,
-    sourceGroupId: group,
+    sourceGroupId: groupOf(command),
     startedAt: Date.now(),
   });
-  if (command.replaceAllOnReady === true) stopAllOutputMediaExcept(core, output, id);
-  else if (command.replaceGroupOnReady === true) stopOutputMediaGroup(core, output, group, id);
+  for (const replaced of itemsMeant(output, command, id)) fadeOutItem(core, output, replaced);
   core.emitStatus();
 }
 

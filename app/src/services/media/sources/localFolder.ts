@@ -4,8 +4,8 @@ import { refusal } from '../../../utils/errors.ts';
 import { inside } from '../../../utils/paths.ts';
 import { validateLocalFolder } from '../../switchers/locations.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
+import { contentsForListing } from '../contents.ts';
 import { askFiles } from '../fileCalls.ts';
-import { mediaDurationOf } from '../mediaDuration.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
 import {
@@ -84,6 +84,8 @@ async function clipAt(
 ): Promise<MediaClip> {
   const name = basename(path);
   const type = inferMediaType(path);
+  const version = { path, input: path, size: found.size, changedAt: found.mtime };
+  const contents = includeDurations && type !== 'image' ? await contentsForListing(version) : null;
   return {
     id: stableClipId(connectionId, path, index),
     connectionId,
@@ -98,7 +100,7 @@ async function clipAt(
     ddr: '',
     ddrLabel: '',
     index,
-    duration: includeDurations && type !== 'image' ? await mediaDurationOf(path, { waits: true }) : null,
+    duration: contents?.seconds ?? null,
     frameRate: '',
     type,
     size: found.size,

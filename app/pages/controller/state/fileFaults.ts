@@ -1,8 +1,10 @@
-import { streamOf } from '../../shared/clipPicture.ts';
+import type { FileFaultAnswer } from '../../../shared/media.ts';
+import { ApiError, request } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { steady } from '../../shared/steady.ts';
 import { type Clip, clipIn, fileKey } from '../model/clip.ts';
 import { CLIP, keyOf } from '../model/rundown.ts';
+import { addressOf } from './connections.ts';
 import { desk } from './desk.ts';
 
 const LOOK_AGAIN_MS = 60_000;
@@ -13,7 +15,7 @@ const PATIENCE_MS = 10_000;
 
 const lookedAt = new Map<string, number>();
 
-/** Keeps looking whether the files of the rundown's clips are still there, one after the other. */
+/** Keeps looking whether the files of the rundown's clips are still there and can be played, one after the other. */
 export async function watchFiles(): Promise<never> {
   for (;;) {
     const due = nextDue();
@@ -36,15 +38,15 @@ function nextDue(): Clip | undefined {
 /** Only a clear answer counts: a source that is slow or away may be back in time. */
 async function look(clip: Clip): Promise<void> {
   const key = fileKey(clip);
-  const status = await slowly(async () => {
-    const signal = AbortSignal.timeout(PATIENCE_MS);
-    const { status } = await fetch(streamOf(clip), { method: 'HEAD', cache: 'no-store', signal });
-    return status;
-  }, clip.connectionId).catch(() => 0);
+  const { connectionId, path } = clip;
+  const address = `${addressOf(connectionId)}/fault?${new URLSearchParams({ path })}`;
+  const fault = await slowly(() => request<FileFaultAnswer>(address, { timeout: PATIENCE_MS }), connectionId).then(
+    (answer) => answer.fault,
+    (error) => (error instanceof ApiError && error.status === 404 ? 'Source is gone' : undefined),
+  );
   lookedAt.set(key, steady());
-  const { lost } = desk.get();
-  const isLost = status === 404 || (lost.has(key) && status !== 200);
-  if (isLost === lost.has(key)) return;
-  const others = [...lost].filter((other) => other !== key);
-  desk.set({ lost: new Set(isLost ? [...others, key] : others) });
+  const { faults } = desk.get();
+  if (fault === undefined || fault === (faults.get(key) ?? null)) return;
+  const others = [...faults].filter(([other]) => other !== key);
+  desk.set({ faults: new Map(fault ? [...others, [key, fault]] : others) });
 }

@@ -1,0 +1,17 @@
+/** What a media element reads to play a file from a second on, and how much of the file its own time leaves out. */
+export interface Start {
+  src: string;
+  before: number;
+}
+
+/** There is no searching in what the server makes while it plays: it begins where it is asked to. */
+export async function playFrom(address: string, second: number): Promise<Start> {
+  if (second > 0 && (await isMadeWhilePlaying(address))) return { src: `${address}&start=${second}`, before: second };
+  return { src: `${address}#t=${second}`, before: 0 };
+}
+
+const isMadeWhilePlaying = (address: string): Promise<boolean> =>
+  fetch(address, { method: 'HEAD' }).then(
+    ({ headers }) => headers.get('Accept-Ranges') === 'none',
+    () => false,
+  );

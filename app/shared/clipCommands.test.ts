@@ -1,0 +1,23 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { clipsMeant } from './clipCommands.ts';
+import type { NdiVideoCommand } from './media.ts';
+
+test('a command means the same clips for the engine, the pages and the show', () => {
+  const played = { a: ' x ', b: 'x', c: '', d: 'y' };
+  const clips = Object.entries(played).map(([id, sourceGroupId]) => [id, { sourceGroupId }] as const);
+  const cases: [command: Partial<NdiVideoCommand>, id: string, meant: string][] = [
+    [{ action: 'stop' }, '', 'abcd'],
+    [{ action: 'stop' }, 'c', 'c'],
+    [{ action: 'stop', sourceGroupId: 'x' }, 'c', 'ab'],
+    [{ action: 'mute', sourceGroupId: 'x' }, 'c', 'abc'],
+    [{ action: 'mute' }, '', ''],
+    [{ action: 'play', sourceGroupId: 'x' }, 'new', ''],
+    [{ action: 'play', sourceGroupId: 'x', replaceGroupOnReady: true }, 'new', 'ab'],
+    [{ action: 'play', replaceGroupOnReady: true }, 'new', ''],
+    [{ action: 'play', replaceAllOnReady: true }, 'new', 'abcd'],
+    [{ action: 'play', replaceAllOnReady: true }, 'c', 'ab'],
+  ];
+  for (const [command, id, meant] of cases)
+    assert.equal(clipsMeant(command, id, clips).join(''), meant, JSON.stringify([command, id]));
+});

@@ -1,0 +1,43 @@
+import { asText } from './looseValues.ts';
+import type { NdiVideoCommand } from './media.ts';
+
+/** Anybody may have written it, with whatever in it. */
+type Clip = Partial<NdiVideoCommand>;
+
+/** What a command does: everything but `play` and `mute` stops. */
+export function clipActionOf({ action }: Clip): NdiVideoCommand['action'] {
+  const named = asText(action).toLowerCase();
+  return named === 'play' || named === 'mute' ? named : 'stop';
+}
+
+/** The item that a command names: what plays without a name goes by its file. Empty: none. */
+export function clipIdOf(clip: Clip, itemId: unknown): string {
+  const named = (asText(itemId) || asText(clip.itemId)).trim();
+  return named || (clipActionOf(clip) === 'play' ? `${clip.connectionId}:${clip.path}` : '');
+}
+
+/** Clips of one group can take each other's place; empty: it belongs to none. */
+export const groupOf = ({ sourceGroupId }: Clip): string => asText(sourceGroupId).trim();
+
+/**
+ * Which clips of an output a command means: those that it mutes or stops, or whose place it takes. They come in the order
+ * in which they were played; what was played after a clip doesn't make room for it.
+ */
+export function clipsMeant(command: Clip, id: string, clips: Iterable<readonly [string, Clip]>): string[] {
+  const all = [...clips];
+  const ids = all.map(([each]) => each);
+  const group = groupOf(command);
+  const isInGroup = (at: number) => group !== '' && groupOf(all[at]![1]) === group;
+  switch (clipActionOf(command)) {
+    case 'play': {
+      const before = ids.includes(id) ? ids.slice(0, ids.indexOf(id)) : ids;
+      if (command.replaceAllOnReady === true) return before;
+      return command.replaceGroupOnReady === true ? before.filter((_, at) => isInGroup(at)) : [];
+    }
+    case 'mute':
+      return ids.filter((each, at) => each === id || isInGroup(at));
+    case 'stop':
+      if (group) return ids.filter((_, at) => isInGroup(at));
+      return id ? ids.filter((each) => each === id) : ids;
+  }
+}

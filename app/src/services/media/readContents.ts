@@ -1,0 +1,80 @@
+import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
+import { ffmpegInput } from '../../utils/ffmpegInput.ts';
+import { type FfmpegOptions, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { inferMediaType } from './mediaPaths.ts';
+import type { MediaFile } from './sources/MediaSource.ts';
+
+const WORDS = 1024 * 1024;
+
+/** What a file holds, by the names that ffmpeg has for it. */
+export interface Contents {
+  /** Null when it tells no length. */
+  seconds: number | null;
+  /** Empty: it is no media, or damaged. */
+  container: string;
+  /** How its first pictures and its first sound are coded: "none" when nobody knows how, null when it has none. */
+  picture: string | null;
+  sound: string | null;
+}
+
+/** One version of a file. */
+export type Version = Pick<MediaFile, 'path' | 'size' | 'changedAt' | 'input'> & Partial<Pick<MediaFile, 'read'>>;
+
+type Limits = Pick<FfmpegOptions, 'yields' | 'deadlineMs'>;
+
+/** Looks into a file; null when that tells nothing of it. */
+export const readContents = async (file: Version, limits: Limits): Promise<Contents | null> =>
+  (await stillIn(file)) ?? readByFfmpeg(file, limits);
+
+/** How the stills begin that browsers read: they go by this, too, and not by the name. */
+const STILLS: [codec: string, beginning: RegExp][] = [
+  ['png', /^\x89PNG/],
+  ['mjpeg', /^\xff\xd8\xff/],
+  ['gif', /^GIF8/],
+  ['bmp', /^BM/],
+  ['webp', /^RIFF.{4}WEBP/s],
+];
+
+async function stillIn({ path, read }: Version): Promise<Contents | null> {
+  if (!read || inferMediaType(path) !== 'image') return null;
+  const bytes = await read({ start: 0, end: 11 })
+    .toArray()
+    .catch(() => []);
+  const beginning = Buffer.concat(bytes).toString('latin1');
+  const [codec] = STILLS.find(([, expected]) => expected.test(beginning)) ?? [];
+  return codec ? { seconds: null, container: codec, picture: codec, sound: null } : null;
+}
+
+async function readByFfmpeg({ input }: Version, limits: Limits): Promise<Contents | null> {
+  if (!ffmpegExecutable) return null;
+  const args = ['-hide_banner', '-nostdin', ...ffmpegInput(input)];
+  const options = { ...limits, purpose: 'look into a file', mostWords: WORDS };
+  const { output, ended } = runFfmpeg(args, options);
+  output.resume();
+  const { stopped, failure, words } = await ended;
+  return stopped || failure ? null : contentsIn(words);
+}
+
+/** The file itself is at fault, and not the road to it. */
+const NO_MEDIA = /Invalid data found when processing input/;
+const BAD_ROAD = /^\[(?:http|tcp) @|Input\/output error|^Error number/m;
+
+/** Not one of its first pictures could be made. Of moving WebP ffmpeg never makes any, and a transmission may begin between. */
+const NO_PICTURE = /^ *Stream #0:.*?: Video: (?!webp|none)\w+(?: \([^)]*\))*, none\b/m;
+const TRANSMISSION = /^Input #0, mpeg/m;
+
+/** Null: it says nothing of the file. A picture on the cover of a sound isn't one of its pictures. */
+function contentsIn(words: string): Contents | null {
+  const isDamaged = NO_PICTURE.test(words) && !TRANSMISSION.test(words);
+  const [, container = ''] = (!isDamaged && /^Input #0, (\S+), from /m.exec(words)) || [];
+  if (!container && (!(isDamaged || NO_MEDIA.test(words)) || BAD_ROAD.test(words))) return null;
+  const [, hours, minutes, seconds] = /^ {2}Duration: (\d+):(\d+):(\d+(?:\.\d+)?)/m.exec(words) ?? [];
+  const codecOf = (kind: string) =>
+    new RegExp(`^ *Stream #0:.*?: ${kind}: (\\w+)(?!.*\\(attached pic\\))`, 'm').exec(words)?.[1] ?? null;
+  return {
+    seconds: Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || null,
+    container,
+    picture: codecOf('Video'),
+    sound: codecOf('Audio'),
+  };
+}
