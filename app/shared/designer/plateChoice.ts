@@ -1,4 +1,5 @@
-import { withChanged, withLayers } from './arrange.ts';
+import { withChanged, withLayers, withOrder } from './arrange.ts';
+import { type Box, middleOf } from './boxes.ts';
 import {
   CANVAS,
   type DesignerDocument,
@@ -8,10 +9,14 @@ import {
 } from './document.ts';
 import type { DesignerLayerState } from './layerState.ts';
 import { comingAndGoing, newLayer } from './newLayer.ts';
+import { ALONG } from './plates.ts';
 import type { Scene } from './Scene.ts';
-import { stateOf, tracksOf, withTracks, withValues } from './tracks.ts';
+import { stateOf, tracksOf, withPathMoved, withTracks, withValues } from './tracks.ts';
 
 const SAFE_EDGE = 96;
+/** So far from the middle, a text is meant to be in the middle. */
+const NEARLY = 8;
+const MOST_PADDING = 500;
 /** White stands out from it. */
 const PLATE_FILL = '#1d2b53';
 
@@ -73,23 +78,51 @@ function textLook({ durations }: DesignerDocument, text: DesignerLayer) {
   return { x, y, width, height };
 }
 
-/** Takes a rectangle that is there: the text moves into it, and it never gets smaller than it was. */
+/** Takes a rectangle that is there, which never gets smaller than it was. A text from elsewhere moves into it. */
 export function withPlate(document: DesignerDocument, text: DesignerLayer, rectangle: DesignerLayer): DesignerDocument {
   const { durations } = document;
   const { dynamicBackground } = text;
   if (!dynamicBackground) return document;
   const held = { time: durations.start, durations };
-  const { x, y, width, height } = stateOf(rectangle, held);
-  const { paddingX, paddingY, enabled } = dynamicBackground;
-  const overflow = enabled ? dynamicBackground.overflow : 'auto-fit';
-  const [minWidth, minHeight] = [Math.round(width), Math.round(height)];
-  const maxWidth = Math.max(minWidth, roomFrom(x));
-  const settings = { enabled: true, targetLayerId: rectangle.id, minWidth, minHeight, maxWidth, overflow };
-  const moved = withChanged(document, [text.id], (layer) =>
-    withValues(layer, { x: x + paddingX, y: y + paddingY }, held),
+  const [box, words] = [stateOf(rectangle, held), stateOf(text, held)];
+  const { paddingX, middle } = { ...dynamicBackground, middle: middleOf(box).y, ...placeOn(box, words) };
+  const whole = wholePlate(box, middle);
+  const minWidth = Math.round(box.width);
+  const plated = withPlateSettings(document, text.id, {
+    ...{ enabled: true, targetLayerId: rectangle.id, paddingX },
+    ...{ minWidth, maxWidth: Math.max(minWidth, roomFrom(box.x)), minHeight: whole.height },
+    ...(whole.edge && { plateOriginY: whole.edge }),
+    overflow: dynamicBackground.enabled ? dynamicBackground.overflow : 'auto-fit',
+  });
+  const to = { x: box.x + paddingX, y: middle - whole.height / 2 + dynamicBackground.paddingY };
+  const moved = withChanged(plated, [text.id], (layer) =>
+    withPathMoved(layer, { x: to.x - words.x, y: to.y - words.y }, durations),
   );
-  const plated = withPlateSettings(moved, text.id, settings);
-  return withLayers(plated, plated.layers);
+  const opened = withChanged(moved, [rectangle.id], (layer) =>
+    withValues(layer, { plateHeightScale: (100 * box.height) / whole.height }, held),
+  );
+  // What else was drawn on the rectangle stays in front of it.
+  return withOrder(opened, [text.id], rectangle.id);
+}
+
+/** Where a text that lies on a rectangle has its words: how far from the side, and how far down. */
+function placeOn(box: Box, { x, y, width, height, textAlign }: DesignerLayerState) {
+  const [begin, middle] = [x + ALONG[textAlign] * width, y + height / 2];
+  const isOnIt = begin >= box.x && begin <= box.x + box.width && middle > box.y && middle < box.y + box.height;
+  if (!isOnIt) return null;
+  const aside = textAlign === 'left' ? begin - box.x : box.x + box.width - begin;
+  const isInMiddle = Math.abs(middle - middleOf(box).y) < NEARLY;
+  return {
+    ...(!isInMiddle && { middle }),
+    ...(textAlign !== 'center' && { paddingX: Math.min(MOST_PADDING, Math.round(aside)) }),
+  };
+}
+
+/** A text stands in the middle of its plate. Where it was drawn higher or lower, only a part of the plate is opened. */
+function wholePlate({ y, height }: Box, middle: number) {
+  const [above, below] = [middle - y, y + height - middle];
+  const edge = above < below ? ('bottom' as const) : ('top' as const);
+  return { height: Math.round(2 * Math.max(above, below)), edge: above === below ? null : edge };
 }
 
 /** How wide something may get that begins here. */
