@@ -129,8 +129,7 @@ test('what is drawn by hand moves, is undone step by step, and is the same when 
 test('whoever types other lengths stays in the part where he stood, and is told where a change makes it move', async () => {
   const page = await openDesigner();
   await drawText(page, 780, 'Name');
-  const stands = (part: string) =>
-    page.getByRole('button', { name: new RegExp(`^${part}, `), pressed: true }).waitFor();
+  const stands = (part: string) => page.getByRole('button', { name: new RegExp(`^${part} `), pressed: true }).waitFor();
   const length = page.getByLabel('Length of Start');
   const typeLength = async (part: string) => {
     await page.mouse.click(...(await onScreen(page, 1500, 200)));
@@ -218,6 +217,42 @@ test('whoever has no mouse draws, finds a template and leaves it again', async (
   await page.getByRole('button', { name: 'Template' }).press('Enter');
   await page.getByLabel('Find a template').press('Escape');
   await page.getByLabel('Find a template').waitFor({ state: 'detached' });
+  await page.context().close();
+});
+
+test('a graphic is drawn, arranged, set in motion and saved by keys alone', async () => {
+  const page = await openDesigner();
+  await page.getByText('An empty graphic').waitFor();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const fillIn = async (name: string, value: string) => {
+    const isThere = () => page.getByLabel(name, { exact: true }).evaluate((field) => field.matches(':focus'));
+    for (let tabs = 0; tabs < 40 && !(await isThere()); tabs++) await press('Tab');
+    await press('Control+a');
+    await page.keyboard.type(value);
+  };
+  await press('t', 'Enter');
+  await fillIn('Text', 'Ada');
+  await fillIn('Name of the field', 'Guest name');
+  await press('Escape', 'r', 'Enter');
+  await fillIn('Name of the layer', 'Strip');
+  await fillIn('Width', '600');
+  await fillIn('Height', '90');
+  await press('Escape', 'Alt+ArrowDown', 'ArrowDown', 'Shift+ArrowDown', 'ArrowLeft');
+  await press('1', 'Shift+ArrowLeft', 'Alt+ArrowRight', 'Alt+ArrowRight');
+  await press('Control+s');
+  await page.keyboard.type('Without a mouse');
+  const sent = page.waitForRequest((request) => request.url().endsWith('/ograf/designer'));
+  await press('Enter');
+  const { document: saved } = (await sent).postDataJSON() as { document: DesignerDocument };
+  await page.getByText(/^Saved \d/).waitFor();
+  const [strip, text] = saved.layers;
+  assert.deepEqual([strip!.name, text!.name, text!.fieldName], ['Strip', 'Guest name', 'Guest_name']);
+  const { x, y, width, height } = strip!.states.hold;
+  assert.deepEqual([x, y, width, height], [749, 496, 600, 90]);
+  const keys = strip!.timelineKeyframes.map(({ time, state }) => [time, state.x]);
+  assert.deepEqual(keys[0], [80, 739]);
   await page.context().close();
 });
 

@@ -212,6 +212,20 @@ export function withKeys(
 const isAt = ({ time, name }: KeyPlace, key: Key, ofName: StateProperty) =>
   isSameTime(key.time, time) && (!name || name === ofName);
 
+const STEP_MS = 10;
+
+/** When keyframes are that were moved on by so much: past others of the same property, so that none is covered. */
+export function timeAfter(layers: readonly DesignerLayer[], place: KeyPlace, by: number, durations: DesignerDurations) {
+  const tracks = layers.flatMap((layer) => [...tracksOf(layer, durations)]);
+  const moved = tracks.filter(([name, keys]) => keys.some((key) => isAt(place, key, name)));
+  if (!moved.length) return null;
+  const isTaken = (time: number) => moved.some(([, keys]) => keys.some((key) => isSameTime(key.time, time)));
+  const total = totalOf(durations);
+  let time = Math.min(total, Math.max(0, place.time + by));
+  while (isTaken(time)) time += Math.sign(by) * STEP_MS;
+  return time >= 0 && time <= total ? time : null;
+}
+
 export function withKeysMoved(layer: DesignerLayer, place: KeyPlace, to: number, durations: DesignerDurations) {
   const time = Math.round(Math.min(totalOf(durations), Math.max(0, to)));
   return withKeys(layer, durations, (key, name) => (isAt(place, key, name) ? { ...key, time } : key));

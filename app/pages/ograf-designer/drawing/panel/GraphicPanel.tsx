@@ -36,6 +36,7 @@ export function GraphicPanel() {
           />
         </Line>
       ))}
+      <p className="note">On air it leaves after Start and Hold, unless its row has another length.</p>
       <hr />
       <Placement
         placement={placementOf(document)}

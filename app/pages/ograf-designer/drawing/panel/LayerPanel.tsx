@@ -51,7 +51,7 @@ function Reach({ layer }: { layer: DesignerLayer }) {
   const { time, durations } = now();
   const tracks = tracksOf(layer, durations);
   const isMoment = STATE_PROPERTIES.some((name) => reachOf(tracks, name, { time, durations }) === 'moment');
-  if (!isMoment) return <p className="reach">Changes here last from in to out</p>;
+  if (!isMoment) return <p className="reach">Changes here count the whole time</p>;
   const isInHold = partAt(time, durations) === 'hold';
   return (
     <p className="reach moment">

@@ -16,15 +16,13 @@ type ColourName = 'fill' | 'stroke' | 'dropShadowColor' | 'innerShadowColor';
 
 interface Props extends Shown {
   of: NumberName;
-  /** Properties that have their keyframes together. */
-  along?: readonly StateProperty[];
   name: string;
   label?: string;
   unit?: string;
 }
 
 /** A number of the layer, with the mark of its keyframes. */
-export function LayerValue({ layer, state, of, along = [], name, label, unit }: Props) {
+export function LayerValue({ layer, state, of, name, label, unit }: Props) {
   const { range } = LAYER_STATE[of];
   return (
     <Figure
@@ -34,8 +32,9 @@ export function LayerValue({ layer, state, of, along = [], name, label, unit }: 
       value={state[of]}
       range={range!}
       set={(value) => setValues(layer.id, { [of]: value })}
+      pressK={() => toggleKeys(layer.id, [of])}
     >
-      <KeyMark layer={layer} names={[of, ...along]} />
+      <KeyMark layer={layer} name={of} />
     </Figure>
   );
 }
@@ -57,21 +56,23 @@ const MARKS = {
 };
 
 /** ◆ a keyframe here, ◇ one that a change will set, or elsewhere; for what never moves only a shadow of one. */
-export function KeyMark({ layer, names }: { layer: DesignerLayer; names: readonly StateProperty[] }) {
+function KeyMark({ layer, name }: { layer: DesignerLayer; name: StateProperty }) {
   const { time, document } = board.use((state) => state);
   const { durations } = document;
   const tracks = tracksOf(layer, durations);
-  const keys = names.flatMap((name) => tracks.get(name) ?? []);
-  const isNext = names.some((name) => reachOf(tracks, name, { time, durations }) === 'moment');
+  const keys = tracks.get(name) ?? [];
+  const isNext = reachOf(tracks, name, { time, durations }) === 'moment';
   const isHere = keys.some((key) => isSameTime(key.time, time));
   const mark = isHere ? 'here' : isNext ? 'next' : keys.length ? 'elsewhere' : 'none';
   return (
     <button
       type="button"
       className={`mark ${mark}`}
+      // From one number the next is reached; K does the same in the number.
+      tabIndex={-1}
       title={MARKS[mark]}
       aria-label={MARKS[mark]}
-      onClick={() => toggleKeys(layer.id, names)}
+      onClick={() => toggleKeys(layer.id, [name])}
     />
   );
 }

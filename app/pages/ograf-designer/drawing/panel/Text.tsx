@@ -1,7 +1,7 @@
 import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { DesignerLayer } from '../../../../shared/designer/document.ts';
-import { freeField } from '../../../../shared/designer/newLayer.ts';
+import { freeField, TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
 import { board } from '../state/board.ts';
 import { setLayer, setValues } from '../state/edits.ts';
 import { fonts, readOwnFonts } from '../state/fonts.ts';
@@ -9,7 +9,9 @@ import { library } from '../state/library.ts';
 import { Line, Pick, Sides, Switch } from './fields.tsx';
 import { LayerInk, LayerValue, type Shown } from './LayerValue.tsx';
 
-const nameFrom = (content: string) => content.trim().split('\n', 1)[0]!.slice(0, 40);
+/** What a text is called that nobody has named. */
+const nameFrom = (words: string) => words.trim().split('\n', 1)[0]!.slice(0, 40) || TYPE_NAMES.text;
+const nameFromField = (fieldName: string) => nameFrom(fieldName.replaceAll('_', ' '));
 
 /** The words, and whether the operator can change them. */
 export function TextWords({ layer }: { layer: DesignerLayer }) {
@@ -25,8 +27,13 @@ export function TextWords({ layer }: { layer: DesignerLayer }) {
     if (isNew) words.current?.select();
   }, [id]);
   const type = (typed: string) => {
-    const follows = name === nameFrom(content) && nameFrom(typed);
-    setLayer(id, { content: typed, name: follows || name });
+    setLayer(id, { content: typed, name: name === nameFrom(content) ? nameFrom(typed) : name });
+  };
+  /** Operators read the layer's name beside the field. */
+  const nameField = (typed: string) => {
+    const given = typed.replace(/\s/g, '_');
+    const follows = [nameFrom(content), nameFromField(fieldName)].includes(name);
+    setLayer(id, { fieldName: given, name: follows ? nameFromField(given) : name });
   };
   const setField = (isOn: boolean) =>
     setLayer(id, { editableField: isOn, fieldName: isOn ? freeField(board.get().document, name) : '' });
@@ -53,7 +60,7 @@ export function TextWords({ layer }: { layer: DesignerLayer }) {
             aria-invalid={refused}
             maxLength={64}
             value={fieldName}
-            onChange={({ target }) => setLayer(id, { fieldName: target.value })}
+            onChange={({ target }) => nameField(target.value)}
           />
         ) : (
           <small>always the same</small>

@@ -25,10 +25,12 @@ export interface FigureProps {
   places?: number;
   /** A mark for keyframes. */
   children?: ReactNode;
+  /** What K does, as no number has letters. */
+  pressK?: () => void;
 }
 
 /** A number to type, to step with the arrow keys, or to change by dragging its label. */
-export function Figure({ label, name, value, range, set, unit = '', places = 0, children }: FigureProps) {
+export function Figure({ label, name, value, range, set, unit = '', places = 0, children, pressK }: FigureProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const step = 10 ** -places;
   const give = (next: number) => set(Math.min(range[1], Math.max(range[0], Number(next.toFixed(places)))));
@@ -40,6 +42,10 @@ export function Figure({ label, name, value, range, set, unit = '', places = 0, 
   const press = (event: KeyboardEvent) => {
     const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key];
     if (event.key === 'Enter') setTyped(null);
+    if (pressK && event.key.toLowerCase() === 'k' && !event.ctrlKey && !event.metaKey) {
+      event.preventDefault();
+      pressK();
+    }
     if (!direction) return;
     event.preventDefault();
     setTyped(null);

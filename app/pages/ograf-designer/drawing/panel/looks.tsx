@@ -17,6 +17,7 @@ export const Fill = (shown: Shown) => (
       aria-label="Colour as a code"
       key={shown.state.fill}
       defaultValue={shown.state.fill}
+      onFocus={({ target }) => target.select()}
       onBlur={({ target }) => setFill(shown, target.value)}
       onKeyDown={({ key, currentTarget }) => key === 'Enter' && setFill(shown, currentTarget.value)}
     />

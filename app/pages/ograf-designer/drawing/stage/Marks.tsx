@@ -80,7 +80,7 @@ function Selected({ view, scene, layer, time, hasHandles }: Props & { hasHandles
   const take = (event: React.PointerEvent, side: Point) => {
     event.stopPropagation();
     if (isPlated) dragPadding(event, view, layer, side);
-    else resizeLayer(event, view, layer.id, box, side);
+    else resizeLayer(event, view, layer, box, side);
   };
   return (
     <g transform={`rotate(${box.rotation} ${middle.x} ${middle.y})`}>

@@ -29,9 +29,11 @@ export function Stage() {
     if (tool === 'template' || tool === 'video') return board.set({ tool: 'select' });
     if (tool !== 'select') return drawLayer(event, point);
     const hit = layerAt(scene, point, time, selected);
-    if (!hit) return select();
-    const chosen = chosenWith(hit.id, event.shiftKey);
-    if (chosen.length) moveSelected(event, view);
+    const choose = () => (hit ? chosenWith(hit.id, event.shiftKey) : select());
+    // Beside the words of a selected text, a drag moves the text all the same; a click means what lies behind.
+    const isInFrame = layerAt(scene, point, time, selected, selected) !== hit;
+    if (!isInFrame) choose();
+    if (board.get().selected.length) moveSelected(event, view, isInFrame ? choose : undefined);
   };
   const drawLayer = (event: PointerEvent<HTMLElement>, from: Point) => {
     let box: Box | null = null;
@@ -113,7 +115,7 @@ function inPicture({ scale, left, top }: View, stage: HTMLElement, event: { clie
 const typeText = () => document.querySelector<HTMLTextAreaElement>('.values textarea')?.select();
 
 /** A group is taken as a whole, but for a layer that was entered; with Shift, one more or one less. */
-function chosenWith(id: string, isMore: boolean): readonly string[] {
+function chosenWith(id: string, isMore: boolean): void {
   const { document, selected, unfolded } = board.get();
   const group = document.groups.find((each) => each.ids.includes(id) && !unfolded.includes(each.id));
   const isAlone = selected.length === 1 && selected[0] === id;
@@ -121,7 +123,6 @@ function chosenWith(id: string, isMore: boolean): readonly string[] {
   const isIn = hit.every((each) => selected.includes(each));
   if (isMore) select(...(isIn ? selected.filter((each) => !hit.includes(each)) : [...selected, ...hit]));
   else if (!isIn) select(...hit);
-  return board.get().selected;
 }
 
 function between(from: Point, by: Point, isEven: boolean): Box {

@@ -16,20 +16,27 @@ export function boxOf(scene: Scene, id: string, time: number): TurnedBox | null 
 }
 
 /** The foremost layer at a point; what isn't seen just now is only there while it is selected. */
-export function layerAt(scene: Scene, point: Point, time: number, selected: readonly string[]) {
+export function layerAt(
+  scene: Scene,
+  point: Point,
+  time: number,
+  selected: readonly string[],
+  /** Texts that are hit beside their words, too. */
+  whole: readonly string[] = [],
+) {
   return scene.layers.findLast((layer) => {
     const isSeen = layer.visible && scene.stateAt(layer, time).opacity > 0;
-    return (isSeen || selected.includes(layer.id)) && isHit(scene, layer, point, time);
+    return (isSeen || selected.includes(layer.id)) && isHit(scene, layer, point, time, whole.includes(layer.id));
   });
 }
 
 /** The room beside a text's words belongs to what lies behind it. */
-function isHit(scene: Scene, layer: TimedLayer, point: Point, time: number): boolean {
+function isHit(scene: Scene, layer: TimedLayer, point: Point, time: number, isWhole: boolean): boolean {
   const box = boxOf(scene, layer.id, time)!;
   const middle = middleOf(box);
   const { x, y } = turned({ x: point.x - middle.x, y: point.y - middle.y }, -box.rotation);
   if (Math.abs(y) > box.height / 2 || Math.abs(x) > box.width / 2) return false;
-  if (layer.type !== 'text' || scene.plateAt(layer, time)) return true;
+  if (isWhole || layer.type !== 'text' || scene.plateAt(layer, time)) return true;
   const words = scene.wordsOf(layer, time);
   return x >= words.x - middle.x && x <= words.x + words.width - middle.x;
 }

@@ -36,12 +36,12 @@ export function follow(
 const straight = ({ x, y }: Point): Point => (Math.abs(x) > Math.abs(y) ? { x, y: 0 } : { x: 0, y });
 
 /** Moves the selected layers where the timeline stands; with Alt, copies of them, with all their ways. */
-export function moveSelected(event: React.PointerEvent, view: View): void {
+export function moveSelected(event: React.PointerEvent, view: View, click: () => void = () => {}): void {
   const isCopying = event.altKey;
-  let isCopied = false;
-  follow(event, view, (by, { shiftKey }) => {
-    if (isCopying && !isCopied) copySelected();
-    isCopied = true;
+  let hasMoved = false;
+  const move = (by: Point, { shiftKey }: PointerEvent) => {
+    if (isCopying && !hasMoved) copySelected();
+    hasMoved = true;
     const distance = shiftKey ? straight(by) : by;
     const moment = now();
     change((document) => {
@@ -50,7 +50,8 @@ export function moveSelected(event: React.PointerEvent, view: View): void {
         isCopying ? withPathMoved(layer, distance, moment.durations) : withPlaceMoved(layer, distance, moment),
       );
     }, 'moved');
-  });
+  };
+  follow(event, view, move, () => hasMoved || click());
 }
 
 function withPlaceMoved(layer: DesignerLayer, by: Point, moment: Moment): DesignerLayer {
@@ -58,10 +59,17 @@ function withPlaceMoved(layer: DesignerLayer, by: Point, moment: Moment): Design
   return withValues(layer, { x: Math.round(x + by.x), y: Math.round(y + by.y) }, moment);
 }
 
-export function resizeLayer(event: React.PointerEvent, view: View, id: string, box: TurnedBox, side: Point): void {
+/** Shapes keep theirs with Shift, pictures without. */
+export function resizeLayer(
+  event: React.PointerEvent,
+  view: View,
+  { id, type }: DesignerLayer,
+  box: TurnedBox,
+  side: Point,
+): void {
   const moment = now();
   follow(event, view, (by, { shiftKey }) => {
-    const size = resized(box, side, by, shiftKey);
+    const size = resized(box, side, by, shiftKey !== (type === 'image'));
     change((document) => withChanged(document, [id], (layer) => withValues(layer, { ...size }, moment)), `${id} size`);
   });
 }

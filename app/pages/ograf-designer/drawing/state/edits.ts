@@ -8,6 +8,7 @@ import {
   withoutGroup,
   withoutLayers,
 } from '../../../../shared/designer/arrange.ts';
+import type { Point } from '../../../../shared/designer/boxes.ts';
 import {
   type DesignerDocument,
   type DesignerLayer,
@@ -17,7 +18,15 @@ import {
 import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
 import { plateOf, withFreedPlates } from '../../../../shared/designer/plateChoice.ts';
-import { tracksOf, withKeysToggled, withPathMoved, withValues } from '../../../../shared/designer/tracks.ts';
+import {
+  stateOf,
+  timeAfter,
+  tracksOf,
+  withKeysMoved,
+  withKeysToggled,
+  withPathMoved,
+  withValues,
+} from '../../../../shared/designer/tracks.ts';
 import { board, change, goTo, now, partAt, select, selectedLayers } from './board.ts';
 import { sceneOf } from './scene.ts';
 
@@ -59,6 +68,33 @@ export function toggleSelectedKeys(): void {
       return withKeysToggled(layer, moving.length ? moving : USUAL, moment);
     }),
   );
+}
+
+/** Moves what is selected where the timeline stands, by so many pixels. */
+export function nudgeSelected(by: Point): void {
+  const moment = now();
+  const { document, selected } = board.get();
+  const axis = by.x ? 'x' : 'y';
+  const places = new Map(
+    movedBy(document, selected).map((layer) => [layer.id, Math.round(stateOf(layer, moment)[axis] + by[axis])]),
+  );
+  change(
+    (before) =>
+      withChanged(before, [...places.keys()], (layer) => withValues(layer, { [axis]: places.get(layer.id)! }, moment)),
+    `${selected} ${axis} ${moment.time}`,
+  );
+}
+
+/** Moves the chosen keyframe, else all where the timeline stands, and the timeline along. */
+export function moveSelectedKeys(by: number): void {
+  const { time, durations } = now();
+  const { stretch, selected } = board.get();
+  const place = stretch ?? { time };
+  const to = timeAfter(selectedLayers(), place, by, durations);
+  if (to === null) return;
+  change((document) => withChanged(document, selected, (layer) => withKeysMoved(layer, place, to, durations)));
+  goTo(to);
+  if (stretch) board.set({ stretch: { ...stretch, time: to } });
 }
 
 export const FULL = `A graphic has at most ${MOST_LAYERS} layers`;

@@ -1,17 +1,37 @@
 import { withChanged } from '../../../../shared/designer/arrange.ts';
 import { totalOf } from '../../../../shared/designer/document.ts';
+import { withStep } from '../../../../shared/designer/order.ts';
 import { isSameTime, withoutKeys } from '../../../../shared/designer/tracks.ts';
 import { isDrawn, placeInMiddle } from '../stage/place.ts';
 import { board, change, goTo, placeOfPart, redo, type Stretch, select, selectedLayers, undo } from './board.ts';
-import { copySelected, deleteSelected, groupSelected, toggleSelectedKeys } from './edits.ts';
+import {
+  copySelected,
+  deleteSelected,
+  groupSelected,
+  movedBy,
+  moveSelectedKeys,
+  nudgeSelected,
+  toggleSelectedKeys,
+} from './edits.ts';
 import { library, save } from './library.ts';
 import { togglePlaying } from './playing.ts';
 
 const PICTURE_MS = 40;
 const COPY_DISTANCE = 30;
 
+const far = ({ shiftKey }: KeyboardEvent) => (shiftKey ? 10 : 1);
+
 const step = (direction: 1 | -1) => (event: KeyboardEvent) =>
-  goTo(board.get().time + direction * PICTURE_MS * (event.shiftKey ? 10 : 1));
+  goTo(board.get().time + direction * PICTURE_MS * far(event));
+
+const nudge = (x: number, y: number) => (event: KeyboardEvent) =>
+  nudgeSelected({ x: x * far(event), y: y * far(event) });
+
+const order = (direction: 1 | -1) => () => {
+  const { document, selected } = board.get();
+  const ids = movedBy(document, selected).map(({ id }) => id);
+  if (ids.length) change((before) => withStep(before, ids, direction));
+};
 
 /** To the next keyframe of what is selected, else of all layers. */
 const jump = (direction: 1 | -1) => () => {
@@ -55,8 +75,10 @@ const KEYS: Record<string, (event: KeyboardEvent) => void> = {
   '1': goToPart('start'),
   '2': goToPart('hold'),
   '3': goToPart('end'),
-  arrowleft: step(-1),
-  arrowright: step(1),
+  arrowleft: nudge(-1, 0),
+  arrowright: nudge(1, 0),
+  arrowup: nudge(0, -1),
+  arrowdown: nudge(0, 1),
   home: () => goTo(0),
   end: () => goTo(totalOf(board.get().document.durations)),
   ',': jump(-1),
@@ -79,13 +101,23 @@ const WITH_CTRL: Record<string, (event: KeyboardEvent) => void> = {
   g: groupSelected,
   d: () => copySelected(COPY_DISTANCE),
   a: () => select(...board.get().document.layers.map(({ id }) => id)),
+  arrowleft: step(-1),
+  arrowright: step(1),
+};
+
+const WITH_ALT: Record<string, (event: KeyboardEvent) => void> = {
+  arrowleft: (event) => moveSelectedKeys(-PICTURE_MS * far(event)),
+  arrowright: (event) => moveSelectedKeys(PICTURE_MS * far(event)),
+  arrowup: order(1),
+  arrowdown: order(-1),
 };
 
 const TYPING = 'textarea, input:not([type="color"])';
+const FIELD = `select, ${TYPING}`;
 
 /** Whether a key is meant for the field, the list or the button that has the focus. */
 function isTaken(at: Element, key: string, isCommand: boolean): boolean {
-  if (key === 'escape' && at.closest('.sheet')) return false;
+  if (key === 'escape') return false;
   if (key === 'enter' && !isDrawn(board.get().tool)) return true;
   if (!at.matches(TYPING))
     return !isCommand && (at.matches('select') || (at.matches('button') && [' ', 'enter'].includes(key)));
@@ -100,11 +132,13 @@ export function listenToKeys(): () => void {
     const isCommand = event.ctrlKey || event.metaKey;
     const key = event.key.toLowerCase();
     const at = event.target instanceof Element ? event.target : document.body;
-    const act = (isCommand ? WITH_CTRL : KEYS)[key];
-    if (!act || event.altKey || isTaken(at, key, isCommand)) return;
+    const act = (event.altKey ? WITH_ALT : isCommand ? WITH_CTRL : KEYS)[key];
+    if (!act || isTaken(at, key, isCommand)) return;
     event.preventDefault();
-    if (isCommand && key !== 's' && at instanceof HTMLElement) at.blur();
-    act(event);
+    const isInField = at instanceof HTMLElement && at.matches(FIELD) && !at.closest('.sheet');
+    if (isInField && key !== 's') at.blur();
+    // Then the next letter is a tool again, and what is selected stays so.
+    if (!isInField || key !== 'escape') act(event);
   };
   // Whoever presses a button by the pointer leaves the keyboard to the page.
   const click = ({ detail, target }: MouseEvent) => {

@@ -41,12 +41,12 @@ export function Ruler({ scale }: { scale: TimeScale }) {
             key={name}
             className="part"
             aria-pressed={name === part}
-            aria-label={`${NAMES[name]}, ${secondsOf(durations[name])} s`}
+            aria-label={`${NAMES[name]} ${secondsOf(durations[name])} s`}
             style={{ left, width }}
             onPointerDown={(event) => event.stopPropagation()}
             onClick={() => goTo(placeOfPart(name, durations))}
           >
-            {width > 40 && NAMES[name]}
+            {width > 40 && `${NAMES[name]} `}
             {width > 90 && <small>{secondsOf(durations[name])} s</small>}
           </button>
         );
@@ -56,7 +56,7 @@ export function Ruler({ scale }: { scale: TimeScale }) {
       <Ticks scale={scale} />
       {scale.folded > 0 && (
         <span className="waits" style={{ left: xOf(start), width: scale.folded }}>
-          waits to go out
+          stands still
         </span>
       )}
     </div>
