@@ -10,7 +10,7 @@ export function bucketsOf(templates: Iterable<Template>, order: readonly string[
   const buckets = new Map<string, Template[]>();
   for (const template of templates) {
     if (template.bucket && !template.bucket.bucket_visible) continue;
-    const name = template.bucket?.bucket_name ?? 'Other';
+    const name = template.bucket?.bucket_name ?? (template.isUserTemplate ? 'Own' : 'Other');
     buckets.set(name, [...(buckets.get(name) ?? []), template]);
   }
   const place = ({ name }: Bucket) => (order.includes(name) ? order.indexOf(name) : order.length);

@@ -66,6 +66,7 @@ export function Figure({ label, name, value, range, set, unit = '', places = 0, 
       <input
         inputMode="decimal"
         aria-label={name}
+        aria-keyshortcuts={pressK && 'K'}
         value={typed ?? `${value.toFixed(places)}${unit}`}
         onChange={({ target }) => type(target.value)}
         onKeyDown={press}
