@@ -10,8 +10,11 @@ export async function playFrom(address: string, second: number): Promise<Start> 
   return { src: `${address}#t=${second}`, before: 0 };
 }
 
+/** A browser has few connections: a source that hangs keeps none of them for long. */
+const PATIENCE_MS = 10_000;
+
 const isMadeWhilePlaying = (address: string): Promise<boolean> =>
-  fetch(address, { method: 'HEAD' }).then(
+  fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(PATIENCE_MS) }).then(
     ({ headers }) => headers.get('Accept-Ranges') === 'none',
     () => false,
   );

@@ -25,7 +25,7 @@ export function poolStreamRoutes({ mediaServerHostService: host }: MediaServerCo
         if (response.destroyed) return;
         const { audio, ndi, preserveAlpha, prepare } = request.query;
         if (request.method === 'HEAD') {
-          await tellForm(response, file, queryFlag(preserveAlpha) ? 'transparent' : 'file');
+          await tellForm(response, queryFlag(preserveAlpha) ? 'transparent' : 'file', file);
           response.set({ 'Content-Length': String(file.size), 'Last-Modified': file.changedAt.toUTCString() }).end();
         } else if (queryFlag(audio)) await sendSound(response, file, 'MediaServerController');
         else if (queryFlag(ndi) && queryFlag(preserveAlpha)) {

@@ -35,8 +35,14 @@ const MADE = {
 };
 
 /** The form of a file that a request wants: only pages of outputs can't read every file. */
-export async function formWanted({ query }: Request, file: MediaFile): Promise<Form> {
-  return isTruthy(query.ndi) ? formFor(file.path, await contentsForTake(file), isTruthy(query.preserveAlpha)) : 'file';
+export async function formWanted(
+  { query }: Request,
+  mediaPath: string,
+  opening: MediaFile | Promise<MediaFile>,
+): Promise<Form> {
+  return isTruthy(query.ndi)
+    ? formFor(mediaPath, await contentsForTake(opening), isTruthy(query.preserveAlpha))
+    : 'file';
 }
 
 /** Sends a file in a form that is made for the page of an output. */
@@ -70,8 +76,8 @@ function requireFfmpeg(): void {
 }
 
 /** Tells a page whether it can search in what it will get: it can't in what is made while it plays. */
-export async function tellForm(response: Response, file: MediaFile, form: Form): Promise<void> {
-  const hasCopy = form === 'transparent' && (await hasNdiAlphaCopy(file));
+export async function tellForm(response: Response, form: Form, file?: MediaFile): Promise<void> {
+  const hasCopy = form === 'transparent' && file !== undefined && (await hasNdiAlphaCopy(file));
   if (hasCopy) response.set(CACHED, 'hit');
   response.set('Accept-Ranges', form === 'file' || hasCopy ? 'bytes' : 'none');
 }

@@ -2,8 +2,9 @@ import type { Request, Response } from 'express';
 import { RECORD_END, RECORD_START } from '../../../shared/recordLibrary.ts';
 import type { Form } from '../../services/media/forms.ts';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
+import { openMedia, recentFile } from '../../services/media/recentFiles.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
-import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import type { MediaFile, MediaSource } from '../../services/media/sources/MediaSource.ts';
 import { boundsTold } from '../../services/media/sources/recordLibrary.ts';
 import type { CachedMediaHandle } from '../../services/mediaCache/CopyStore.ts';
 import { copyFor, fileOf } from '../../services/mediaCache/localMedia.ts';
@@ -44,26 +45,40 @@ export function streamRoutes(sources: TricasterConnectionController) {
       const copy = asText(sourceOnly) === '1' ? null : await copyFor(sources.copies, connection, mediaPath);
       if (copy) return answerFromCopy(request, response, copy, connection, mediaPath);
       const { relay } = mediaSourceOf(connection);
-      // a file of another machine is looked into only for a page that may not read it
-      const isForPage = isTruthy(request.query.ndi);
-      const file = relay && !isForPage ? null : await availableFile(connection, mediaPath);
-      const form = file ? await formWanted(request, file) : 'file';
+      if (relay && (await answerFromThere(request, response, connection, mediaPath, relay))) return;
+      const recent = relay && recentFile(connection, mediaPath);
+      const file = recent ?? (await availableFile(connection, mediaPath));
+      const form = await formWanted(request, mediaPath, file);
       if (response.destroyed) return;
-      const method = request.method === 'HEAD' ? 'HEAD' : 'GET';
-      if (method === 'HEAD' && isForPage) await tellForm(response, file!, form);
-      const flags = relay && flagsMadeThere(request, form);
-      const { range } = request.headers;
-      const answer = flags && (await relay(connection, mediaPath, { method, range, form: flags }));
-      if (answer) {
-        response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
-        return passOn(answer, response, PASSED_ON, getConnectionSourceLabel(connection));
-      }
-      const found = file ?? (await availableFile(connection, mediaPath));
-      if (response.destroyed) return;
-      if (method === 'HEAD') response.set({ 'Content-Length': String(found.size), ...boundsTold(found.bounds) }).end();
-      else await sendWanted(request, response, found, form, () => sendFile(request, response, found, found.read));
+      if (request.method === 'HEAD') {
+        if (isTruthy(request.query.ndi)) await tellForm(response, form, file);
+        response.set({ 'Content-Length': String(file.size), ...boundsTold(file.bounds) }).end();
+      } else await sendWanted(request, response, file, form, () => sendFile(request, response, file, file.read));
     }),
   };
+}
+
+/** What another machine sends of its file; false when only this computer can make what is wanted. */
+async function answerFromThere(
+  request: Request,
+  response: Response,
+  connection: TricasterConnection,
+  mediaPath: string,
+  relay: NonNullable<MediaSource['relay']>,
+): Promise<boolean> {
+  // it is looked into only for a page that may not read it
+  const isForPage = isTruthy(request.query.ndi);
+  const opening = () => recentFile(connection, mediaPath) ?? availableFile(connection, mediaPath);
+  const form = isForPage ? await formWanted(request, mediaPath, opening()) : 'file';
+  const flags = flagsMadeThere(request, form);
+  if (response.destroyed) return true;
+  const method = request.method === 'HEAD' ? 'HEAD' : 'GET';
+  if (method === 'HEAD' && isForPage) await tellForm(response, form);
+  const answer = flags && (await relay(connection, mediaPath, { method, range: request.headers.range, form: flags }));
+  if (!answer) return false;
+  response.set('Content-Security-Policy', 'sandbox'); // whatever it sends is no page of ours
+  await passOn(answer, response, PASSED_ON, getConnectionSourceLabel(connection));
+  return true;
 }
 
 async function answerFromCopy(
@@ -77,9 +92,9 @@ async function answerFromCopy(
   response.once('close', copy.release);
   response.set('X-Torva-Record-Cache', 'hit');
   const file = fileOf(connection, copy);
-  const form = await formWanted(request, file);
+  const form = await formWanted(request, mediaPath, file);
   if (request.method === 'HEAD') {
-    if (isTruthy(request.query.ndi)) await tellForm(response, file, form);
+    if (isTruthy(request.query.ndi)) await tellForm(response, form, file);
     tellCopy(response, copy, mediaPath);
   } else await sendWanted(request, response, file, form, () => sendCopy(request, response, file, mediaPath));
 }
@@ -113,8 +128,7 @@ function flagsMadeThere(request: Request, form: Form): Record<string, string> | 
 }
 
 async function availableFile(connection: TricasterConnection, mediaPath: string): Promise<MediaFile> {
-  const source = mediaSourceOf(connection);
-  const file = await source.open(connection, mediaPath).catch((error) => {
+  const file = await openMedia(connection, mediaPath).catch((error) => {
     console.warn('[TricasterConnectionController] Media path is unavailable:', messageOf(error));
     if (isRefusal(error)) return null;
     throw error;

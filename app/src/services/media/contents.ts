@@ -53,8 +53,12 @@ export const contentsForListing = (file: Version): Promise<Contents | null> =>
     }),
   );
 
-/** The same for an operator who is on air: he waits for no other look, and not for long. */
-export async function contentsForTake(file: Version): Promise<Contents | null> {
+/** The same for an operator who is on air: he waits for no other look, and not for long, the opening of the file included. */
+export const contentsForTake = (opening: Version | Promise<Version>): Promise<Contents | null> =>
+  within(TAKE_MS, contentsSoon(opening));
+
+async function contentsSoon(opening: Version | Promise<Version>): Promise<Contents | null> {
+  const file = await opening;
   const found = known.get(keyOf(file));
   if (found) return found;
   const { contents, begunAt } = lookInto(file, { yields: false });

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { messageOf } from '../../utils/errors.ts';
-import { mediaSourceOf } from '../media/sources/index.ts';
+import { openMedia } from '../media/recentFiles.ts';
 import type { MediaFile } from '../media/sources/MediaSource.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
@@ -44,7 +44,7 @@ export async function lookInto<Result>(
 ): Promise<Result> {
   const copy = await copyFor(copies, connection, mediaPath);
   try {
-    return await look(copy ? fileOf(connection, copy) : await mediaSourceOf(connection).open(connection, mediaPath));
+    return await look(copy ? fileOf(connection, copy) : await openMedia(connection, mediaPath));
   } finally {
     copy?.release();
   }
