@@ -1,8 +1,6 @@
 import { dataOf } from './commandData.ts';
+import type { FormerValues } from './graphicPage.ts';
 import type { GraphicCommand } from './protocol.ts';
-
-/** By field, what stood there on air before: each text with the milliseconds on air after which it went, oldest first. */
-export type FormerValues = Readonly<Record<string, readonly (readonly [text: string, until: number])[]>>;
 
 /** A field that a data feed changes every second mustn't make the command grow all day. */
 const KEPT = 50;

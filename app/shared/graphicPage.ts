@@ -1,4 +1,3 @@
-import type { FormerValues } from './formerValues.ts';
 import type { GraphicColours } from './graphicColours.ts';
 
 /**
@@ -33,6 +32,9 @@ export interface OgrafGraphic {
   /** Only our own graphics have this. The render page puts its answer in its place before it plays them. */
   aired?(): Aired;
 }
+
+/** By field, what stood there on air before: each text with the milliseconds on air after which it went, oldest first. */
+export type FormerValues = Readonly<Record<string, readonly (readonly [text: string, until: number])[]>>;
 
 /** By this a clock goes on where it is on the other pages, though this one was loaded later. */
 export interface Aired {

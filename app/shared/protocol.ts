@@ -1,5 +1,4 @@
-import type { FormerValues } from './formerValues.ts';
-import type { Placement } from './graphicPage.ts';
+import type { FormerValues, Placement } from './graphicPage.ts';
 import type { NdiVideoCommand } from './media.ts';
 
 /** Which outputs play a graphic. */

@@ -2,9 +2,10 @@ import { type ExportRequest, longestHold } from '../../shared/exports.ts';
 import { isNewsGraphic, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { commandFor } from '../controller/model/command.ts';
+import { faultOf } from '../controller/model/hindrance.ts';
 import { keyOf, lengthOf, type Row, typeOf } from '../controller/model/rundown.ts';
 import { rowsInOrder, type Scene } from '../controller/model/scene.ts';
-import { faultOf, nameOf, type Template, wordsOn } from '../controller/model/templates.ts';
+import { nameOf, type Template, wordsOn } from '../controller/model/templates.ts';
 import { clock } from '../controller/model/time.ts';
 
 /** A row that can become a film, as the operator knows it. */

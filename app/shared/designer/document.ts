@@ -1,4 +1,4 @@
-import type { DesignerLayerState } from './layerState.ts';
+import type { DesignerLayerState, LayerType } from './layerState.ts';
 import type { TextAnimation } from './textAnimation.ts';
 
 /** The scene that somebody draws in the designer, and that its graphic plays. Times are milliseconds from the start. */
@@ -30,7 +30,6 @@ export interface DesignerDurations {
   end: number;
 }
 
-export type LayerType = (typeof LAYER_TYPES)[number];
 export type Segment = keyof DesignerDurations;
 /** x1, y1, x2, y2 of a cubic curve from (0,0) to (1,1). */
 export type Easing = [number, number, number, number];
@@ -122,7 +121,6 @@ export interface DesignerGroup {
 }
 
 export const CANVAS = { width: 1920, height: 1080 } as const;
-export const LAYER_TYPES = ['rect', 'ellipse', 'text', 'image', 'template', 'video'] as const;
 export const SEGMENTS = ['start', 'hold', 'end'] as const;
 export const MOST_LAYERS = 100;
 export const DEFAULT_DURATIONS: Readonly<DesignerDurations> = { start: 600, hold: 3000, end: 500 };

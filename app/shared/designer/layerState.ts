@@ -1,5 +1,7 @@
 import { asText, limited } from '../looseValues.ts';
-import type { LayerType } from './document.ts';
+
+export const LAYER_TYPES = ['rect', 'ellipse', 'text', 'image', 'template', 'video'] as const;
+export type LayerType = (typeof LAYER_TYPES)[number];
 
 /** How a layer looks at one moment. */
 export interface DesignerLayerState {

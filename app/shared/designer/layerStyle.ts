@@ -1,6 +1,5 @@
 import { fontsFrom } from '../fontNames.ts';
-import type { LayerType } from './document.ts';
-import type { DesignerLayerState } from './layerState.ts';
+import type { DesignerLayerState, LayerType } from './layerState.ts';
 
 /** CSS properties as scripts name them. */
 export type LayerStyle = Record<string, string>;

@@ -7,10 +7,9 @@ import {
   type DesignerLayer,
   DYNAMIC_BACKGROUND_DEFAULTS,
   isFieldName,
-  type LayerType,
   totalOf,
 } from './document.ts';
-import { type DesignerLayerState, defaultState, type StateProperty } from './layerState.ts';
+import { type DesignerLayerState, defaultState, type LayerType, type StateProperty } from './layerState.ts';
 import { type Key, tracksOf, withTracks } from './tracks.ts';
 
 export const emptyDocument = (): DesignerDocument => ({

@@ -14,15 +14,13 @@ import {
   type Easing,
   isFieldName,
   isReservedField,
-  LAYER_TYPES,
-  type LayerType,
   MOST_LAYERS,
   type ReferenceVideo,
   type Segment,
   type TemplateLayerField,
   totalOf,
 } from './document.ts';
-import { defaultState, inheritedState, readState } from './layerState.ts';
+import { defaultState, inheritedState, LAYER_TYPES, type LayerType, readState } from './layerState.ts';
 import { normalize } from './textAnimation.ts';
 
 type Input = Record<string, unknown>;

@@ -11,7 +11,6 @@ import {
 } from '../services/switchers/tricaster/liveState.ts';
 import { parseStreamingActive } from '../services/switchers/tricaster/streamingState.ts';
 import { examineGraphic } from '../services/templates/examineGraphic.ts';
-import { OgrafValidationService } from '../services/templates/OgrafValidationService.ts';
 
 interface NamedSource {
   id: number;
@@ -23,8 +22,7 @@ const textOf = (document: Uint8Array) => new TextDecoder().decode(document);
 /** Everything that the parser reads. Input and results are copied on their way. */
 export const tasks = {
   sourcePairs: parseSourceToPairs,
-  graphic: (manifestPath: string, schemaUrl: string) =>
-    examineGraphic(manifestPath, new OgrafValidationService({ schemaUrl })),
+  graphic: examineGraphic,
   tricaster: (documents: Uint8Array[], connection: NamedSource) =>
     parseTricasterSwitcherCapabilities(documents.map(textOf), connection),
   switcherState: (document: Uint8Array) => parseSwitcherState(textOf(document)),

@@ -1,10 +1,15 @@
 import { desktop } from '../../shared/desktop.ts';
 import { keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { ask } from './engine.ts';
-import type { Device } from './microphones.ts';
 
 /** The outputs forget their microphones with this window; this computer's browser keeps them. */
 const KEPT = 'torva-mixer-microphones';
+
+/** A microphone of this computer. */
+export interface Device {
+  id: string;
+  name: string;
+}
 
 interface Kept {
   outputId: string;

@@ -4,13 +4,8 @@ import { createStore } from '../../shared/store.ts';
 import { idOf, microphonesIn } from '../model/strips.ts';
 import { STUDIO_RATE } from '../model/studioRate.ts';
 import { ask, engine } from './engine.ts';
-import { bringBack, forget, keep } from './kept.ts';
+import { bringBack, type Device, forget, keep } from './kept.ts';
 import { listen } from './listen.ts';
-
-export interface Device {
-  id: string;
-  name: string;
-}
 
 /** The microphones of this computer. */
 export const microphones = createStore<{

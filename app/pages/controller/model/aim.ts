@@ -1,22 +1,7 @@
 import { changesOf } from './command.ts';
 import { hindranceOf } from './hindrance.ts';
 import { type Group, keyOf, type Row, typeOf } from './rundown.ts';
-import { linesIn, rowIn, rowsInOrder, type Scene } from './scene.ts';
-
-/**
- * What the keys of this window are aimed at, beside "In", which plays the selected row. It changes only when somebody
- * does something here: whatever else happens, no key comes to mean another graphic while a finger is on its way.
- */
-export interface Aim {
-  /** The graphic that goes out. */
-  out: string | null;
-  /** The row that is played next. */
-  next: string | null;
-  /** The row whose changes are sent. */
-  send: string | null;
-  /** Since when; what was played later wasn't waited for. */
-  at: number;
-}
+import { type Aim, linesIn, rowIn, rowsInOrder, type Scene } from './scene.ts';
 
 export const NO_AIM: Aim = { out: null, next: null, send: null, at: 0 };
 

@@ -1,7 +1,7 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import type { MediaCatalogCollection, MediaCatalogItem, SnapshotItem } from '../../../shared/mediaCatalog.ts';
+import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { fileKey, nameAtSource } from './clip.ts';
-import type { Known } from './shelf.ts';
 
 /** As much of a media source as its files' names depend on. */
 export interface Source {
@@ -17,6 +17,9 @@ export interface Entry {
   favorite: boolean;
   isGone: boolean;
 }
+
+/** What people have said of files, by `fileKey`. */
+export type Known = Readonly<Record<string, MediaLibraryItem>>;
 
 export type CatalogFile = MediaClip & { entry: Entry };
 

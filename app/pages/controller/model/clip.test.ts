@@ -3,14 +3,14 @@ import { describe, it } from 'node:test';
 import { type Air, afterCommand, stopCommand } from '../../../shared/air.ts';
 import type { MediaClip } from '../../../shared/media.ts';
 import { aimAt, NO_AIM } from './aim.ts';
-import { nameInCatalog, pathInSource } from './catalog.ts';
+import { type Known, nameInCatalog, pathInSource } from './catalog.ts';
 import { clipIn, fileKey, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
 import { takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { type Known, nameOfFile, shelfOf } from './shelf.ts';
+import { nameOfFile, shelfOf } from './shelf.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 

@@ -2,9 +2,7 @@ import { asText, recordOf } from '../../../shared/looseValues.ts';
 import type { SwitcherRow } from '../../../shared/rundown.ts';
 import type { PipState, SwitcherCapabilities, SwitcherInput } from '../../../shared/switchers.ts';
 import { type LayoutRequest, layouts, type PipStateRequest } from '../../../shared/visualLayouts.ts';
-import type { KeyCap } from './deck.ts';
-import { keyOf, NOTE, type Row } from './rundown.ts';
-import type { Scene } from './scene.ts';
+import { NOTE, type Row } from './rundown.ts';
 
 /** What is chosen on a switcher; nothing of it has been sent. */
 export type Choice = Omit<SwitcherRow['choice'], 'name'>;
@@ -40,13 +38,6 @@ export const rowOfCut = (cut: Cut) => ({
 /** The switcher that is meant: an id is another's in another account, or since the old one was deleted. */
 export const meantBy = <Known extends Cut['switcher']>({ switcher: { id, name } }: Cut, all: readonly Known[]) =>
   all.find((each) => each.id === id && each.name === name) ?? all.find((each) => each.name === name);
-
-/** The layout that a switcher is building for a row. */
-export function layoutUnderWay({ rows, desktop, switchers }: Scene, switcher: number | null): string | null {
-  const isBuilding = (row: Row) => desktop?.outcomes[keyOf(row)]?.state === 'building';
-  const cuts = desktop ? rows.filter(isBuilding).map(cutIn) : [];
-  return cuts.find((cut) => meantBy(cut, switchers ?? [])?.id === switcher)?.choice.name ?? null;
-}
 
 /** The whole effect, as its key says it. */
 export const effectOf = ({ choice, destination }: Cut) => `${choice.name} to ${destination}`;
@@ -151,26 +142,4 @@ export function outputsFor(
   if (capabilities.type !== 'tricaster') return [];
   const outputs = capabilities.layoutOutputs.filter(({ nativeGeometry }) => state || nativeGeometry);
   return outputs.length > 0 ? [{ id: '', label: state ? 'Its own M/E' : 'Any free M/E' }, ...outputs] : [];
-}
-
-interface Cutting {
-  /** The server answers. */
-  contact: boolean;
-  capabilities: SwitcherCapabilities | null;
-  choice: Choice | null;
-  /** The layout that is being built. */
-  building: string | null;
-}
-
-/** The key that changes what the switcher has on Program. */
-export function cutKeyOf({ contact, capabilities, choice, building }: Cutting): KeyCap {
-  if (!contact) return { state: 'off', says: 'No contact' };
-  if (building) return { state: 'off', says: `${building} is being built` };
-  if (!capabilities) return { state: 'off', says: 'The switcher does not answer' };
-  if (!choice) return { state: 'off', says: 'No input chosen' };
-  if (choice.kind === 'input') {
-    return { state: 'on', says: `${inputOf(capabilities, choice.id)?.label ?? choice.id} to program` };
-  }
-  const composition = compositionsOf(capabilities).find((each) => each.choice.id === choice.id);
-  return { state: 'on', says: `${composition?.name ?? 'The layout'}: takes seconds` };
 }

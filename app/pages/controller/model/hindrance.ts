@@ -1,10 +1,21 @@
-import { cutIn } from './cut.ts';
+import { clipIn, fileKey } from './clip.ts';
+import { cutIn, meantBy } from './cut.ts';
 import { addressIn } from './page.ts';
 import { keyOf, needsDesktop, type Row, typeOf } from './rundown.ts';
 import { namedIn, type Scene } from './scene.ts';
-import { faultOf, missingIn, nameOf } from './templates.ts';
+import { missingIn, nameOf } from './templates.ts';
 
-/** Why a row can't be played, in the words of its key. */
+type FaultScene = Pick<Scene, 'templates' | 'faults'> & Partial<Pick<Scene, 'switchers' | 'desktop'>>;
+
+/** Why a row can't be played, or nothing. */
+export function faultOf(row: Row, { templates, faults, switchers, desktop }: FaultScene): string | null {
+  const type = typeOf(row);
+  if (type === 'clip') return faults.get(fileKey(clipIn(row))) ?? null;
+  if (type === 'cut') return desktop && switchers && !meantBy(cutIn(row), switchers) ? 'No switcher' : null;
+  return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
+}
+
+/** The same in the words of its key, and what it lacks. */
 export function hindranceOf(row: Row, scene: Scene): string | undefined {
   const template = scene.templates.get(row.template);
   const type = typeOf(row);

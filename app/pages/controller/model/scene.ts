@@ -1,10 +1,24 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
-import type { Aim } from './aim.ts';
 import type { Look } from './command.ts';
 import { keyOf, type Line, linesOf, NOTE, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
+
+/**
+ * What the keys of this window are aimed at, beside "In", which plays the selected row. It changes only when somebody
+ * does something here: whatever else happens, no key comes to mean another graphic while a finger is on its way.
+ */
+export interface Aim {
+  /** The graphic that goes out. */
+  out: string | null;
+  /** The row that is played next. */
+  next: string | null;
+  /** The row whose changes are sent. */
+  send: string | null;
+  /** Since when; what was played later wasn't waited for. */
+  at: number;
+}
 
 /** Everything the operator's next action depends on. */
 export interface Scene {

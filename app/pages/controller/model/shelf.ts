@@ -1,6 +1,5 @@
 import type { MediaClip, MediaType } from '../../../shared/media.ts';
-import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
-import type { Entry } from './catalog.ts';
+import type { Entry, Known } from './catalog.ts';
 import { fileKey, nameAtSource } from './clip.ts';
 
 export interface Wanted {
@@ -18,9 +17,6 @@ export interface Shelf {
   folders: readonly { name: string; path: string; count: number; files: readonly MediaClip[] }[];
   files: readonly (MediaClip & { entry?: Entry })[];
 }
-
-/** What people have said of files, by `fileKey`. */
-export type Known = Readonly<Record<string, MediaLibraryItem>>;
 
 /**
  * What lies open in the media browser. Folders of the same name are one, from whatever source; `empty` are such that may

@@ -3,11 +3,11 @@ import type { Placement } from '../../../shared/graphicPage.ts';
 import { memberOf, recordOf } from '../../../shared/looseValues.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { plainName } from '../../../shared/templateNames.ts';
-import { clipIn, clipKind, fileKey } from './clip.ts';
-import { type Cut, cutIn, meantBy, sourcesIn } from './cut.ts';
+import { clipIn, clipKind } from './clip.ts';
+import { type Cut, cutIn, sourcesIn } from './cut.ts';
+import type { Field, FieldSchema } from './field.ts';
 import { layerOf, shortAddress } from './page.ts';
 import { type Row, typeOf } from './rundown.ts';
-import type { Scene } from './scene.ts';
 import { hasRules, partsIn, textOf, valueIn } from './values.ts';
 
 /** What the template list tells of a template, as far as the controller reads it. */
@@ -33,55 +33,6 @@ interface Descriptor {
   position?: { mode: string; property: string | null };
   /** Only graphics that were drawn here have them. */
   designerDurations?: object | null;
-}
-
-export interface FieldSchema {
-  type?: string;
-  /** Of a list, what its items are; of an object, its parts. */
-  items?: FieldSchema;
-  properties?: Record<string, FieldSchema>;
-  required?: string[];
-  /** Not worth a word where rows are told apart. */
-  hidden?: boolean;
-  /** Where it stands in a form: the lower, the sooner. */
-  order?: number;
-  title?: string;
-  label?: string;
-  description?: string;
-  examples?: unknown[];
-  default?: unknown;
-  enum?: unknown[];
-  pattern?: string;
-  minLength?: number;
-  format?: string;
-  gddType?: string;
-  /** Of a placement: how many pixels high the graphic is, when others that stand above it have to make room. */
-  v_height?: number;
-  gddOptions?: { labels?: Record<string, string> };
-}
-
-export interface Field {
-  /** The key that carries it in rows, and in commands unless it is a part of an object. */
-  name: string;
-  /** Its name in the graphic's data; of a part, after those of the objects around it. */
-  path: string[];
-  label: string;
-  hint?: string;
-  /** What an empty text asks for, such as "Name here". It never goes on air. */
-  prompt?: string;
-  /** The graphic shows nothing as long as all such fields are empty. */
-  needed?: boolean;
-  /** What a new row starts with. */
-  initial: unknown;
-  /** It doesn't belong among the words on a row. */
-  hidden?: boolean;
-  kind: 'text' | 'lines' | 'list' | 'number' | 'switch' | 'choice' | 'colour';
-  /** Of a colour that can be seen through. */
-  sheer?: boolean;
-  /** The graphic is given no empty text, but none. */
-  optional?: boolean;
-  items?: FieldSchema;
-  choices?: { value: unknown; label: string }[];
 }
 
 /** The fields of a template in its own order, each with what is needed to edit it. */
@@ -208,16 +159,6 @@ function typeName(row: Row): string | undefined {
   const type = typeOf(row);
   if (type === 'clip') return clipKind(row);
   return { note: 'Note', page: 'Web page', cut: 'Switcher', graphic: undefined }[type];
-}
-
-type FaultScene = Pick<Scene, 'templates' | 'faults'> & Partial<Pick<Scene, 'switchers' | 'desktop'>>;
-
-/** Why a row can't be played, or nothing. */
-export function faultOf(row: Row, { templates, faults, switchers, desktop }: FaultScene): string | null {
-  const type = typeOf(row);
-  if (type === 'clip') return faults.get(fileKey(clipIn(row))) ?? null;
-  if (type === 'cut') return desktop && switchers && !meantBy(cutIn(row), switchers) ? 'No switcher' : null;
-  return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
 }
 
 /** A graphic that fills the picture, or places itself, stands where it stands. */

@@ -1,6 +1,6 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import { memberOf, recordOf } from '../../../shared/looseValues.ts';
-import type { Field, FieldSchema } from './templates.ts';
+import type { Field, FieldSchema } from './field.ts';
 
 /** The value of a field in a row, or in a command, where objects are whole. */
 export function valueIn(values: Record<string, unknown>, { name, path: [object, ...parts] }: Field): unknown {

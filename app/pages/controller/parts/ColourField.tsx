@@ -1,4 +1,4 @@
-import type { Field } from '../model/templates.ts';
+import type { Field } from '../model/field.ts';
 import { NumberField } from './NumberField.tsx';
 
 interface Props {

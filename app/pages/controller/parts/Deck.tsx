@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { cutKeyOf } from '../model/cut.ts';
+import { cutKeyOf } from '../model/cutKey.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
 import { atHand } from '../state/aim.ts';
 import { desk } from '../state/desk.ts';

@@ -1,6 +1,6 @@
 import { useId } from 'react';
 import type { Change } from '../model/command.ts';
-import type { Field } from '../model/templates.ts';
+import type { Field } from '../model/field.ts';
 import { textOf, valueFor } from '../model/values.ts';
 import type { Suggestions } from '../state/suggestions.ts';
 import { ColourField } from './ColourField.tsx';

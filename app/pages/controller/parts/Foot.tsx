@@ -1,6 +1,6 @@
 import { desktop } from '../../shared/desktop.ts';
+import { faultOf } from '../model/hindrance.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
-import { faultOf } from '../model/templates.ts';
 import { desk, forgetLoss } from '../state/desk.ts';
 import { diagnostics, forgetError, openDiagnostics } from '../state/diagnostics.ts';
 import { select } from '../state/selection.ts';

@@ -1,8 +1,8 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { changesOf } from '../model/command.ts';
+import { faultOf } from '../model/hindrance.ts';
 import { keyOf, type Line, needsDesktop, typeOf } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
-import { faultOf } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { dropClip, dropRow } from '../state/rundown.ts';
 import { markTo, select } from '../state/selection.ts';

@@ -4,7 +4,6 @@ import type { OutputStates } from '../../../shared/show.ts';
 import { createStore } from '../../shared/store.ts';
 import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
-import type { Step } from './undo.ts';
 
 export type Claim = (air: Air) => boolean;
 
@@ -15,6 +14,16 @@ export interface Notice {
   /** For what says how the air stands: it goes as soon as that has changed. */
   isTrue?: Claim;
   action?: { label: string; run: () => void };
+}
+
+/** Something that was done to the rundown. */
+export interface Step {
+  /** What stands at the foot until the next step. Quiet ones are seen where they happened. */
+  text?: string;
+  /** Too much hangs on it by now. */
+  isPast?(): boolean;
+  /** False when it didn't work, and can be tried again. */
+  takeBack(): Promise<boolean>;
 }
 
 export type Sheet = 'files' | 'keys' | 'setup' | 'fill' | 'file' | null;

@@ -1,12 +1,11 @@
 import { type Air, targetOf } from '../../../shared/air.ts';
 import { steady } from '../../shared/steady.ts';
-import type { Aim } from '../model/aim.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../model/deck.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../model/places.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
-import { namedIn, rowIn } from '../model/scene.ts';
+import { type Aim, namedIn, rowIn } from '../model/scene.ts';
 import { CUT_LATE_MS } from '../model/timeline.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
 import { desk, type Notice, note } from './desk.ts';

@@ -1,16 +1,8 @@
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { request, wordsOf } from '../../shared/api.ts';
 import { createStore } from '../../shared/store.ts';
-import {
-  type Choice,
-  type Cut,
-  compositionsOf,
-  cutKeyOf,
-  fillSlots,
-  inputOf,
-  isSame,
-  layoutUnderWay,
-} from '../model/cut.ts';
+import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } from '../model/cut.ts';
+import { cutKeyOf, layoutUnderWay } from '../model/cutKey.ts';
 import { addressOf, connections, isSwitcher, readConnections } from './connections.ts';
 import { sendCut } from './cuts.ts';
 import { desk } from './desk.ts';

@@ -1,15 +1,5 @@
 import { inOrder } from '../../shared/inOrder.ts';
-import { desk, note } from './desk.ts';
-
-/** Something that was done to the rundown. */
-export interface Step {
-  /** What stands at the foot until the next step. Quiet ones are seen where they happened. */
-  text?: string;
-  /** Too much hangs on it by now. */
-  isPast?(): boolean;
-  /** False when it didn't work, and can be tried again. */
-  takeBack(): Promise<boolean>;
-}
+import { desk, note, type Step } from './desk.ts';
 
 export const remember = (step: Step) => offer([...desk.get().steps, step]);
 

@@ -1,12 +1,6 @@
 import { withAdded, withGroupNoted } from '../arrange.ts';
-import {
-  type DesignerDocument,
-  type DesignerKeyframe,
-  type LayerType,
-  MOST_LAYERS,
-  type Segment,
-} from '../document.ts';
-import type { DesignerLayerState } from '../layerState.ts';
+import { type DesignerDocument, type DesignerKeyframe, MOST_LAYERS, type Segment } from '../document.ts';
+import type { DesignerLayerState, LayerType } from '../layerState.ts';
 import { newLayer } from '../newLayer.ts';
 import { type ChartLayer, chartLayers } from './barChart.ts';
 import type { Command } from './commands.ts';

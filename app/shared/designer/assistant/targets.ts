@@ -1,4 +1,5 @@
-import type { DesignerDocument, DesignerLayer, LayerType } from '../document.ts';
+import type { DesignerDocument, DesignerLayer } from '../document.ts';
+import type { LayerType } from '../layerState.ts';
 import type { AiOperation } from './commands.ts';
 
 export function layerIn({ layers, groups }: DesignerDocument, id: string): DesignerLayer {

@@ -1,12 +1,6 @@
 import { isStyleKey } from '../../../shared/designer/assistant/style.ts';
-import {
-  CANVAS,
-  type DesignerDocument,
-  LAYER_TYPES,
-  MOST_LAYERS,
-  type ReferenceVideo,
-} from '../../../shared/designer/document.ts';
-import { defaultState, readState } from '../../../shared/designer/layerState.ts';
+import { CANVAS, type DesignerDocument, MOST_LAYERS, type ReferenceVideo } from '../../../shared/designer/document.ts';
+import { defaultState, LAYER_TYPES, readState } from '../../../shared/designer/layerState.ts';
 import { emptyDocument, newLayer } from '../../../shared/designer/newLayer.ts';
 import { readDurations } from '../../../shared/designer/sanitizeDocument.ts';
 import { refusal } from '../../utils/errors.ts';

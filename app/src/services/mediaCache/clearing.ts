@@ -1,12 +1,21 @@
 import { parse } from 'node:path';
 import { refusal } from '../../utils/errors.ts';
 import { tooLarge } from '../media/cacheSource.ts';
-import type { CopyStore } from './CopyStore.ts';
 import { readPins, readSettings } from './cacheSettings.ts';
 import { type Entry, entriesIn, partsIn, removeFile } from './folder.ts';
-import { versionedKey } from './versions.ts';
+import { type CopyMetadata, versionedKey } from './versions.ts';
 
 const GIB = 1024 ** 3;
+
+/** The copies, as far as clearing them needs to know. */
+interface Copies {
+  readonly root: string;
+  readonly syncProtection: ReadonlySet<string>;
+  readonly replaced: ReadonlySet<string>;
+  isLent(path: string): boolean;
+  metadataOf(key: string): Promise<CopyMetadata | null>;
+  removeMetadata(key: string): Promise<void>;
+}
 
 export interface Room {
   /** Bytes of what is to come. */
@@ -17,11 +26,11 @@ export interface Room {
   currentPartial: string;
 }
 
-export const limitIn = async ({ root }: CopyStore): Promise<number> => (await readSettings(root)).limitGiB * GIB;
+export const limitIn = async ({ root }: Copies): Promise<number> => (await readSettings(root)).limitGiB * GIB;
 
 /** Removes the copies that were used longest ago until the limit is kept. Downloads count, and stay. */
 export async function makeRoom(
-  store: CopyStore,
+  store: Copies,
   { required, protectedFile, currentPartial }: Partial<Room> & Pick<Room, 'required'>,
 ): Promise<{ used: number; limit: number }> {
   const limit = await limitIn(store);
@@ -42,19 +51,19 @@ export async function makeRoom(
 }
 
 /** Of media that somebody fetched for a rundown the current version stays; older ones may go. */
-async function keptIn(store: CopyStore): Promise<(entry: Entry) => boolean> {
+async function keptIn(store: Copies): Promise<(entry: Entry) => boolean> {
   const keys = new Set([...Object.values(await readPins(store.root)).flat(), ...store.syncProtection]);
   const versions = new Map<string, string | null>();
   for (const key of keys) versions.set(key, await currentVersion(store, key));
   return ({ key, file }) => versions.has(key) && [null, parse(file).name].includes(versions.get(key)!);
 }
 
-async function currentVersion(store: CopyStore, key: string): Promise<string | null> {
+async function currentVersion(store: Copies, key: string): Promise<string | null> {
   const metadata = await store.metadataOf(key);
   return metadata && versionedKey(key, metadata.info);
 }
 
-async function remove(store: CopyStore, { file, key }: Entry): Promise<void> {
+async function remove(store: Copies, { file, key }: Entry): Promise<void> {
   await removeFile(file);
   if (parse(file).name === (await currentVersion(store, key))) await store.removeMetadata(key);
 }

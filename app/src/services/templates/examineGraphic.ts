@@ -1,10 +1,11 @@
 import { statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import type { ValidationIssue } from '../../ograf/manifestRules.ts';
+import { manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
+import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { readForeignJson } from '../../utils/files.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 import { inside } from '../../utils/paths.ts';
-import type { OgrafValidationService } from './OgrafValidationService.ts';
 
 /** What a manifest says and what is wrong with it and its module. */
 export interface Examined {
@@ -18,11 +19,11 @@ export interface Examined {
 }
 
 /** Reads both files, and a module may have megabytes: this is work for the parser. */
-export function examineGraphic(path: string, validation: OgrafValidationService): Examined {
+export function examineGraphic(path: string, schemaUrl: string): Examined {
   const before = stampOf(path);
   let manifest: unknown;
   try {
-    manifest = validation.readManifest(path);
+    manifest = readForeignJson(path);
   } catch (error) {
     return unreadable(before, error);
   }
@@ -30,10 +31,7 @@ export function examineGraphic(path: string, validation: OgrafValidationService)
   const main = mainOf(manifest);
   const modulePath = main === null ? null : inside(place.resourceRoot, main);
   const stamp = before + stampOf(modulePath);
-  const issues = [
-    ...validation.validateManifestStructure(manifest, place),
-    ...validation.validateModuleSource(manifest, place),
-  ];
+  const issues = [...manifestIssues(manifest, schemaUrl, place), ...moduleIssues(manifest, place.resourceRoot)];
   return { manifest, issues, modulePath, stamp };
 }
 

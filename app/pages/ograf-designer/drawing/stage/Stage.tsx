@@ -1,7 +1,8 @@
 import { type DragEvent, type MouseEvent, type PointerEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPicture } from '../../../../graphics/designer/inDesigner.ts';
 import type { Box, Point } from '../../../../shared/designer/boxes.ts';
-import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
+import { CANVAS } from '../../../../shared/designer/document.ts';
+import type { LayerType } from '../../../../shared/designer/layerState.ts';
 import { board, select } from '../state/board.ts';
 import { addPhotos } from '../state/photos.ts';
 import { useScene } from '../state/scene.ts';

@@ -1,5 +1,6 @@
 import type { Box, Point } from '../../../../shared/designer/boxes.ts';
-import { CANVAS, type LayerType } from '../../../../shared/designer/document.ts';
+import { CANVAS } from '../../../../shared/designer/document.ts';
+import type { LayerType } from '../../../../shared/designer/layerState.ts';
 import type { Tool } from '../state/board.ts';
 import { draw } from '../state/edits.ts';
 

@@ -2,11 +2,11 @@ import type { Edit } from '../../../../shared/designer/arrange.ts';
 import {
   type DesignerDocument,
   type DesignerDurations,
-  type LayerType,
   type Segment,
   totalOf,
 } from '../../../../shared/designer/document.ts';
 import { momentIn } from '../../../../shared/designer/durations.ts';
+import type { LayerType } from '../../../../shared/designer/layerState.ts';
 import { emptyDocument } from '../../../../shared/designer/newLayer.ts';
 import type { KeyPlace, Moment } from '../../../../shared/designer/tracks.ts';
 import { createStore } from '../../../shared/store.ts';

@@ -9,13 +9,8 @@ import {
   withoutLayers,
 } from '../../../../shared/designer/arrange.ts';
 import type { Point } from '../../../../shared/designer/boxes.ts';
-import {
-  type DesignerDocument,
-  type DesignerLayer,
-  type LayerType,
-  MOST_LAYERS,
-} from '../../../../shared/designer/document.ts';
-import type { DesignerLayerState, StateProperty } from '../../../../shared/designer/layerState.ts';
+import { type DesignerDocument, type DesignerLayer, MOST_LAYERS } from '../../../../shared/designer/document.ts';
+import type { DesignerLayerState, LayerType, StateProperty } from '../../../../shared/designer/layerState.ts';
 import { type Look, newLayer } from '../../../../shared/designer/newLayer.ts';
 import { plateOf, withFreedPlates } from '../../../../shared/designer/plateChoice.ts';
 import {

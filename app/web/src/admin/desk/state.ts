@@ -2,7 +2,9 @@ import type { EmailBlock } from '../broadcasts/emailBlocks.ts';
 import type { DeskAudience, DeskCampaign, DeskTemplate } from '../broadcasts/records.ts';
 import type { DeskMessage } from '../inbox/deskMessage.ts';
 import type { DeskSender } from '../senders/deskSender.ts';
-import type { View } from './views.ts';
+
+export const VALID_VIEWS = ['mail', 'broadcasts', 'templates', 'senders', 'users', 'teams'] as const;
+export type View = (typeof VALID_VIEWS)[number];
 
 /** What the mail desk shows, as long as the page is open. */
 export const state = {

@@ -1,10 +1,7 @@
 import { part } from './page.ts';
 import { updateSignalChain } from './signalChain.ts';
-import { state } from './state.ts';
+import { state, VALID_VIEWS, type View } from './state.ts';
 import { markTab, moveByKeys } from './tabKeys.ts';
-
-const VALID_VIEWS = ['mail', 'broadcasts', 'templates', 'senders', 'users', 'teams'] as const;
-export type View = (typeof VALID_VIEWS)[number];
 
 const isView = (name: string): name is View => (VALID_VIEWS as readonly string[]).includes(name);
 const tabs = () => document.querySelectorAll<HTMLElement>('[data-admin-view]');
