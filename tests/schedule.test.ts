@@ -108,6 +108,23 @@ test('a schedule that stays open on a desktop shows what others book, and begins
   await page.context().close();
 });
 
+test('whoever books by keys, and for another week, is shown the booking and stands on it', async () => {
+  const page = await open();
+  const day = addDaysToDateKey(today(), 30);
+  await page.getByRole('button', { name: 'New booking' }).press('Enter');
+  await titleOn(page).fill('Far away');
+  await page.getByRole('radio', { name: 'Indigo' }).press('ArrowRight');
+  await page.locator('input[type=date]').fill(day);
+  await page.keyboard.press('Enter');
+  await page.locator('.booking:focus', { hasText: 'Far away' }).waitFor();
+  await page.keyboard.press('Enter');
+  assert.equal(await page.locator('input[type=date]').inputValue(), day);
+  assert.ok(await page.getByRole('radio', { name: 'Turquoise' }).isChecked());
+  await page.getByRole('button', { name: 'Close' }).press('Enter');
+  await page.locator('.booking:focus', { hasText: 'Far away' }).waitFor();
+  await page.context().close();
+});
+
 test('the spare rundown opens in the controller', async () => {
   const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Good night' }];
   await postJson(`${server.url}/api/playlist/save`, { filename: 'Pause', playlist });

@@ -17,6 +17,8 @@ export function addDaysToDateKey(dateKey: string, days: number): string {
   return Number.isNaN(time) ? '' : new Date(time).toISOString().split('T')[0]!;
 }
 
+export const daysBetween = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / DAY_MS;
+
 export function parseTimeString(value: unknown): string | null {
   const time = typeof value === 'string' ? value.trim() : '';
   return /^([01]\d|2[0-3]):[0-5]\d$/.test(time) ? time : null;
@@ -50,5 +52,5 @@ interface Span {
 /** Where a booking ends that begins on another day now, or at another time. Undefined where its times alone say it. */
 export function keptEndDateKey({ dateKey, startTime, endDateKey, endTime }: Span, newDateKey: string) {
   if (!endDateKey || endDateKey === resolveSchedulerEndDateKey(dateKey, startTime, endTime, null)) return undefined;
-  return addDaysToDateKey(newDateKey, (Date.parse(endDateKey) - Date.parse(dateKey)) / DAY_MS);
+  return addDaysToDateKey(newDateKey, daysBetween(dateKey, endDateKey));
 }

@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { formNameOf } from './formNames.ts';
-import { type Draft, STATUSES, type Status } from './model.ts';
+import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
 import { linesOf, rolesOf } from './people.ts';
 import { RundownChoice } from './RundownChoice.tsx';
@@ -17,7 +17,14 @@ interface Props {
   attempt: (run: () => Promise<unknown>, done?: string) => Promise<void>;
 }
 
-const MARKS = ['#6366f1', '#0ea5b7', '#3f9e6b', '#b98a2f', '#8b5cf6', '#64748b'];
+const MARKS = {
+  '#6366f1': 'Indigo',
+  '#0ea5b7': 'Turquoise',
+  '#3f9e6b': 'Green',
+  '#b98a2f': 'Ochre',
+  '#8b5cf6': 'Violet',
+  '#64748b': 'Grey',
+};
 
 const STATUS_NAMES: Record<Status, string> = {
   new: 'New',
@@ -59,13 +66,17 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
         />
       </Line>
       <Line label="Day">
-        <input
-          className="input"
-          type="date"
-          required
-          value={block.dateKey}
-          onChange={(event) => set({ dateKey: event.target.value })}
-        />
+        <span className="day-of">
+          <input
+            className="input"
+            type="date"
+            required
+            value={block.dateKey}
+            onChange={(event) => set({ dateKey: event.target.value })}
+          />
+          {/* the browser writes it in its own order of day and month */}
+          <small>{block.dateKey && Object.values(dayInWords(block.dateKey)).join(' ')}</small>
+        </span>
       </Line>
       <Lines label="Time">
         <span className="times">
@@ -103,14 +114,15 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
       </Line>
       <Lines label="Mark">
         <span className="marks">
-          {MARKS.map((mark) => (
-            <button
-              type="button"
+          {Object.entries(MARKS).map(([mark, name], at) => (
+            <input
+              type="radio"
+              name="mark"
               key={mark}
-              aria-label={mark}
-              aria-pressed={(block.color || MARKS[0]) === mark}
-              style={{ background: mark }}
-              onClick={() => set({ color: mark })}
+              aria-label={name}
+              checked={block.color ? block.color === mark : at === 0}
+              style={{ backgroundColor: mark }}
+              onChange={() => set({ color: mark })}
             />
           ))}
           <label>

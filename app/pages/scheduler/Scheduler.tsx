@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import { addDaysToDateKey } from '../../shared/calendarDays.ts';
+import { addDaysToDateKey, daysBetween } from '../../shared/calendarDays.ts';
 import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
@@ -17,8 +17,17 @@ export function Scheduler() {
   const [week, setWeek] = useState(0);
   const [draft, setDraft] = useState<Draft | null>(null);
   const [message, setMessage] = useState('');
-  const first = addDaysToDateKey(useToday(), week * DAYS);
+  const [left, setLeft] = useState<number | null>(null);
+  const today = useToday();
+  const first = addDaysToDateKey(today, week * DAYS);
   useEffect(() => show(scope, first), [scope, first]);
+  // A form takes the focus with it: the keys go on at its booking, as soon as that is there.
+  useEffect(() => {
+    const booking = draft ? null : document.querySelector<HTMLElement>(`[data-booking="${left}"]`);
+    if (!booking) return;
+    setLeft(null);
+    if (document.activeElement === document.body) booking.focus();
+  }, [draft, left, calendar]);
 
   const attempt = useCallback(async (run: () => Promise<unknown>, done = '') => {
     try {
@@ -40,8 +49,11 @@ export function Scheduler() {
       await run();
       await look();
     }, done);
-  /** Another one may be open by now. */
-  const close = (done: Draft) => setDraft((open) => (open && keyOf(open) === keyOf(done) ? null : open));
+  const close = (done: Draft, id = done.id) => {
+    setLeft(id ?? null);
+    // Another one may be open by now.
+    setDraft((open) => (open && keyOf(open) === keyOf(done) ? null : open));
+  };
   return (
     <>
       <header>
@@ -108,7 +120,8 @@ export function Scheduler() {
               change(async () => {
                 const { id } = await saveBlock({ scope: calendarScope, ...draft }, edits);
                 keepFormName(id, form);
-                close(draft);
+                close(draft, id);
+                if (edits.dateKey) setWeek(Math.floor(daysBetween(today, edits.dateKey) / DAYS));
               }, 'Stored')
             }
             remove={() =>
@@ -117,7 +130,7 @@ export function Scheduler() {
                 close(draft);
               }, 'Deleted')
             }
-            close={() => setDraft(null)}
+            close={() => close(draft)}
             attempt={attempt}
           />
         ) : (

@@ -1,7 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef } from 'react';
 import { formatDateKeyFromDate } from '../../shared/calendarDays.ts';
 import { useNow } from '../shared/now.ts';
-import { type Block, DAY, type Piece, piecesOf, timeOf } from './model.ts';
+import { type Block, DAY, dayInWords, type Piece, piecesOf, timeOf } from './model.ts';
 
 interface Props {
   days: string[];
@@ -63,11 +63,12 @@ export function Week({ days, blocks, selected, open, book }: Props) {
 }
 
 function Head({ day }: { day: string }) {
-  const date = new Date(`${day}T12:00`);
+  const { weekday, date } = dayInWords(day);
+  const today = formatDateKeyFromDate(new Date());
+  const [year] = day.split('-');
   return (
-    <span className={day === formatDateKeyFromDate(new Date()) ? 'today' : ''}>
-      {date.toLocaleDateString('en-GB', { weekday: 'short' })}{' '}
-      <b>{date.toLocaleDateString('en-GB', { day: 'numeric', month: 'short' })}</b>
+    <span className={day === today ? 'today' : ''}>
+      {weekday} <b>{date}</b> {!today.startsWith(year!) && year}
     </span>
   );
 }
@@ -86,6 +87,7 @@ function Booking({ piece, selected, open }: { piece: Piece; selected: boolean; o
   return (
     <button
       type="button"
+      data-booking={block.id}
       className={`booking ${block.eventStatus} ${selected ? 'sel' : ''}`}
       style={style}
       onClick={open}

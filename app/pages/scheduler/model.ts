@@ -58,6 +58,13 @@ export function timeOf(minutes: number): string {
   return `${String(Math.floor(inDay / 60)).padStart(2, '0')}:${String(inDay % 60).padStart(2, '0')}`;
 }
 
+/** A day as it is spoken of. */
+export function dayInWords(dateKey: string): { weekday: string; date: string } {
+  const day = new Date(`${dateKey}T12:00`);
+  const write = (format: Intl.DateTimeFormatOptions) => day.toLocaleDateString('en-GB', format);
+  return { weekday: write({ weekday: 'short' }), date: write({ day: 'numeric', month: 'short' }) };
+}
+
 /** The part of a block that lies on one day, beside those it overlaps. */
 export interface Piece {
   block: Block;
