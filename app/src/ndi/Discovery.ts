@@ -1,13 +1,13 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
-import { codeOf, type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
+import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
 import type { NdiSource } from './binding.ts';
 import type { EngineCore } from './EngineCore.ts';
 import type { FinderCommand, FinderReport } from './finderMessages.ts';
-import { endHelper, logHelperOutput, postTo } from './helpers.ts';
+import { endHelper, logHelperOutput, postTo, type Start, watchStart } from './helpers.ts';
 import { isOutputId } from './outputs.ts';
 import { wholeNumber } from './settings.ts';
-import { sanitizeSource, sourceList } from './sources.ts';
+import { sanitizeSource, sourceList, sourceNamed } from './sources.ts';
 
 const READY_TIMEOUT_MS = 10_000;
 const REFRESH_EVERY_MS = 1000;
@@ -15,15 +15,13 @@ const RESTART_MS = 1000;
 const LOOK_MS = 50;
 const STOP_MS = 250;
 
-interface Finder {
+interface Finder extends Start {
   child: ChildProcess;
-  ready: boolean;
-  settle: (error?: unknown) => void;
+  isReady: boolean;
 }
 
 const now = () => new Date().toISOString();
 const coded = (message: string, code: string) => new ServiceError(message, { code });
-const isLocal = ({ urlAddress = '' }: NdiSource) => /^(127\.0\.0\.1|localhost):/i.test(urlAddress);
 
 export function assertRunning({ started, starting }: EngineCore): void {
   if (started || starting) return;
@@ -46,13 +44,12 @@ export class Discovery {
     return this.core.sources.filter(({ name }) => !own.has(name)).map((source) => ({ ...source }));
   }
 
-  /** The source that one of the engine's own outputs is seen as; on this computer when there are several. */
+  /** The source that one of the engine's own outputs is seen as. */
   getOutputSource(outputId: unknown): NdiSource | null {
     const id = String(outputId);
     if (!isOutputId(id)) return null;
     const name = this.core.outputs[id].advertisedName ?? this.core.outputs[id].sourceName;
-    const named = this.core.sources.filter((source) => source.name === name);
-    const source = named.find(isLocal) ?? named[0];
+    const source = sourceNamed(this.core.sources, name);
     return source ? { ...source } : null;
   }
 
@@ -80,7 +77,7 @@ export class Discovery {
     this.running = false;
     clearTimeout(this.restartTimer);
     this.restartTimer = undefined;
-    if (this.finder && !this.finder.ready) this.finder.child.kill('SIGKILL');
+    if (this.finder && !this.finder.isReady) this.finder.child.kill('SIGKILL');
     await this.refreshing?.catch(() => {});
     await this.loop;
     const finder = this.finder;
@@ -126,7 +123,7 @@ export class Discovery {
   }
 
   private ensureFinder(): Promise<Finder> {
-    if (this.finder?.ready) return Promise.resolve(this.finder);
+    if (this.finder?.isReady) return Promise.resolve(this.finder);
     this.launching ??= this.launch().finally(() => {
       this.launching = null;
     });
@@ -145,43 +142,37 @@ export class Discovery {
     }
   }
 
-  private startProcess(): Promise<Finder> {
+  private async startProcess(): Promise<Finder> {
     const child = this.core.platform.startHelper(new URL('./finder-worker.ts', import.meta.url), {
       name: 'Torva NDI Finder',
     });
     logHelperOutput(child, '[NDI finder]', this.core.logger);
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(
-        () => finder.settle(coded('Timed out while starting NDI discovery', 'NDI_DISCOVERY_READY_TIMEOUT')),
-        READY_TIMEOUT_MS,
-      );
-      const finder: Finder = {
-        child,
-        ready: false,
-        settle: (error) => {
-          clearTimeout(timer);
-          if (!error) return resolve(finder);
-          if (this.finder === finder && !finder.ready) this.finder = null;
-          if (!finder.ready) child.kill('SIGKILL');
-          reject(error);
-        },
-      };
-      this.finder = finder;
-      child.on('error', (error) =>
-        finder.settle(codeOf(error) ? error : coded(error.message, 'NDI_DISCOVERY_FORK_FAILED')),
-      );
-      child.on('message', (message) => {
-        if (this.finder === finder) this.take(finder, message as FinderReport);
-      });
-      child.on('exit', (code) => this.exited(finder, code));
-      const config = { modulePath: this.core.settings.ndiModuleName, timeoutMs: REFRESH_EVERY_MS };
-      postTo<FinderCommand>(child, { type: 'start', config });
+    const start = watchStart(child, {
+      name: 'NDI discovery',
+      code: 'NDI_DISCOVERY',
+      patience: READY_TIMEOUT_MS,
     });
+    const finder: Finder = { ...start, child, isReady: false };
+    this.finder = finder;
+    child.on('message', (message) => {
+      if (this.finder === finder) this.take(finder, message as FinderReport);
+    });
+    child.on('exit', (code) => this.exited(finder, code));
+    const config = { modulePath: this.core.settings.ndiModuleName, timeoutMs: REFRESH_EVERY_MS };
+    postTo<FinderCommand>(child, { type: 'start', config });
+    try {
+      await finder.ready;
+      return finder;
+    } catch (error) {
+      if (this.finder === finder) this.finder = null;
+      child.kill('SIGKILL');
+      throw error;
+    }
   }
 
   private take(finder: Finder, report: FinderReport): void {
     if (report.type === 'ready' || report.type === 'sources') {
-      if (report.type === 'ready') finder.ready = true;
+      if (report.type === 'ready') finder.isReady = true;
       this.updateSources(report.sources);
       const refreshed = report.type === 'sources' ? { lastRefreshAt: now() } : {};
       this.changeState({ state: 'active', lastError: null, ...refreshed });
@@ -193,9 +184,8 @@ export class Discovery {
   }
 
   private exited(finder: Finder, code: number | null): void {
-    finder.settle(coded(`NDI discovery process exited before ready (code ${code})`, 'NDI_DISCOVERY_EARLY_EXIT'));
     if (this.finder === finder) this.finder = null;
-    else if (finder.ready) return;
+    else if (finder.isReady) return;
     if (!this.running || this.core.stopping) return;
     const error = coded(`NDI discovery process exited with code ${code}`, 'NDI_DISCOVERY_EXITED');
     this.failed(this.core.discovery.lastError ?? serializeError(error, 'NDI_DISCOVERY_EXITED'));

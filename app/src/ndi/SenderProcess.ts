@@ -1,9 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
-import { codeOf, ServiceError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from './frames.ts';
-import { logHelperOutput, PICTURE_MEMORY, postTo } from './helpers.ts';
+import { logHelperOutput, PICTURE_MEMORY, postTo, type Start, watchStart } from './helpers.ts';
 import type { NdiOutput } from './outputs.ts';
 import { advertisedRate } from './pacing.ts';
 import { unpremultiplyBgra } from './pixels.ts';
@@ -24,7 +23,6 @@ interface Listeners {
   exit(code: number | null): void;
 }
 
-const coded = (message: string, code: string) => new ServiceError(message, { code });
 const pictureName = (outputId: string, id: number) => `${outputId} ${id}`;
 
 /** One run of the sender process, and the roads that frames take to it. */
@@ -32,9 +30,7 @@ export class SenderProcess {
   readonly child: ChildProcess;
   isReady = false;
   stopping = false;
-  /** Settles when the process takes frames, fails when it never will. */
-  readonly ready: Promise<void>;
-  private settle: (error?: unknown) => void = () => {};
+  private readonly start: Start;
   /** From when on a wait is a sign of load, by output. */
   private readonly settledAt = new Map<string, number>();
 
@@ -53,14 +49,10 @@ export class SenderProcess {
       name: 'Torva NDI Sender',
       env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
     });
-    this.ready = this.readiness();
+    this.start = watchStart(this.child, { name: 'the NDI sender', code: 'NDI_SENDER', patience: READY_TIMEOUT_MS });
     logHelperOutput(this.child, '[NDI sender]', core.logger);
     this.child.on('message', (message) => listeners.report(message as SenderReport));
-    this.child.on('error', (error) =>
-      this.failed(codeOf(error) ? error : coded(error.message, 'NDI_SENDER_FORK_FAILED')),
-    );
     this.child.on('exit', (code) => {
-      this.failed(coded(`NDI sender process exited before ready (code ${code})`, 'NDI_SENDER_EARLY_EXIT'));
       this.closePictures();
       listeners.exit(code);
     });
@@ -73,26 +65,19 @@ export class SenderProcess {
     return new SenderProcess(core, await sharedPictures(core), listeners);
   }
 
-  private readiness(): Promise<void> {
-    return new Promise((resolve, reject) => {
-      const tooLate = () => this.failed(coded('Timed out while starting the NDI sender', 'NDI_SENDER_READY_TIMEOUT'));
-      const timer = setTimeout(tooLate, READY_TIMEOUT_MS).unref();
-      this.settle = (error) => {
-        clearTimeout(timer);
-        if (error) reject(error);
-        else resolve();
-      };
-    });
+  /** Settles when the process takes frames, fails when it never will. */
+  get ready(): Promise<void> {
+    return this.start.ready;
   }
 
   becameReady(): void {
     this.isReady = true;
     void this.pictures?.hide();
-    this.settle();
+    this.start.settle();
   }
 
   failed(error: unknown): void {
-    this.settle(error);
+    this.start.settle(error);
   }
 
   /** What was just painted goes out soon. */

@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
+import { codeOf, ServiceError } from '../utils/errors.ts';
 import type { NdiLogger } from './settings.ts';
 
 /**
@@ -16,6 +17,37 @@ export const PICTURE_MEMORY: NodeJS.ProcessEnv =
  */
 export function keepPictureMemory(): void {
   if (process.platform === 'linux') Buffer.allocUnsafeSlow(32 * 1024 * 1024 - 65_536);
+}
+
+export interface Start {
+  /** Settles when the process can be used, fails when it never will. */
+  ready: Promise<void>;
+  /** The process itself has told; only the first word counts. */
+  settle: (error?: unknown) => void;
+}
+
+/** Waits until a helper says that it is ready, ends, or has had enough time. Its error codes begin with `code`. */
+export function watchStart(
+  child: ChildProcess,
+  { name, code, patience }: { name: string; code: string; patience: number },
+): Start {
+  const coded = (message: string, reason: string) => new ServiceError(message, { code: `${code}_${reason}` });
+  let settle: Start['settle'] = () => {};
+  const ready = new Promise<void>((resolve, reject) => {
+    const tooLate = () => settle(coded(`Timed out while starting ${name}`, 'READY_TIMEOUT'));
+    const timer = setTimeout(tooLate, patience).unref();
+    settle = (error) => {
+      clearTimeout(timer);
+      if (error) reject(error);
+      else resolve();
+    };
+  });
+  ready.catch(() => {}); // whoever started it hears of it when he waits
+  child.on('error', (error) => settle(codeOf(error) ? error : coded(error.message, 'FORK_FAILED')));
+  child.on('exit', (exit) =>
+    settle(coded(`${name.replace('the ', '')} process exited before ready (code ${exit})`, 'EARLY_EXIT')),
+  );
+  return { ready, settle };
 }
 
 const STOP_MS = 750;

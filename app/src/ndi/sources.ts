@@ -17,6 +17,14 @@ export function sanitizeSource(value: unknown): NdiSource {
   return value.urlAddress ? { name, urlAddress: String(value.urlAddress).trim().slice(0, MAX_ADDRESS) } : { name };
 }
 
+const isLocal = ({ urlAddress = '' }: NdiSource) => /^(127\.0\.0\.1|localhost):/i.test(urlAddress);
+
+/** The source of this name; on this computer when there are several. */
+export function sourceNamed(sources: NdiSource[], name: string): NdiSource | undefined {
+  const named = sources.filter((source) => source.name === name);
+  return named.find(isLocal) ?? named[0];
+}
+
 /** What a finder reported, in order, each source once; entries that are none are left out. */
 export function sourceList(values: unknown): NdiSource[] {
   const known = new Map<string, NdiSource>();

@@ -1,7 +1,8 @@
 import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import type { RecordBounds } from '../../../shared/recordLibrary.ts';
-import { CLIP, keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
 
 /** A clip, sound or still as its row plays it. */
 export interface Clip {
@@ -49,7 +50,7 @@ export function clipIn(row: Row): Clip {
 
 /** What a rundown row keeps of a file. */
 export const rowOf = (file: MediaClip, seconds = 0): Partial<Row> => ({
-  template: CLIP,
+  template: CLIP_TEMPLATE,
   fields: '',
   connectionId: file.connectionId,
   mediaId: file.mediaId,
@@ -125,7 +126,7 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
   const length = lengthOf(row) && Math.max(SHORTEST_SECONDS, lengthOf(row) - late);
   return {
     itemId: keyOf(row),
-    template: CLIP,
+    template: CLIP_TEMPLATE,
     hold: length,
     ndiVideo: {
       action: 'play',
@@ -149,6 +150,6 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
 /** Only its sound can change while it plays. */
 export const muteCommand = (row: Row): GraphicCommand => ({
   itemId: keyOf(row),
-  template: CLIP,
+  template: CLIP_TEMPLATE,
   ndiVideo: { action: 'mute', itemId: keyOf(row), muted: clipIn(row).muted },
 });

@@ -1,8 +1,8 @@
 import { asText, recordOf } from '../../../shared/looseValues.ts';
-import type { SwitcherRow } from '../../../shared/rundown.ts';
+import { INFO_TEMPLATE, type SwitcherRow } from '../../../shared/rundown.ts';
 import type { PipState, SwitcherCapabilities, SwitcherInput } from '../../../shared/switchers.ts';
 import { type LayoutRequest, layouts, type PipStateRequest } from '../../../shared/visualLayouts.ts';
-import { NOTE, type Row } from './rundown.ts';
+import type { Row } from './rundown.ts';
 
 /** What is chosen on a switcher; nothing of it has been sent. */
 export type Choice = Omit<SwitcherRow['choice'], 'name'>;
@@ -31,7 +31,7 @@ export function cutIn(row: Row): Cut {
 
 /** What a row of the rundown keeps of a cut. */
 export const rowOfCut = (cut: Cut) => ({
-  ...{ template: NOTE, fields: '', duration: 0 },
+  ...{ template: INFO_TEMPLATE, fields: '', duration: 0 },
   ...({ action: 'switcher', ...cut } satisfies SwitcherRow),
 });
 

@@ -4,13 +4,14 @@ import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.t
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
+import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { type Cut, meantBy, rowOfCut } from './cut.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { newPage } from './page.ts';
-import { groupOf, linesOf, NOTE, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
+import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
 import { clock, readClock } from './time.ts';
@@ -295,7 +296,7 @@ describe('the bottom row', () => {
       ],
       [
         'a note was picked meanwhile',
-        scene([row(1), row(2, { template: NOTE }), row(3), row(4)], {
+        scene([row(1), row(2, { template: INFO_TEMPLATE }), row(3), row(4)], {
           selected: '2',
           picked: true,
           current: '4',

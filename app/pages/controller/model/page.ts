@@ -1,8 +1,8 @@
 import type { OnAir } from '../../../shared/air.ts';
 import { asText } from '../../../shared/looseValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
-import type { WebPageRow } from '../../../shared/rundown.ts';
-import { keyOf, lengthOf, NOTE, type Row } from './rundown.ts';
+import { INFO_TEMPLATE, type WebPageRow } from '../../../shared/rundown.ts';
+import { keyOf, lengthOf, type Row } from './rundown.ts';
 
 export const LAYERS = [
   { value: -1, label: 'Behind graphics' },
@@ -12,7 +12,7 @@ const HIGHEST = 999;
 
 /** What a new row is until somebody types an address. */
 export const newPage = {
-  ...{ template: NOTE, fields: '', duration: 0 },
+  ...{ template: INFO_TEMPLATE, fields: '', duration: 0 },
   ...({ action: 'web', url: '', priority: LAYERS[0]!.value } satisfies WebPageRow),
 };
 

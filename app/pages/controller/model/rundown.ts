@@ -1,4 +1,5 @@
 import type { RenderTarget } from '../../../shared/protocol.ts';
+import { CLIP_TEMPLATE, INFO_TEMPLATE } from '../../../shared/rundown.ts';
 
 /** One row as the server gives it; its field values and everything else of its data stand beside the keys below. */
 export interface Row {
@@ -27,9 +28,6 @@ export type Line =
   | { kind: 'group'; key: string; group: Group }
   | { kind: 'row'; key: string; row: Row; number: number; group?: Group; last?: boolean };
 
-export const NOTE = '__info__';
-export const CLIP = '__tricaster__';
-
 export type RowType = 'note' | 'page' | 'cut' | 'clip' | 'graphic';
 const ACTIONS = new Map<unknown, RowType>([
   ['web', 'page'],
@@ -38,8 +36,8 @@ const ACTIONS = new Map<unknown, RowType>([
 
 /** What a row is. One that is to do what nobody here knows is shown, and never played. */
 export function typeOf({ template, action }: Row): RowType {
-  if (template === CLIP) return 'clip';
-  return template === NOTE ? (ACTIONS.get(action) ?? 'note') : 'graphic';
+  if (template === CLIP_TEMPLATE) return 'clip';
+  return template === INFO_TEMPLATE ? (ACTIONS.get(action) ?? 'note') : 'graphic';
 }
 
 /** Only the desktop can do what it says. */

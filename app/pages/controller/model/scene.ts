@@ -1,8 +1,9 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
+import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
 import type { Look } from './command.ts';
-import { keyOf, type Line, linesOf, NOTE, type Row } from './rundown.ts';
+import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import { nameOf, type Template, wordsOn } from './templates.ts';
 
 /**
@@ -94,6 +95,6 @@ export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'template
 
 /** For what is on air and has no row here any more. */
 function standInFor({ template = '', action }: Partial<GraphicCommand> = {}): Row {
-  const row: Partial<Row> = { template: template || (action ? NOTE : ''), action, fields: '' };
+  const row: Partial<Row> = { template: template || (action ? INFO_TEMPLATE : ''), action, fields: '' };
   return row as Row;
 }

@@ -10,12 +10,12 @@ import type {
   RundownCopiesAnswer,
   RundownCopiesRequest,
 } from '../../../shared/mediaCopies.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { get, post, put } from '../../shared/api.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { createStore } from '../../shared/store.ts';
 import { clipIn, fileKey } from '../model/clip.ts';
-import { CLIP } from '../model/rundown.ts';
 import { addressOf } from './connections.ts';
 import { attempt, desk } from './desk.ts';
 
@@ -125,7 +125,7 @@ export async function followRundown(): Promise<void> {
 function filesOfRundown(): CopiedFile[] {
   const clips = desk
     .get()
-    .rows.filter(({ template }) => template === CLIP)
+    .rows.filter(({ template }) => template === CLIP_TEMPLATE)
     .map(clipIn);
   return [...new Map(clips.map((clip) => [fileKey(clip), clip])).values()];
 }

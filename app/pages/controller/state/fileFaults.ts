@@ -1,9 +1,10 @@
 import type { FileFaultAnswer } from '../../../shared/media.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { ApiError, request } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { steady } from '../../shared/steady.ts';
 import { type Clip, clipIn, fileKey } from '../model/clip.ts';
-import { CLIP, keyOf } from '../model/rundown.ts';
+import { keyOf } from '../model/rundown.ts';
 import { addressOf } from './connections.ts';
 import { desk } from './desk.ts';
 
@@ -28,7 +29,7 @@ function nextDue(): Clip | undefined {
   const { rows, selected } = desk.get();
   const now = steady();
   const row = rows.find((each) => {
-    if (each.template !== CLIP) return false;
+    if (each.template !== CLIP_TEMPLATE) return false;
     const rest = keyOf(each) === selected ? SELECTED_MS : LOOK_AGAIN_MS;
     return (lookedAt.get(fileKey(clipIn(each))) ?? Number.NEGATIVE_INFINITY) < now - rest;
   });

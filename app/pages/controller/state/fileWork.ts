@@ -7,13 +7,13 @@ import type {
   TransferAnswer,
   TransferRequest,
 } from '../../../shared/mediaLibrary.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { post, request } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import type { CatalogFile } from '../model/catalog.ts';
 import { clipIn, fileKey, fileName, withEnding } from '../model/clip.ts';
-import { CLIP } from '../model/rundown.ts';
 import { changeEntry, findEntry, readAgain } from './catalog.ts';
 import { addressOf, type Connection } from './connections.ts';
 import type { CopiedFile } from './copies.ts';
@@ -102,7 +102,7 @@ export async function markFavorite(file: CatalogFile): Promise<void> {
 /** The rundown and the open sheet go along with a file that was moved. */
 function follow(file: MediaClip, path: string, virtualFolder: string): void {
   for (const row of desk.get().rows) {
-    if (row.template === CLIP && fileKey(clipIn(row)) === fileKey(file)) edit(row.id, { tricasterPath: path });
+    if (row.template === CLIP_TEMPLATE && fileKey(clipIn(row)) === fileKey(file)) edit(row.id, { tricasterPath: path });
   }
   const { about } = library.get();
   if (about && fileKey(about) === fileKey(file))

@@ -1,9 +1,9 @@
 import type { AirTrouble } from '../../../shared/protocol.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Clip, clipIn, fileKey } from '../model/clip.ts';
-import { CLIP } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { onTrouble } from './air.ts';
 import { desk, note } from './desk.ts';
@@ -29,7 +29,7 @@ export function prepareSelected(): void {
 
 function selectedClip(): Clip | undefined {
   const row = rowIn(desk.get(), desk.get().selected);
-  return row?.template === CLIP ? clipIn(row) : undefined;
+  return row?.template === CLIP_TEMPLATE ? clipIn(row) : undefined;
 }
 
 const hasCopy = ({ type, transparent }: Clip) => type === 'video' && transparent;

@@ -1,9 +1,10 @@
 import type { PublishAnswer, PublishRequest } from '../../../shared/mediaLibrary.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { ApiError, request } from '../../shared/api.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { clipIn } from '../model/clip.ts';
-import { CLIP, type Row } from '../model/rundown.ts';
+import type { Row } from '../model/rundown.ts';
 import type { Connection } from './connections.ts';
 import { attempt, desk } from './desk.ts';
 
@@ -21,7 +22,7 @@ const ROUTE = '/api/tricaster-connections/media-library/publish-playlist';
 
 /** Puts the media of the open rundown where other playout machines reach them. */
 export async function publishMedia({ id, name: to }: Connection): Promise<void> {
-  const clips = desk.get().rows.filter(({ template }) => template === CLIP);
+  const clips = desk.get().rows.filter(({ template }) => template === CLIP_TEMPLATE);
   const names = new Map(clips.map((row) => [mediaIdOf(row), clipIn(row).name]));
   const body: PublishRequest = { mediaIds: [...names.keys()].filter(Boolean), targetConnectionIds: [id] };
   publishing.set({ to, said: null });

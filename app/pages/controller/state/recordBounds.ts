@@ -1,7 +1,8 @@
 import { RECORD_END, RECORD_START, type RecordBounds } from '../../../shared/recordLibrary.ts';
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 import { type Clip, clipIn, inBounds } from '../model/clip.ts';
-import { CLIP, type Row } from '../model/rundown.ts';
+import type { Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
 import { edit } from './edits.ts';
@@ -33,7 +34,7 @@ async function learn(key: string | null): Promise<void> {
 /** The selected row, if it plays a clip of a record library. */
 function assetIn(key: string | null): Row | undefined {
   const row = followed === key ? rowIn(desk.get(), key) : undefined;
-  return row?.template === CLIP && clipIn(row).recordStart !== undefined ? row : undefined;
+  return row?.template === CLIP_TEMPLATE && clipIn(row).recordStart !== undefined ? row : undefined;
 }
 
 /** Not in line with pictures and lengths. */

@@ -1,9 +1,10 @@
 import type { MediaClip } from '../../../shared/media.ts';
+import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { ofLength, rowOf } from '../model/clip.ts';
 import { type Cut, rowOfCut } from '../model/cut.ts';
 import { newPage } from '../model/page.ts';
-import { groupKey, keyOf, NOTE, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
+import { groupKey, keyOf, orderAfterMove, orderAfterStep, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../model/scene.ts';
 import { initialValues, type Template } from '../model/templates.ts';
 import { arrange } from './arrangement.ts';
@@ -27,7 +28,7 @@ export async function addGraphic(template: Template): Promise<void> {
   await add(row, true);
 }
 
-export const addNote = () => add({ template: NOTE, fields: 'f0', f0: '', duration: 0 }, true);
+export const addNote = () => add({ template: INFO_TEMPLATE, fields: 'f0', f0: '', duration: 0 }, true);
 
 export const addPage = () => add(newPage, true);
 export const addCut = (cut: Cut) => add(rowOfCut(cut), false);

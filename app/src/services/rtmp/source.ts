@@ -1,10 +1,9 @@
 import type { NdiSource } from '../../ndi/binding.ts';
 import type { NdiService } from '../../ndi/NdiService.ts';
+import { sourceNamed } from '../../ndi/sources.ts';
 import { ServiceError } from '../../utils/errors.ts';
 
 export type OutputSources = Pick<NdiService, 'getStatus' | 'getOutputSource' | 'listSources' | 'refresh'>;
-
-const isLocal = ({ urlAddress = '' }: NdiSource) => /^(127\.0\.0\.1|localhost):/i.test(urlAddress);
 
 /** The NDI source that an output is seen as, with its address. Looks again once before it gives up. */
 export async function resolveOutputSource(ndi: OutputSources, outputId: string): Promise<Required<NdiSource>> {
@@ -24,6 +23,5 @@ function search(ndi: OutputSources, outputId: string, name: string): NdiSource |
   const own = ndi.getOutputSource(outputId);
   if (own?.name && own.urlAddress) return own;
   const sources = ndi.listSources();
-  const named = sources.filter((source) => source.name === name);
-  return named.find(isLocal) ?? named[0] ?? sources.find((source) => name && source.name.endsWith(`(${name})`));
+  return sourceNamed(sources, name) ?? sources.find((source) => name && source.name.endsWith(`(${name})`));
 }

@@ -1,8 +1,9 @@
+import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import './about.css';
 import { useEffect } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { clipIn, fileKey, isAsset, nameAtSource } from '../../model/clip.ts';
-import { CLIP, keyOf } from '../../model/rundown.ts';
+import { keyOf } from '../../model/rundown.ts';
 import { numberIn } from '../../model/scene.ts';
 import { nameOfFile } from '../../model/shelf.ts';
 import { lineOfTags, tagsIn } from '../../model/tags.ts';
@@ -104,7 +105,7 @@ function Facts({ file }: { file: MediaClip }) {
   const seconds = lengths.use((state) => lengthIn(state, file));
   const state = desk.use((all) => all);
   useEffect(() => void (file.type !== 'image' && measure(file)), [file]);
-  const rows = state.rows.filter((row) => row.template === CLIP && fileKey(clipIn(row)) === fileKey(file));
+  const rows = state.rows.filter((row) => row.template === CLIP_TEMPLATE && fileKey(clipIn(row)) === fileKey(file));
   const since = file.createdAt ?? file.changedAt;
   const facts = [TYPES[file.type], seconds ? clock(seconds) : '', file.size ? sizeOf(file.size) : ''];
   return (

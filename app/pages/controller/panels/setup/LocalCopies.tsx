@@ -1,7 +1,6 @@
 import { type CSSProperties, useEffect } from 'react';
 import type { RundownCopies } from '../../../../shared/mediaCopies.ts';
-import { titleOf } from '../../../../shared/rundown.ts';
-import { CLIP } from '../../model/rundown.ts';
+import { CLIP_TEMPLATE, titleOf } from '../../../../shared/rundown.ts';
 import { TextField } from '../../parts/TextField.tsx';
 import { copies, fetchRundown, followRundown, readSpace, setSpace } from '../../state/copies.ts';
 import { desk } from '../../state/desk.ts';
@@ -51,7 +50,7 @@ export function LocalCopies() {
       </div>
       <hr />
       <h3 dir="auto">{file ? titleOf(file, titles) : 'This rundown'}</h3>
-      {rows.some(({ template }) => template === CLIP) ? (
+      {rows.some(({ template }) => template === CLIP_TEMPLATE) ? (
         <>
           <Here />
           <PublishMedia />
