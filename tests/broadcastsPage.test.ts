@@ -116,12 +116,36 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   await page.locator('.sent', { hasText: '1 delivered' }).click();
   const report = page.getByRole('dialog', { name: 'Delivery report' });
   await report.getByRole('heading', { name: MARKUP }).waitFor();
-  assert.deepEqual((await report.locator('dd').allTextContents()).slice(0, 4), [MARKUP, 'manual', '1', '1']);
+  assert.deepEqual((await report.locator('dd').allTextContents()).slice(0, 4), [
+    MARKUP,
+    'Manual recipient list',
+    '1',
+    '1',
+  ]);
   await report.getByText('Recipients (2)').click();
   const [refused, reached] = await report.getByRole('listitem').allTextContents();
   assert.match(refused!, /^bo@example\.com.*No such reader/);
   assert.equal(reached, 'ann@example.comDelivered');
   assert.equal(await key(page, 'Resume queued delivery').count(), 0);
+  await page.context().close();
+});
+
+test('a picture or a button that would lead nowhere is shown instead of being sent', async () => {
+  const page = await openBroadcasts();
+  await writeTo(page, 'ann@example.com', 'Ferries');
+  const address = page.getByLabel('Link or image URL');
+  await page.getByRole('button', { name: 'Image Full-width visual' }).click();
+  for (const [kind, typed] of Object.entries({ image: 'C:\\Photos\\harbour.jpg', button: 'www.harbour.example' })) {
+    await key(page, `Edit ${kind} block`).press('Enter');
+    await address.fill(typed);
+    await key(page, 'Edit text block').click();
+    await key(page, 'Review & send').click();
+    await page.locator('#blockKind').getByText(kind).waitFor();
+    assert.ok(await address.evaluate((field) => field.matches(':focus:invalid')));
+    await address.fill('https://harbour.example/');
+  }
+  await key(page, 'Review & send').click();
+  await page.getByRole('dialog', { name: 'Review broadcast.' }).waitFor();
   await page.context().close();
 });
 

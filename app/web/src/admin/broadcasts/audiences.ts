@@ -62,6 +62,9 @@ export function parseRecipients(): string[] {
   return [...new Set(typed.filter(Boolean))];
 }
 
+/** An audience as it is offered here. */
+export const audienceName = (id: string) => state.audiences.find((known) => known.id === id)?.label ?? id;
+
 /** The audience in words, with its size. */
 export function audienceDisplay(): string {
   if (!isManualAudience()) return audience().selectedOptions[0]?.text ?? audience().value;

@@ -4,7 +4,7 @@ import { updateSignalChain } from '../desk/signalChain.ts';
 import { state } from '../desk/state.ts';
 import { moveByKeys } from '../desk/tabKeys.ts';
 import { field, website } from './campaignForm.ts';
-import { addBlock, moveBlock, renderBlocks, returnToBlocks, selectBlock } from './canvas.ts';
+import { addBlock, chooseBlock, moveBlock, renderBlocks, returnToBlocks } from './canvas.ts';
 import { defaultBlocks } from './emailBlocks.ts';
 import { changeBlock } from './inspector.ts';
 import { loadLocalDraft, saveLocalDraft } from './localDraft.ts';
@@ -15,7 +15,7 @@ const blockAround = (element: HTMLElement) => element.closest<HTMLElement>('[dat
 export const BUILDER_CLICKS: Click[] = [
   ['data-add-block', ({ dataset }) => addBlock(dataset.addBlock!)],
   ['data-block-action', (key) => moveBlock(blockAround(key), key.dataset.blockAction!)],
-  ['data-block-id', ({ dataset }) => selectBlock(dataset.blockId!)],
+  ['data-block-id', ({ dataset }) => chooseBlock(dataset.blockId!)],
   ['data-reset-source', returnToBlocks],
   ['data-builder-view', ({ dataset }) => setBuilderView(dataset.builderView!)],
   ['data-preview-device', ({ dataset }) => setPreviewDevice(dataset.previewDevice!)],

@@ -4,7 +4,7 @@ import { showToast } from '../desk/toast.ts';
 import { blockPreview } from './blockHtml.ts';
 import { website } from './campaignForm.ts';
 import { type EmailBlock, makeBlock } from './emailBlocks.ts';
-import { renderInspector } from './inspector.ts';
+import { leadsNowhere, renderInspector, writeInBlock } from './inspector.ts';
 import { updatePreview } from './stage.ts';
 
 /** Draws the e-mail's blocks, and what follows from them. */
@@ -44,10 +44,22 @@ function markSelected(): void {
 
 const selectedCard = () => part('emailCanvas').querySelector<HTMLElement>('.on');
 
-export function selectBlock(id: string): void {
+function selectBlock(id: string): void {
   state.selectedBlockId = id;
   markSelected();
   renderInspector();
+}
+
+/** Chosen once more, it is written in. */
+export function chooseBlock(id: string): void {
+  if (id === state.selectedBlockId) writeInBlock();
+  else selectBlock(id);
+}
+
+/** Offers the address of a button or picture that would lead nowhere. */
+export function showLostBlock(): void {
+  const lost = state.customHtml === undefined && state.blocks.find(leadsNowhere);
+  if (lost) selectBlock(lost.id);
 }
 
 /** A new block comes after the selected one. */

@@ -1,5 +1,6 @@
 import { part, setText } from '../desk/page.ts';
 import { state } from '../desk/state.ts';
+import { safeUrl } from '../desk/texts.ts';
 import { BLOCK_FIELDS, type EmailBlock } from './emailBlocks.ts';
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
@@ -8,6 +9,9 @@ const controls = () => part('blockProperties').querySelectorAll<Control>('[name]
 
 const selectedBlock = () => state.blocks.find(({ id }) => id === state.selectedBlockId);
 
+/** The e-mail would have a dead button, or no picture. */
+export const leadsNowhere = ({ url = '' }: EmailBlock) => url.trim() !== '' && !safeUrl(url, '');
+
 /** Offers what can be changed in the selected block. */
 export function renderInspector(): void {
   const block = state.customHtml === undefined ? selectedBlock() : undefined;
@@ -15,7 +19,11 @@ export function renderInspector(): void {
   part('noBlock').hidden = block !== undefined;
   for (const control of controls()) offer(control, block);
   setText('blockPadding', `${Number(block?.padding) || 0} px`);
+  const isLost = block !== undefined && leadsNowhere(block);
+  part<HTMLInputElement>('blockUrl').setCustomValidity(isLost ? 'Write the whole web address, with https://.' : '');
 }
+
+export const writeInBlock = () => [...controls()].find(({ disabled }) => !disabled)?.focus();
 
 function offer(control: Control, block: EmailBlock | undefined): void {
   const name = control.name as keyof EmailBlock;

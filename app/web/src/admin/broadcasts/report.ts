@@ -7,6 +7,7 @@ import type { Loose } from '../desk/reading.ts';
 import { API, request } from '../desk/request.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
+import { audienceName } from './audiences.ts';
 import { deliver } from './delivery.ts';
 import { loadCampaigns } from './history.ts';
 import { campaignIn, type DeskCampaign } from './records.ts';
@@ -38,7 +39,8 @@ export async function showCampaignDetail(id: string): Promise<void> {
 function reportOf(campaign: DeskCampaign, readers: CampaignRecipient[] = []) {
   const { id, name, status, subject, audience, sentCount, failedCount, waitingCount, unreached, createdAt } = campaign;
   const report = copyOf('campaignReport', {
-    ...{ status, name, subject, audience, unreached },
+    ...{ status, name, subject, unreached },
+    audience: audienceName(audience),
     sent: String(sentCount ?? '—'),
     failed: String(failedCount ?? '—'),
     waiting: String(waitingCount ?? '—'),

@@ -8,6 +8,7 @@ import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import { audienceDisplay, isManualAudience, parseRecipients } from './audiences.ts';
 import { campaignForm, field } from './campaignForm.ts';
+import { showLostBlock } from './canvas.ts';
 import { deliver } from './delivery.ts';
 import { getCampaignHtml, textPartOf } from './emailHtml.ts';
 import { loadCampaigns } from './history.ts';
@@ -26,6 +27,7 @@ function followReview(isOpen: boolean): void {
 
 /** Shows once more who gets what from whom. */
 function reviewCampaign(): void {
+  showLostBlock();
   if (!campaignForm().reportValidity()) return;
   if (isManualAudience() && parseRecipients().length === 0) {
     showToast('Add at least one manual recipient.', 'error');
@@ -33,6 +35,7 @@ function reviewCampaign(): void {
   }
   setText('reviewSender', field<HTMLSelectElement>('accountId').selectedOptions[0]?.text ?? 'No sender selected');
   setText('reviewAudience', audienceDisplay());
+  part('testFirst').hidden = isManualAudience();
   setText('reviewSubject', field('subject').value.trim());
   const kilobytes = Math.round(new Blob([getCampaignHtml()]).size / 1024);
   setText('reviewMessage', `${Math.max(1, kilobytes)} KB HTML`);

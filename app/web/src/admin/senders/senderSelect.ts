@@ -12,6 +12,7 @@ export function renderAccountSelect(selectId: string, placeholder: string): void
     new Option(placeholder, ''),
     ...active().map((sender) => new Option(accountLabel(sender), String(sender.id), sender.isDefault)),
   );
+  select.setCustomValidity(active().length > 0 ? '' : 'No sender is ready yet: add one under “Senders”.');
   chooseAccount(select, value);
 }
 
