@@ -86,7 +86,14 @@ test('rows cut from any controller once the desktop is live, and each only its o
 
   atem.isOff = true;
   await playGroup(controller, ['To the van', 'Not sent'], ['To the quay', 'Sent']);
-  await controller.locator('.foot', { hasText: 'To the van was not sent' }).waitFor();
+  const failure = controller.locator('.foot', { hasText: 'To the van was not sent' });
+  await failure.waitFor();
   assert.equal(order[2], 'main_a_row_named_input=input3');
+
+  atem.isOff = false;
+  await lineOf(controller, 'To the van').click();
+  await pressKey(controller, 'F1');
+  await lineOf(controller, 'To the van').getByText(/^Sent/).waitFor();
+  await failure.waitFor({ state: 'detached' });
   await controller.close();
 });

@@ -28,7 +28,7 @@ export interface OutputStates {
 export interface Outcome {
   state: 'building' | 'sent' | 'rehearsed' | 'failed';
   at: number;
-  /** Why it failed, in words that follow the row's name. */
+  /** What went wrong with it, in words that follow the row's name. */
   says?: string;
 }
 

@@ -4,7 +4,7 @@ import { onClock, type Show } from '../../../shared/show.ts';
 import { get, request } from '../../shared/api.ts';
 import { steady } from '../../shared/steady.ts';
 import { titleIn } from '../model/scene.ts';
-import { type Desk, desk } from './desk.ts';
+import { type Claim, type Desk, desk } from './desk.ts';
 import { tellTrouble } from './diagnostics.ts';
 import { askForPictures, isFresh, socket } from './events.ts';
 import { selectFirst } from './selection.ts';
@@ -81,20 +81,19 @@ export function take(news: Show): void {
   if (desk.get().notice?.isTrue?.(air) === false) desk.set({ notice: null });
   tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
-  const isBroken = told.brokeOff !== undefined;
-  const [row = '', says] = isBroken ? [told.brokeOff, 'went off the screen by itself'] : failureIn(before, desktop);
-  const isTrue = (now: Air) => !now.has(row) && (isBroken || hasFailed(desk.get().desktop, row));
-  if (row) desk.set({ notice: { text: `${titleIn(before, row)} ${says}`, problem: true, isTrue } });
+  sayWhatFailed(before, told.brokeOff);
 }
 
-const hasFailed = (desktop: Desk['desktop'], row: string) => desktop?.outcomes[row]?.state === 'failed';
-
-/** What the desktop could not do for a row, unless this was known or is an old story. */
-function failureIn({ desktop: before, isAware }: Desk, now: Desk['desktop']): [row?: string, says?: string] {
-  const failed = Object.entries(now?.outcomes ?? {}).find(
-    ([row, { state }]) => isAware && state === 'failed' && !hasFailed(before, row),
-  );
-  return failed ? [failed[0], failed[1].says] : [];
+function sayWhatFailed(before: Desk, brokeOff?: string): void {
+  const say = (row: string, says: string, isTrue: Claim) =>
+    desk.set({ notice: { text: `${titleIn(before, row)} ${says}`, problem: true, isTrue } });
+  if (brokeOff) say(brokeOff, 'went off the screen by itself', (air) => !air.has(brokeOff));
+  if (!before.isAware) return; // those are old stories
+  const wordsOf = (row: string, { desktop } = desk.get()) => desktop?.outcomes[row]?.says;
+  for (const row of Object.keys(desk.get().desktop?.outcomes ?? {})) {
+    const says = wordsOf(row);
+    if (says && says !== wordsOf(row, before)) say(row, says, () => wordsOf(row) === says);
+  }
 }
 
 /** Its end was this near when it went: nobody has taken it out. */
