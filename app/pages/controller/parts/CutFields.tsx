@@ -63,8 +63,8 @@ export function CutFields({ row, set }: Props) {
           set({ switcher: { id: Number(id), name } });
         }}
       >
-        {!switcher && 'None of that name is here'}
-        {away && 'It does not answer'}
+        {!switcher && 'Not here'}
+        {away && 'No answer'}
       </Choose>
       <Choose
         label="Takes"
@@ -72,7 +72,7 @@ export function CutFields({ row, set }: Props) {
         offered={[...(isOffered ? [] : [cut.choice]), ...takes].map((each) => ({ id: nameOf(each), label: each.name }))}
         choose={(name) => take(takes.find((each) => nameOf(each) === name)!)}
       >
-        {capabilities && !isOffered && 'That switcher does not have it'}
+        {capabilities && !isOffered && 'Not offered'}
       </Choose>
       {cut.choice.kind !== 'input' && <Slots {...{ cut, capabilities, composition, set }} />}
     </>
@@ -122,7 +122,7 @@ interface ChooseProps {
   value: string;
   offered: readonly { id: string; label: string }[];
   choose: (id: string) => void;
-  /** What is wrong with it. */
+  /** What is wrong with it; half a line has room for two words. */
   children?: ReactNode;
 }
 

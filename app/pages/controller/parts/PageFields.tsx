@@ -19,7 +19,7 @@ interface Props {
 /** Which web page a row shows, and where in the picture it lies. */
 export function PageFields({ row, onAir, changeOf, set }: Props) {
   const id = useId();
-  const hasFailed = desk.use(({ desktop }) => desktop?.outcomes[keyOf(row)]?.state === 'failed');
+  const failure = desk.use((state) => state.desktop?.outcomes[keyOf(row)]?.says);
   const [address, layer] = [changeOf('url'), changeOf('priority')];
   return (
     <>
@@ -37,9 +37,12 @@ export function PageFields({ row, onAir, changeOf, set }: Props) {
           onChange={({ target }) => set({ url: target.value })}
         />
         {address && <Was says={endOf(address.was)} undo={() => set({ url: onAir?.command.url })} />}
-        {!address && hasFailed && (
+        {!address && failure && (
           <span className="was">
-            <span className="warn">▲ It did not load. Its window says why.</span>
+            <span className="warn">
+              ▲ It {failure}
+              {desktop && !failure.includes(':') && '. Its window says why.'}
+            </span>
           </span>
         )}
       </div>
