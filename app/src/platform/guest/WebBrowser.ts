@@ -1,4 +1,5 @@
 import { type Attached, Browser, refuse } from '../browser/Browser.ts';
+import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { GuestBrowser, GuestPage, GuestPageOptions } from '../DesktopPlatform.ts';
 import { behindProxy, type MayConnect, openGuestProxy } from './GuestProxy.ts';
 import { WebPage } from './WebPage.ts';
@@ -9,6 +10,8 @@ const ANSWER_MS = 5000;
 export class WebBrowser implements GuestBrowser {
   private running: Promise<Browser> | null = null;
   private readonly pages = new Set<GuestPage>();
+  /** Of each browser in which a page was muted. */
+  private readonly loudspeakers = new WeakMap<Browser, Promise<Loudspeaker>>();
 
   constructor(
     private readonly name: string,
@@ -40,6 +43,12 @@ export class WebBrowser implements GuestBrowser {
   end(): void {
     this.running?.then((browser) => browser.close()).catch(() => {});
     this.running = null;
+  }
+
+  /** On this computer's speakers: a page that nobody sees would be heard all the same. */
+  async setAudible(browser: Browser, audible: boolean): Promise<void> {
+    if (!audible && !this.loudspeakers.has(browser)) this.loudspeakers.set(browser, Loudspeaker.open(browser));
+    await (await this.loudspeakers.get(browser))?.setAudible(audible);
   }
 
   private async tryOpening({ width, height }: { width: number; height: number }): Promise<Attached> {

@@ -28,7 +28,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   private isAwaited = false;
 
   constructor(
-    private readonly home: Pick<WebBrowser, 'open' | 'end'>,
+    private readonly home: Pick<WebBrowser, 'open' | 'setAudible' | 'end'>,
     private readonly options: GuestPageOptions,
   ) {
     super();
@@ -73,6 +73,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   sendPictures(wanted: boolean, quality: number): void {
     this.isAwaited = wanted;
     this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
+    this.tell((_, { page }) => this.home.setAudible(page.browser, wanted));
   }
 
   input(input: GuestInput): void {

@@ -1,6 +1,6 @@
 import { type Attached, Browser, type BrowserEvents } from '../browser/Browser.ts';
+import { Loudspeaker } from '../browser/Loudspeaker.ts';
 import type { Worker } from '../ProcessMeter.ts';
-import { Loudspeaker } from './Loudspeaker.ts';
 
 export const PAINTER_SWITCHES = [
   '--enable-blink-features=CanvasDrawElement',
@@ -47,7 +47,7 @@ export class PainterBrowser {
   }
 
   async setAudible(url: string, audible: boolean): Promise<void> {
-    await this.loudspeaker?.setAudible(url, audible);
+    await this.loudspeaker?.setAudible(audible, url);
   }
 
   async processes(): Promise<Worker[]> {

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import type { Browser } from '../browser/Browser.ts';
-import type { DevToolsSession } from '../browser/DevTools.ts';
-import { openExtension } from '../browser/extension.ts';
+import type { Browser } from './Browser.ts';
+import type { DevToolsSession } from './DevTools.ts';
+import { openExtension } from './extension.ts';
 
 const ANSWER_MS = 2000;
 
@@ -21,11 +21,11 @@ export class Loudspeaker {
     return new Loudspeaker(browser, control);
   }
 
-  /** The address is that of one page only. */
-  async setAudible(url: string, audible: boolean): Promise<void> {
+  /** The address is that of one page only; without one all pages are meant. */
+  async setAudible(audible: boolean, url?: string): Promise<void> {
     const expression = `(async () => {
-      const tab = (await chrome.tabs.query({})).find(({ url }) => url === ${JSON.stringify(url)});
-      if (tab) await chrome.tabs.update(tab.id, { muted: ${!audible} });
+      for (const { id, url } of await chrome.tabs.query({}))
+        if (url === ${JSON.stringify(url) ?? 'url'}) await chrome.tabs.update(id, { muted: ${!audible} });
     })()`;
     const { control } = this;
     if (await answers(control, expression)) return;
