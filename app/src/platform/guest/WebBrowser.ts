@@ -11,7 +11,7 @@ export class WebBrowser implements GuestBrowser {
   private running: Promise<Browser> | null = null;
   private readonly pages = new Set<GuestPage>();
   /** Of each browser in which a page was muted. */
-  private readonly loudspeakers = new WeakMap<Browser, Promise<Loudspeaker>>();
+  private readonly loudspeakers = new WeakMap<Browser, Promise<Loudspeaker | undefined>>();
 
   constructor(
     private readonly name: string,
@@ -47,7 +47,7 @@ export class WebBrowser implements GuestBrowser {
 
   /** On this computer's speakers: a page that nobody sees would be heard all the same. */
   async setAudible(browser: Browser, audible: boolean): Promise<void> {
-    if (!audible && !this.loudspeakers.has(browser)) this.loudspeakers.set(browser, Loudspeaker.open(browser));
+    if (!audible && !this.loudspeakers.has(browser)) this.loudspeakers.set(browser, openLoudspeaker(browser));
     await (await this.loudspeakers.get(browser))?.setAudible(audible);
   }
 
@@ -89,3 +89,9 @@ export class WebBrowser implements GuestBrowser {
     return browser;
   }
 }
+
+const openLoudspeaker = (browser: Browser) =>
+  Loudspeaker.open(browser).catch((error: Error) => {
+    if (browser.running) console.warn('[Platform] Web pages cannot be muted:', error.message);
+    return undefined;
+  });
