@@ -1,15 +1,20 @@
+import type { BridgeLink, DesktopEvents, DesktopRequests } from './shared/desktop.ts';
 import { outputMembers } from './src/ndi/pageMembers.ts';
-import type { BridgeLink, PageBridge } from './src/platform/DesktopPlatform.ts';
 
 /** What the shell's own pages and the controller ask of the desktop. It runs inside the page and holds all it uses. */
-function shellMembers(link: BridgeLink): object {
+function shellMembers(link: BridgeLink) {
   const request =
-    (channel: string) =>
-    (...values: unknown[]) =>
+    <Channel extends keyof DesktopRequests>(channel: Channel) =>
+    (...values: Parameters<DesktopRequests[Channel]>) =>
       link.request(channel, ...values);
-  const question = (channel: string) => () => link.request(channel);
-  const subscription = (channel: string) => (listener: (payload: unknown) => void) =>
-    typeof listener === 'function' ? link.on(channel, (payload) => listener(payload)) : () => {};
+  const question =
+    <Channel extends keyof DesktopRequests>(channel: Channel) =>
+    () =>
+      link.request(channel);
+  const subscription =
+    <Channel extends keyof DesktopEvents>(channel: Channel) =>
+    (listener: (...values: DesktopEvents[Channel]) => void) =>
+      typeof listener === 'function' ? link.on(channel, (...values) => listener(...values)) : () => {};
 
   return {
     openActionBrowser: request('action-browser:open'),
@@ -24,19 +29,19 @@ function shellMembers(link: BridgeLink): object {
     tryAgain: question('desktop:try-again'),
     getWebsite: question('desktop:get-website'),
     signOut: question('desktop:sign-out'),
-    setPassword: (password: unknown) => link.request('desktop:set-password', String(password ?? '')),
+    setPassword: (password: string) => link.request('desktop:set-password', String(password ?? '')),
     getAppVersion: question('get-app-version'),
     getSwitcherConnectionState: question('switcher:get-connection-state'),
     publishSwitcherConnectionState: request('switcher:publish-connection-state'),
     onSwitcherConnectionState: subscription('switcher:connection-state'),
     getHardwareActionMode: question('hardware-actions:get-mode'),
-    setHardwareActionMode: (live: unknown) => link.request('hardware-actions:set-mode', live === true),
+    setHardwareActionMode: (live: boolean) => link.request('hardware-actions:set-mode', live === true),
     onHardwareActionMode: subscription('hardware-actions:mode-changed'),
     selectMediaFolder: question('select-media-folder'),
     selectExportFolder: request('export-render:select-folder'),
     openExportFolder: request('export-render:open-folder'),
     getLocalNetworkInfo: question('get-local-network-info'),
-    copyText: (text: unknown) => link.request('copy-text', String(text ?? '')),
+    copyText: (text: string) => link.request('copy-text', String(text ?? '')),
     getUpdateState: question('updates:get-state'),
     checkForUpdates: question('updates:check'),
     installUpdate: question('updates:install'),
@@ -45,7 +50,7 @@ function shellMembers(link: BridgeLink): object {
     reportDiagnostic: request('diagnostics:report'),
     clearDiagnosticEntries: question('diagnostics:clear'),
     openDiagnosticWindow: question('diagnostics:open-window'),
-    setDiagnosticAlwaysOnTop: (enabled: unknown) => link.request('diagnostics:set-always-on-top', enabled === true),
+    setDiagnosticAlwaysOnTop: (enabled: boolean) => link.request('diagnostics:set-always-on-top', enabled === true),
     onDiagnosticEntry: subscription('diagnostics:entry'),
     onDiagnosticEntriesCleared: subscription('diagnostics:entries-cleared'),
     getTeamBroadcastInfo: question('get-team-broadcast-info'),
@@ -60,4 +65,7 @@ function shellMembers(link: BridgeLink): object {
   };
 }
 
-export const pageBridge: PageBridge = { name: 'torvaDesktop', members: [shellMembers, outputMembers] };
+export const pageBridge = { name: 'torvaDesktop', members: [shellMembers, outputMembers] };
+
+/** What the desktop's own pages find as `torvaDesktop`. */
+export type DesktopBridge = ReturnType<typeof shellMembers> & ReturnType<typeof outputMembers>;

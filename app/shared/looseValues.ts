@@ -1,9 +1,19 @@
+/** What somebody outside sends as such a value: its members have these names, if any, and can be anything. */
+export type Unread<Value> = Value extends readonly unknown[]
+  ? unknown
+  : Value extends object
+    ? { readonly [Name in keyof Value]?: unknown }
+    : unknown;
+
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+type Members<Sent> = [keyof Sent] extends [never] ? Record<string, unknown> : Partial<Sent>;
+
 /** The value where it is an object with members; an empty one for everything else. */
-export function recordOf(value: unknown): Record<string, unknown> {
+export function recordOf<Sent>(value: Sent): Members<NonNullable<Sent>>;
+export function recordOf(value: unknown): object {
   return isRecord(value) ? value : {};
 }
 

@@ -1,5 +1,5 @@
 import { keptEndDateKey, timeStringToMinutes } from '../../shared/calendarDays.ts';
-import type { HostedRequest } from '../shared/desktop.ts';
+import type { HostedRequest } from '../../shared/desktop.ts';
 import { hosted } from '../shared/hosted.ts';
 import type { Calendar, Draft, Fallback, Scope } from './model.ts';
 

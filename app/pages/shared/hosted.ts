@@ -1,5 +1,7 @@
+import type { DesktopBridge } from '../../page-bridge.ts';
+import type { HostedRequest, TeamBroadcastInfo } from '../../shared/desktop.ts';
 import { request } from './api.ts';
-import { type DesktopBridge, desktop, type HostedRequest, type TeamBroadcastInfo } from './desktop.ts';
+import { desktop } from './desktop.ts';
 import { slowly } from './slowly.ts';
 
 type Hosted = Pick<

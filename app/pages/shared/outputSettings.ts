@@ -1,4 +1,5 @@
-import type { DesktopBridge, NdiBufferSettings, NdiStatus } from './desktop.ts';
+import type { DesktopBridge } from '../../page-bridge.ts';
+import type { NdiBufferSettings, NdiStatus } from '../../shared/outputs.ts';
 
 /** The engine forgets with the desktop what the mixer set; this computer's browser keeps it. */
 const SETTINGS = 'torva-output-settings';

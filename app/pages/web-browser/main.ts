@@ -1,22 +1,7 @@
+import type { BrowserControls } from '../../src/browser/toolbar-bridge.ts';
 import './web-browser.css';
 
-interface BrowserState {
-  url: string;
-  back: boolean;
-  forward: boolean;
-  loading: boolean;
-  error: string;
-}
-
-/** What the desktop gives this page alone. */
-interface BrowserLink {
-  command(name: 'go' | 'back' | 'forward' | 'reload', value?: string): Promise<void>;
-  input(input: object): void;
-  onState(listener: (state: BrowserState) => void): void;
-  onPicture(listener: (jpeg: Uint8Array<ArrayBuffer>) => void): void;
-}
-
-const link = (window as unknown as { torvaBrowser: BrowserLink }).torvaBrowser;
+const link = (window as unknown as { torvaBrowser: BrowserControls }).torvaBrowser;
 const button = (id: string) => document.querySelector<HTMLButtonElement>(`#${id}`)!;
 const address = document.querySelector<HTMLInputElement>('#address')!;
 const status = document.querySelector('output')!;
@@ -29,7 +14,7 @@ function say(text: string, isProblem: boolean): void {
   status.classList.toggle('problem', isProblem);
 }
 
-function command(...wish: Parameters<BrowserLink['command']>): void {
+function command(...wish: Parameters<BrowserControls['command']>): void {
   link.command(...wish).catch((error: Error) => say(error.message, true));
 }
 
@@ -51,7 +36,7 @@ let lastArrived = 0;
 let lastPainted = 0;
 link.onPicture(async (jpeg) => {
   const number = ++lastArrived;
-  const bitmap = await createImageBitmap(new Blob([jpeg]));
+  const bitmap = await createImageBitmap(new Blob([jpeg as Uint8Array<ArrayBuffer>]));
   // They are decoded side by side: an older one may be ready last.
   if (number > lastPainted) {
     lastPainted = number;
@@ -61,13 +46,17 @@ link.onPicture(async (jpeg) => {
 });
 
 // The page lives elsewhere: what happens in its picture is told to it.
-const MOUSE = { pointermove: 'move', pointerdown: 'press', pointerup: 'release' } as const;
+const MOUSE = [
+  ['pointermove', 'move'],
+  ['pointerdown', 'press'],
+  ['pointerup', 'release'],
+] as const;
 const placeOf = ({ offsetX, offsetY }: MouseEvent) => ({
   x: (offsetX / canvas.clientWidth) * canvas.width,
   y: (offsetY / canvas.clientHeight) * canvas.height,
 });
 
-for (const [name, action] of Object.entries(MOUSE) as [keyof typeof MOUSE, string][]) {
+for (const [name, action] of MOUSE) {
   canvas.addEventListener(name, (event) => {
     if (action === 'press') canvas.setPointerCapture(event.pointerId);
     link.input({ kind: 'mouse', action, ...placeOf(event), button: Math.max(0, event.button), clicks: clicks(event) });

@@ -1,13 +1,8 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { BrowserState, GuestInput } from '../../shared/desktop.ts';
 import { config } from '../config/index.ts';
-import type {
-  DesktopPlatform,
-  DesktopWindow,
-  GuestBrowser,
-  GuestInput,
-  GuestPage,
-} from '../platform/DesktopPlatform.ts';
+import type { DesktopPlatform, DesktopWindow, GuestBrowser, GuestPage } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
 import * as frames from './frames.ts';
 import { paced } from './paced.ts';
@@ -249,7 +244,7 @@ export class ActionBrowser {
 
   private publish(): void {
     const { url, canGoBack: back, canGoForward: forward } = this.page;
-    const state = { url: url || this.row.url, back, forward, loading: this.loading, error: this.error };
+    const state: BrowserState = { url: url || this.row.url, back, forward, loading: this.loading, error: this.error };
     if (!this.closed) this.window?.send('action-browser:state', state);
   }
 }

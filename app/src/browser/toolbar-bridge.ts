@@ -1,13 +1,15 @@
-import type { BridgeLink, PageBridge } from '../platform/DesktopPlatform.ts';
-
-type Listener = (...values: unknown[]) => void;
+import type { BridgeLink, DesktopEvents, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
 
 /** What the page with the browser's controls and its picture may ask. It runs inside that page. */
 const members = (link: BridgeLink) => ({
-  command: (name: string, value?: string) => link.request('action-browser:command', name, value),
-  input: (input: object) => link.send('action-browser:input', input),
-  onState: (listener: Listener) => link.on('action-browser:state', listener),
-  onPicture: (listener: Listener) => link.on('action-browser:picture', listener),
+  command: (...values: Parameters<DesktopRequests['action-browser:command']>) =>
+    link.request('action-browser:command', ...values),
+  input: (input: GuestInput) => link.send('action-browser:input', input),
+  onState: (listener: (...values: DesktopEvents['action-browser:state']) => void) =>
+    link.on('action-browser:state', listener),
+  onPicture: (listener: (...values: DesktopEvents['action-browser:picture']) => void) =>
+    link.on('action-browser:picture', listener),
 });
 
-export const toolbarBridge: PageBridge = { name: 'torvaBrowser', members: [members] };
+export type BrowserControls = ReturnType<typeof members>;
+export const toolbarBridge = { name: 'torvaBrowser', members: [members] };

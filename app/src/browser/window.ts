@@ -1,5 +1,7 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
-import type { DesktopPlatform, DesktopWindow, GuestInput, Sender } from '../platform/DesktopPlatform.ts';
+import type { ActionBrowserSettings, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
+import type { Unread } from '../../shared/looseValues.ts';
+import type { Answer, DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/ownAddress.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
@@ -46,7 +48,7 @@ export function register(shell: BrowserShell): WebPages {
     }
   }
 
-  function open(settings: unknown): true {
+  function open(settings: Unread<ActionBrowserSettings> | null | undefined): true {
     const given = recordOf(settings);
     const url = webUrl(given.url);
     const target = renderTarget(given.target);
@@ -89,7 +91,7 @@ export function register(shell: BrowserShell): WebPages {
     return true;
   }
 
-  const fromController = (channel: string, answer: (...values: unknown[]) => unknown) =>
+  const fromController = <Channel extends keyof DesktopRequests>(channel: Channel, answer: Answer<Channel>) =>
     platform.handle(channel, (from, ...values) => {
       assertController(from);
       return answer(...values);

@@ -2,16 +2,6 @@ import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
 
 const PRIVATE_ADDRESS = /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
 
-/** Where other computers reach the server of this desktop. */
-export interface LocalNetworkInfo {
-  success: true;
-  host: string;
-  port: string;
-  origin: string;
-  isLoopback: boolean;
-  candidates: { name: string; address: string; family: string }[];
-}
-
 /** Also true for an empty host and for those that mean every address. */
 export function isLoopbackHost(value: string): boolean {
   const host = value.trim().toLowerCase();
@@ -36,7 +26,7 @@ export function getLocalNetworkHost(interfaces = networkInterfaces): string {
   return addresses.find((address) => PRIVATE_ADDRESS.test(address)) ?? addresses[0] ?? '127.0.0.1';
 }
 
-export function getLocalNetworkInfo(port: number): LocalNetworkInfo {
+export function getLocalNetworkInfo(port: number) {
   const host = getLocalNetworkHost();
   return {
     success: true,

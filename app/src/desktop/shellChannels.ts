@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, normalize } from 'node:path';
+import type { DesktopEvents, HardwareActionMode, SwitcherConnectionState } from '../../shared/desktop.ts';
+import type { Unread } from '../../shared/looseValues.ts';
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 import type { Guards } from './guards.ts';
@@ -7,21 +9,6 @@ import { getLocalNetworkInfo } from './localNetwork.ts';
 
 const MAX_CONNECTIONS = 100;
 const MAX_ERROR_LENGTH = 500;
-
-/** The controller's view of its switchers and media sources, for every window. */
-export interface SwitcherConnectionState {
-  status: 'loading' | 'ready' | 'error';
-  connections: object[];
-  error?: string;
-  updatedAt: number;
-}
-
-/** Whether the rundown's hardware actions run for real. Every start begins in rehearsal. */
-export interface HardwareActionMode {
-  live: boolean;
-  mode: 'live' | 'rehearsal';
-  updatedAt: number;
-}
 
 interface Surroundings {
   platform: DesktopPlatform;
@@ -31,7 +18,9 @@ interface Surroundings {
   controllerWindow(): DesktopWindow | null;
 }
 
-export function normalizeSwitcherConnectionState(published: unknown): SwitcherConnectionState {
+export function normalizeSwitcherConnectionState(
+  published: Unread<SwitcherConnectionState> | null | undefined,
+): SwitcherConnectionState {
   const { status, connections, error } = recordOf(published);
   const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
   return {
@@ -44,26 +33,25 @@ export function normalizeSwitcherConnectionState(published: unknown): SwitcherCo
 
 /** The small channels that belong to the shell itself. Gives what takes the rundown back to rehearsal. */
 export function registerShellChannels({ platform, guards, version, port, controllerWindow }: Surroundings): () => void {
-  const tellEveryWindow = (channel: string, state: object) => {
-    for (const window of platform.windows()) window.send(channel, state);
+  const tellEveryWindow = <Channel extends keyof DesktopEvents>(channel: Channel, ...state: DesktopEvents[Channel]) => {
+    for (const window of platform.windows()) window.send(channel, ...state);
   };
-  const publishing = (channel: string, refusal: string, publish: (value: unknown) => object) =>
-    platform.handle(channel, (from, value) =>
+  const publishing =
+    <Value, State>(refusal: string, publish: (value: Value) => State) =>
+    (from: Sender, value: Value) =>
       from.window === controllerWindow()
-        ? { success: true, state: publish(value) }
-        : { success: false, error: refusal },
-    );
+        ? { success: true as const, state: publish(value) }
+        : { success: false as const, error: refusal };
 
   let switcherState: SwitcherConnectionState = { status: 'loading', connections: [], updatedAt: 0 };
   platform.handle('switcher:get-connection-state', () => switcherState);
-  publishing(
+  platform.handle(
     'switcher:publish-connection-state',
-    'Only the main controller can publish switcher state.',
-    (published) => {
+    publishing('Only the main controller can publish switcher state.', (published) => {
       switcherState = normalizeSwitcherConnectionState(published);
       tellEveryWindow('switcher:connection-state', switcherState);
       return switcherState;
-    },
+    }),
   );
 
   let actionMode: HardwareActionMode = { live: false, mode: 'rehearsal', updatedAt: Date.now() };
@@ -73,8 +61,11 @@ export function registerShellChannels({ platform, guards, version, port, control
     return actionMode;
   };
   platform.handle('hardware-actions:get-mode', () => actionMode);
-  publishing('hardware-actions:set-mode', 'Only the main controller can change Live / Rehearsal mode.', (wanted) =>
-    setActionMode(wanted === true),
+  platform.handle(
+    'hardware-actions:set-mode',
+    publishing('Only the main controller can change Live / Rehearsal mode.', (wanted) =>
+      setActionMode(wanted === true),
+    ),
   );
 
   platform.handle('copy-text', async (from, text) => {
@@ -92,7 +83,7 @@ export function registerShellChannels({ platform, guards, version, port, control
     guards.assertTrustedLocalControllerIpc(from);
     return askForFolder('Choose Torva media folder', 'Use this folder');
   });
-  platform.handle('export-render:select-folder', (from: Sender, defaultPath) => {
+  platform.handle('export-render:select-folder', (from, defaultPath) => {
     guards.assertTrustedExportRendererIpc(from);
     return askForFolder('Choose export folder', 'Export here', absolutePath(defaultPath));
   });

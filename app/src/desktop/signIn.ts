@@ -1,5 +1,6 @@
+import type { DesktopRequests } from '../../shared/desktop.ts';
 import { isOutputPage } from '../ndi/outputPages.ts';
-import type { DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
+import type { Answer, DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import { clearDesktopSession, readDesktopSession, writeDesktopSession } from './desktopSession.ts';
@@ -35,10 +36,10 @@ export interface HostedAccount {
 
 /** Opens the ways in and out of the account that this desktop runs for. */
 export function registerSignIn(shell: SignInShell): void {
-  const fromSignInPage = (channel: string, answer: (value: unknown) => unknown) =>
-    shell.platform.handle(channel, (from, value) => {
+  const fromSignInPage = <Channel extends keyof DesktopRequests>(channel: Channel, answer: Answer<Channel>) =>
+    shell.platform.handle(channel, (from, ...values) => {
       if (from.url !== SIGN_IN_PAGE) throw new Error('Only the sign-in page can sign in.');
-      return answer(value);
+      return answer(...values);
     });
   fromSignInPage('desktop:sign-in', async (credentials) => {
     const { email, password } = recordOf(credentials);

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
+import type { NdiSource } from '../../shared/outputs.ts';
 import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
-import type { NdiSource } from './binding.ts';
 import type { EngineCore } from './EngineCore.ts';
 import type { FinderCommand, FinderReport } from './finderMessages.ts';
 import { endHelper, logHelperOutput, postTo, type Start, watchStart } from './helpers.ts';

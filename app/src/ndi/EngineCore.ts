@@ -1,7 +1,8 @@
 import type { EventEmitter } from 'node:events';
+import type { NdiMediaStartedEvent } from '../../shared/media.ts';
+import type { NdiSource } from '../../shared/outputs.ts';
 import type { DesktopPlatform } from '../platform/DesktopPlatform.ts';
 import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
-import type { NdiSource } from './binding.ts';
 import { clockNow } from './clock.ts';
 import type { NdiLiveInputFrame, NdiReceiverNotice } from './liveInput/receiverMessages.ts';
 import { OutputFeeds } from './OutputFeeds.ts';
@@ -29,7 +30,7 @@ export interface NdiEvents {
   'receiver-status': [NdiReceiverState | (NdiReceiverNotice & { service: NdiReceiverState })];
   sources: [NdiSource[]];
   'receiver-frame': [NdiLiveInputFrame];
-  'media-started': [{ outputId: string; sourceId: string; sourceGroupId: string; startedAt: number }];
+  'media-started': [NdiMediaStartedEvent];
 }
 
 const DIAGNOSTIC_INTERVAL_MS = 10_000;

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { afterEach, test } from 'node:test';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
+import type { BridgeLink } from '../../shared/desktop.ts';
 import type { DesktopPlatform, DesktopWindow } from '../platform/DesktopPlatform.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { type DesktopShell, NdiBridge } from './NdiBridge.ts';
@@ -103,14 +104,12 @@ test('previews reach the page’s listener in order, as they were made', async (
       return () => {};
     },
     send: () => {},
-    request: async () => {},
-  };
+  } as unknown as BridgeLink;
   const send = packedPreviews((frame) => receive(frame));
   const pictures = [randomBytes(500_000), Buffer.alloc(8, 1), Buffer.alloc(8, 2)];
   const shown: Buffer[] = [];
   await new Promise<void>((resolve) => {
-    const listen = outputMembers(link).onRenderPreviewFrame as (listener: (frame: RenderPreviewFrame) => void) => void;
-    listen(({ frame }) => {
+    outputMembers(link).onRenderPreviewFrame(({ frame }) => {
       shown.push(Buffer.from(frame));
       if (shown.length === pictures.length) resolve();
     });

@@ -1,10 +1,10 @@
 import { OUTPUTS } from '../../shared/air.ts';
+import type { DesktopEvents, DesktopRequests } from '../../shared/desktop.ts';
 import type { OutputStates } from '../../shared/show.ts';
-import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
+import type { Answer, DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { LiveInputBridge } from './liveInput/LiveInputBridge.ts';
-import type { MicrophoneTarget } from './microphones.ts';
 import { NdiService } from './NdiService.ts';
 import { isOutputPage } from './outputPages.ts';
 import { packedPreviews } from './packedPreviews.ts';
@@ -139,25 +139,32 @@ export class NdiBridge {
   }
 
   /** Tells the controller page; the status goes to the mixer and the music player as well. */
-  sendNdiRendererEvent(channel: string, payload: unknown): boolean {
+  sendNdiRendererEvent<Channel extends keyof DesktopEvents>(
+    channel: Channel,
+    ...values: DesktopEvents[Channel]
+  ): boolean {
     const controller = this.shell.controllerWindow();
     if (!controller || controller.destroyed) return false;
     try {
-      controller.send(channel, payload);
+      controller.send(channel, ...values);
     } catch (error) {
       this.shell.log.warn(`[NDI] Could not send ${channel} to the controller`, { message: messageOf(error) });
       return false;
     }
-    if (channel === 'ndi:status') this.sendToStatusPages(controller, channel, payload);
+    if (channel === 'ndi:status') this.sendToStatusPages(controller, channel, ...values);
     return true;
   }
 
-  private sendToStatusPages(controller: DesktopWindow, channel: string, payload: unknown): void {
+  private sendToStatusPages<Channel extends keyof DesktopEvents>(
+    controller: DesktopWindow,
+    channel: Channel,
+    ...values: DesktopEvents[Channel]
+  ): void {
     for (const window of this.shell.platform.windows()) {
       if (window === controller || window.destroyed || !this.shell.isLocalAppUrl(window.url)) continue;
       if (!isOutputPage(window.url)) continue;
       try {
-        window.send(channel, payload);
+        window.send(channel, ...values);
       } catch {
         // a window that is just closing misses nothing
       }
@@ -228,40 +235,34 @@ export class NdiBridge {
   registerChannels(): void {
     const { platform, log } = this.shell;
     const guard = (from: Sender) => this.shell.assertTrustedNdiIpc(from);
-    const request = <Value>(channel: string, answer: (service: NdiService, value: Value) => unknown) =>
-      platform.handle(channel, (from, value) => {
+    const request = <Channel extends keyof DesktopRequests>(channel: Channel, answer: Answer<Channel>) =>
+      platform.handle(channel, (from, ...values) => {
         guard(from);
-        return answer(this.getNdiService(), value as Value);
+        return answer(...values);
       });
     /** These need running outputs, and start them. */
-    const startedRequest = <Value>(channel: string, answer: (service: NdiService, value: Value) => unknown) =>
-      request<Value>(channel, async (service, value) => {
+    const startedRequest = <Channel extends keyof DesktopRequests>(channel: Channel, answer: Answer<Channel>) =>
+      request(channel, async (...values) => {
         await this.ensureNdiServiceStarted();
-        return answer(service, value);
+        return answer(...values);
       });
+    const service = () => this.getNdiService();
 
-    request('ndi:get-status', (service) => service.getStatus());
-    request('ndi:set-local-audio-enabled', (service, enabled) => service.setLocalAudioEnabled(enabled));
-    request<object>('ndi:set-buffer-settings', (service, settings) => service.setBufferSettings(settings ?? {}));
-    startedRequest<object>('ndi:microphone-configure', (service, config) => service.configureMicrophone(config ?? {}));
-    request<object>('ndi:microphone-controls', (service, controls) => service.setMicrophoneControls(controls ?? {}));
-    request<object>('ndi:output-audio-controls', (service, controls) => service.setOutputAudioControls(controls ?? {}));
-    request<string | MicrophoneTarget>('ndi:microphone-stop', (service, target) => service.stopMicrophone(target));
-    startedRequest<object>('ndi:music-control', (service, command) => service.handleMusicAudioCommand(command ?? {}));
-    startedRequest<object>('ndi:test-pattern-control', (service, command) =>
-      service.handleTestPatternCommand(command ?? {}),
-    );
-    request('ndi:list-sources', (service) => service.listSources());
-    startedRequest('ndi:refresh-sources', (service) => service.refresh(1500));
+    request('ndi:get-status', () => service().getStatus());
+    request('ndi:set-local-audio-enabled', (enabled) => service().setLocalAudioEnabled(enabled));
+    request('ndi:set-buffer-settings', (settings) => service().setBufferSettings(settings ?? {}));
+    startedRequest('ndi:microphone-configure', (config) => service().configureMicrophone(config ?? {}));
+    request('ndi:microphone-controls', (controls) => service().setMicrophoneControls(controls ?? {}));
+    request('ndi:output-audio-controls', (controls) => service().setOutputAudioControls(controls ?? {}));
+    request('ndi:microphone-stop', (target) => service().stopMicrophone(target));
+    startedRequest('ndi:music-control', (command) => service().handleMusicAudioCommand(command ?? {}));
+    startedRequest('ndi:test-pattern-control', (command) => service().handleTestPatternCommand(command ?? {}));
+    request('ndi:list-sources', () => service().listSources());
+    startedRequest('ndi:refresh-sources', () => service().refresh(1500));
+    request('ndi:start-live-input', (source) => this.liveInput.start(source));
+    request('ndi:stop-live-input', () => (this.service ? this.liveInput.stop() : { state: 'idle', source: null }));
+    request('ndi:start-render-preview', (output) => this.previews.start(output, () => this.ensureNdiServiceStarted()));
 
-    platform.handle('ndi:start-live-input', (from, source) => {
-      guard(from);
-      return this.liveInput.start(source);
-    });
-    platform.handle('ndi:stop-live-input', (from) => {
-      guard(from);
-      return this.service ? this.liveInput.stop() : { state: 'idle', source: null };
-    });
     platform.listen('ndi:ack-frame', (from, sequence) => {
       try {
         guard(from);
@@ -274,16 +275,12 @@ export class NdiBridge {
     platform.listen('ndi:microphone-audio', (from, packet) => {
       try {
         guard(from);
-        if (this.service?.getStatus().started) this.service.pushMicrophoneAudio(packet as object);
+        if (this.service?.getStatus().started) this.service.pushMicrophoneAudio(packet ?? {});
       } catch (error) {
         log.warn('[NDI] Rejected microphone audio packet', { message: messageOf(error) });
       }
     });
 
-    platform.handle('ndi:start-render-preview', (from, outputId) => {
-      guard(from);
-      return this.previews.start(outputId, () => this.ensureNdiServiceStarted());
-    });
     platform.handle('ndi:stop-render-preview', (from, outputId) => {
       try {
         guard(from);

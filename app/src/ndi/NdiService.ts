@@ -1,9 +1,18 @@
 import { EventEmitter } from 'node:events';
+import type { Unread } from '../../shared/looseValues.ts';
 import type { NdiMusicCommand } from '../../shared/music.ts';
+import type {
+  MicrophoneConfig,
+  MicrophoneControls,
+  MicrophonePacket,
+  MicrophoneTarget,
+  NdiBufferSettings,
+  NdiSource,
+  OutputAudioControls,
+} from '../../shared/outputs.ts';
 import { ServiceError, serializeError } from '../utils/errors.ts';
-import { type OutputAudioControls, setOutputAudioControls } from './audioBus.ts';
-import type { NdiSource } from './binding.ts';
-import { type NdiBufferSettings, setBufferSettings } from './bufferSettings.ts';
+import { setOutputAudioControls } from './audioBus.ts';
+import { setBufferSettings } from './bufferSettings.ts';
 import { Discovery } from './Discovery.ts';
 import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
 import { EventLoopWatch } from './EventLoopWatch.ts';
@@ -11,13 +20,9 @@ import { keepPictureMemory } from './helpers.ts';
 import { LiveInput, type LiveInputOptions } from './liveInput/LiveInput.ts';
 import {
   configureMicrophone,
-  type MicrophoneConfig,
-  type MicrophoneControls,
-  type MicrophoneTarget,
   microphoneInputStatus,
   microphoneOutput,
   microphoneStatus,
-  type NdiMicrophonePacket,
   pushMicrophoneAudio,
   setMicrophoneControls,
   stopMicrophone,
@@ -142,7 +147,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     this.core.emitStatus();
   }
 
-  configureMicrophone(config: MicrophoneConfig) {
+  configureMicrophone(config: Unread<MicrophoneConfig>) {
     const output = microphoneOutput(this.core.outputs, config.outputId);
     const status = configureMicrophone(output, config);
     applyCaptureFrameRate(this.core, output, true);
@@ -150,28 +155,27 @@ export class NdiService extends EventEmitter<NdiEvents> {
     return status;
   }
 
-  setMicrophoneControls(controls: MicrophoneControls) {
+  setMicrophoneControls(controls: Unread<MicrophoneControls>) {
     const status = setMicrophoneControls(microphoneOutput(this.core.outputs, controls.outputId), controls);
     if (status) this.core.emitStatus(true);
     return status;
   }
 
-  setOutputAudioControls(controls: OutputAudioControls) {
+  setOutputAudioControls(controls: Unread<OutputAudioControls>) {
     return setOutputAudioControls(this.core, controls);
   }
 
-  setBufferSettings(settings: NdiBufferSettings) {
+  setBufferSettings(settings: Unread<NdiBufferSettings>) {
     return setBufferSettings(this.core, this.liveInput, settings);
   }
 
-  pushMicrophoneAudio(packet: NdiMicrophonePacket): boolean {
+  pushMicrophoneAudio(packet: Unread<MicrophonePacket>): boolean {
     return pushMicrophoneAudio(this.core.outputs, packet);
   }
 
   stopMicrophone(target: unknown): boolean {
-    const { outputId, inputId } = (
-      typeof target === 'string' ? { outputId: target } : (target ?? {})
-    ) as MicrophoneTarget;
+    const { outputId, inputId }: Unread<MicrophoneTarget> =
+      typeof target === 'string' ? { outputId: target } : (target ?? {});
     if (!isRenderOutput(outputId)) return false;
     const output = this.core.outputs[outputId];
     if (!stopMicrophone(output, inputId)) return false;
@@ -201,7 +205,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   /** Music in the sound of the outputs. */
-  handleMusicAudioCommand(command: Partial<NdiMusicCommand>): true {
+  handleMusicAudioCommand(command: Unread<NdiMusicCommand>): true {
     return handleMusicAudioCommand(this.core, command);
   }
 

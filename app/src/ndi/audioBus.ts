@@ -1,4 +1,6 @@
 import { setTimeout as pause, setImmediate } from 'node:timers/promises';
+import type { Unread } from '../../shared/looseValues.ts';
+import type { OutputAudioControls } from '../../shared/outputs.ts';
 import { ServiceError } from '../utils/errors.ts';
 import {
   BLOCK_BYTES,
@@ -165,13 +167,7 @@ const sourcesInTime = (output: NdiOutput) =>
 export const audioPrebufferBytes = (core: EngineCore, output: NdiOutput): number =>
   (SAMPLE_RATE * CHANNELS * 4 * (output.audioBufferMs || core.buffer.bufferMs)) / 1000;
 
-export interface OutputAudioControls {
-  outputId?: unknown;
-  gain?: unknown;
-  muted?: unknown;
-}
-
-export function setOutputAudioControls(core: EngineCore, { outputId, gain, muted }: OutputAudioControls) {
+export function setOutputAudioControls(core: EngineCore, { outputId, gain, muted }: Unread<OutputAudioControls>) {
   if (!isRenderOutput(outputId)) {
     throw new ServiceError('Audio output must be Render 1 or Render 2.', { code: 'NDI_AUDIO_OUTPUT_INVALID' });
   }

@@ -1,3 +1,4 @@
+import type { NdiSource } from '../../shared/outputs.ts';
 import { codeOf, ServiceError } from '../utils/errors.ts';
 import type { PictureLayout } from './frames.ts';
 
@@ -37,12 +38,6 @@ export interface NativeAudioFrame {
   fourCC: number;
   timecode: bigint;
   data: Buffer;
-}
-
-export interface NdiSource {
-  name: string;
-  /** host:port */
-  urlAddress?: string;
 }
 
 export interface NdiFinder {

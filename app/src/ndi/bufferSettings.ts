@@ -1,4 +1,6 @@
 import { BUFFER_MODES } from '../../shared/bufferModes.ts';
+import type { Unread } from '../../shared/looseValues.ts';
+import type { NdiBufferSettings } from '../../shared/outputs.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { normalizeBufferMode } from './liveInput/jitter-buffer.ts';
@@ -7,17 +9,10 @@ import type { NdiOutput, OutputId } from './outputs.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
 import { bufferMs, wholeNumber } from './settings.ts';
 
-export interface NdiBufferSettings {
-  mode?: unknown;
-  adaptive?: unknown;
-  targetBufferMs?: unknown;
-  outputs?: unknown;
-}
-
 const ORDER: OutputId[] = ['render1', 'render2', 'stageTimer', 'prompter'];
 
 /** Takes what the operator set; whatever is no usable value becomes one. Outputs that aren't named keep theirs. */
-export function setBufferSettings(core: EngineCore, liveInput: LiveInput, settings: NdiBufferSettings) {
+export function setBufferSettings(core: EngineCore, liveInput: LiveInput, settings: Unread<NdiBufferSettings>) {
   const bufferMode = normalizeBufferMode(settings.mode);
   const target = bufferMs(settings.targetBufferMs, BUFFER_MODES[bufferMode]);
   core.buffer = { bufferMode, adaptiveBuffering: settings.adaptive !== false, bufferMs: target };
@@ -36,7 +31,11 @@ export function setBufferSettings(core: EngineCore, liveInput: LiveInput, settin
   };
 }
 
-function applyProfile(core: EngineCore, output: NdiOutput, profile: Record<string, unknown>): void {
+function applyProfile(
+  core: EngineCore,
+  output: NdiOutput,
+  profile: Unread<NdiBufferSettings['outputs'][string]>,
+): void {
   output.maxFrameRate = wholeNumber(profile.fps, 1, core.settings.clockRate, output.maxFrameRate);
   output.adaptiveFrameRate = output.maxFrameRate;
   output.adaptiveOverloadSamples = 0;

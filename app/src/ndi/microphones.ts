@@ -1,3 +1,5 @@
+import type { Unread } from '../../shared/looseValues.ts';
+import type { MicrophoneConfig, MicrophoneControls, MicrophonePacket } from '../../shared/outputs.ts';
 import { ServiceError } from '../utils/errors.ts';
 import { asText, limited } from '../utils/looseValues.ts';
 import {
@@ -39,23 +41,6 @@ export interface NdiMicrophoneInput {
   lastPacketAt: string | null;
 }
 
-export interface MicrophoneTarget {
-  outputId?: unknown;
-  inputId?: unknown;
-}
-export interface MicrophoneControls extends MicrophoneTarget {
-  gain?: unknown;
-  muted?: unknown;
-}
-export interface MicrophoneConfig extends MicrophoneControls {
-  name?: unknown;
-}
-export interface NdiMicrophonePacket extends MicrophoneTarget {
-  sampleRate?: unknown;
-  channels?: unknown;
-  data?: unknown;
-}
-
 export type NdiMicrophoneInputStatus = ReturnType<typeof inputStatus>;
 
 const microphoneInputId = (inputId: unknown): string =>
@@ -69,7 +54,7 @@ export function microphoneOutput(outputs: Record<OutputId, NdiOutput>, outputId:
 }
 
 /** Opens an input, or starts an open one afresh. A new one is muted until told otherwise. */
-export function configureMicrophone(output: NdiOutput, config: MicrophoneConfig): NdiMicrophoneInputStatus {
+export function configureMicrophone(output: NdiOutput, config: Unread<MicrophoneConfig>): NdiMicrophoneInputStatus {
   const id = microphoneInputId(config.inputId);
   const before = output.microphones.get(id);
   const input: NdiMicrophoneInput = {
@@ -97,7 +82,7 @@ export function configureMicrophone(output: NdiOutput, config: MicrophoneConfig)
 
 export function setMicrophoneControls(
   output: NdiOutput,
-  controls: MicrophoneControls,
+  controls: Unread<MicrophoneControls>,
 ): NdiMicrophoneInputStatus | null {
   const input = output.microphones.get(microphoneInputId(controls.inputId));
   if (!input) return null;
@@ -105,7 +90,7 @@ export function setMicrophoneControls(
   return inputStatus(output, input);
 }
 
-function applyControls(input: NdiMicrophoneInput, { gain, muted }: MicrophoneControls): void {
+function applyControls(input: NdiMicrophoneInput, { gain, muted }: Unread<MicrophoneControls>): void {
   if (gain !== undefined && gain !== null) input.gain = gainOf(gain);
   if (muted !== undefined && muted !== null) input.muted = muted === true;
 }
@@ -113,7 +98,7 @@ function applyControls(input: NdiMicrophoneInput, { gain, muted }: MicrophoneCon
 /** Takes one packet of a page's live sound; false when it fits no open input or isn't what it says. */
 export function pushMicrophoneAudio(
   outputs: Record<OutputId, NdiOutput>,
-  packet: NdiMicrophonePacket,
+  packet: Unread<MicrophonePacket>,
   now = clockNow(),
 ): boolean {
   if (!isRenderOutput(packet.outputId)) return false;

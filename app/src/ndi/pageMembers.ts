@@ -1,10 +1,11 @@
-import type { BridgeLink } from '../platform/DesktopPlatform.ts';
+import type { BridgeLink, DesktopEvents, DesktopRequests } from '../../shared/desktop.ts';
+import type { LiveInputFrame, MicrophonePacket, PreviewFrame } from '../../shared/outputs.ts';
 
 /** The page has these; the server's compiler doesn't know them. */
 interface Surface {
   canvas: { width: number; height: number };
   drawImage(picture: object, x: number, y: number): void;
-  getImageData(x: number, y: number, width: number, height: number): { data: Uint8Array<ArrayBuffer> };
+  getImageData(x: number, y: number, width: number, height: number): { data: Uint8ClampedArray<ArrayBuffer> };
 }
 declare const createImageBitmap: (content: Blob) => Promise<{ close(): void }>;
 declare const OffscreenCanvas: new (
@@ -16,41 +17,34 @@ declare const OffscreenCanvas: new (
  * What operator pages reach the outputs and the broadcast through: members of `torvaDesktop`. It runs inside the
  * page, so it holds everything it uses.
  */
-export function outputMembers(link: BridgeLink): Record<string, (...values: never[]) => unknown> {
-  type Listener = (payload: unknown) => void;
-  interface Frame {
-    sequence: number;
-  }
-  interface PackedPreview extends Frame {
-    frame: Uint8Array<ArrayBuffer>;
-  }
-  interface PackedLiveInput extends Frame {
-    xres: number;
-    yres: number;
-    data: Uint8Array<ArrayBuffer>;
-  }
+export function outputMembers(link: BridgeLink) {
   const request =
-    (channel: string) =>
-    (...values: unknown[]) =>
+    <Channel extends keyof DesktopRequests>(channel: Channel) =>
+    (...values: Parameters<DesktopRequests[Channel]>) =>
       link.request(channel, ...values);
-  const subscription = (channel: string) => (listener: Listener) =>
-    typeof listener === 'function' ? link.on(channel, (payload) => listener(payload)) : () => {};
+  const subscription =
+    <Channel extends keyof DesktopEvents>(channel: Channel) =>
+    (listener: (...values: DesktopEvents[Channel]) => void) =>
+      typeof listener === 'function' ? link.on(channel, (...values) => listener(...values)) : () => {};
   /** Pictures come packed. Each is shown after the one before, and acknowledged however that ended. */
   const pictures =
-    <Packed extends Frame>(channel: string, ack: string, unpack: (packed: Packed) => Promise<Packed>) =>
-    (listener: Listener) => {
+    <Channel extends 'ndi:frame' | 'ndi:render-preview-frame', Picture>(
+      channel: Channel,
+      ack: 'ndi:ack-frame' | 'ndi:render-preview-ack',
+      unpack: (packed: DesktopEvents[Channel][0]) => Promise<Picture>,
+    ) =>
+    (listener: (picture: Picture) => void) => {
       if (typeof listener !== 'function') return () => {};
       let listening = true;
       let shown = Promise.resolve();
-      const end = link.on(channel, (payload) => {
-        const packed = payload as Packed;
+      const end = link.on(channel, (packed) => {
         const unpacking = unpack(packed);
         shown = shown
           .catch(() => {})
           .then(async () => {
             try {
-              const frame = await unpacking;
-              if (listening) listener(frame);
+              const picture = await unpacking;
+              if (listening) listener(picture);
             } finally {
               if (Number.isInteger(packed.sequence)) link.send(ack, packed.sequence);
             }
@@ -61,16 +55,16 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
         end();
       };
     };
-  const inflated = async (preview: PackedPreview) => {
-    const content = new Blob([preview.frame]).stream();
+  const inflated = async (preview: PreviewFrame) => {
+    const content = new Blob([preview.frame as Uint8Array<ArrayBuffer>]).stream();
     const bytes = await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
     return { ...preview, frame: new Uint8Array(bytes) };
   };
   let surface: Surface | null = null;
-  const decoded = async (live: PackedLiveInput) => {
+  const decoded = async (live: LiveInputFrame) => {
     const { xres, yres, data } = live;
-    if (data.length === 0) return live;
-    const picture = await createImageBitmap(new Blob([data]));
+    if (data.length === 0) return { ...live, data: new Uint8ClampedArray() };
+    const picture = await createImageBitmap(new Blob([data as Uint8Array<ArrayBuffer>]));
     if (surface?.canvas.width !== xres || surface.canvas.height !== yres) {
       surface = new OffscreenCanvas(xres, yres).getContext('2d', { willReadFrequently: true });
     }
@@ -78,13 +72,9 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
     picture.close();
     return { ...live, data: surface.getImageData(0, 0, xres, yres).data };
   };
-  const bytesOf = (samples: unknown) => {
-    if (ArrayBuffer.isView(samples)) return new Uint8Array(samples.buffer, samples.byteOffset, samples.byteLength);
-    return samples instanceof ArrayBuffer ? new Uint8Array(samples.slice(0)) : new Uint8Array();
-  };
   return {
     getNdiStatus: request('ndi:get-status'),
-    setNdiLocalAudioEnabled: (enabled: unknown) => link.request('ndi:set-local-audio-enabled', enabled === true),
+    setNdiLocalAudioEnabled: (enabled: boolean) => link.request('ndi:set-local-audio-enabled', enabled === true),
     setNdiBufferSettings: request('ndi:set-buffer-settings'),
     configureNdiMicrophone: request('ndi:microphone-configure'),
     setNdiMicrophoneControls: request('ndi:microphone-controls'),
@@ -92,14 +82,8 @@ export function outputMembers(link: BridgeLink): Record<string, (...values: neve
     stopNdiMicrophone: request('ndi:microphone-stop'),
     controlNdiMusic: request('ndi:music-control'),
     controlNdiTestPattern: request('ndi:test-pattern-control'),
-    sendNdiMicrophoneAudio: (packet: Record<string, unknown> = {}) =>
-      link.send('ndi:microphone-audio', {
-        outputId: String(packet.outputId ?? ''),
-        inputId: String(packet.inputId || 'default'),
-        sampleRate: Number(packet.sampleRate),
-        channels: Number(packet.channels),
-        data: bytesOf(packet.samples),
-      }),
+    sendNdiMicrophoneAudio: ({ samples, ...packet }: Omit<MicrophonePacket, 'data'> & { samples: Float32Array }) =>
+      link.send('ndi:microphone-audio', { ...packet, data: samples }),
     listNdiSources: request('ndi:list-sources'),
     refreshNdiSources: request('ndi:refresh-sources'),
     onNdiStatus: subscription('ndi:status'),

@@ -1,6 +1,6 @@
 import type { MusicEnds } from '../../shared/music.ts';
+import type { NdiReceiverStatus } from '../../shared/outputs.ts';
 import type { SerializedError } from '../utils/errors.ts';
-import type { NdiSource } from './binding.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { microphoneStatus } from './microphones.ts';
@@ -18,18 +18,12 @@ export interface NdiDiscoveryState {
   lastError: SerializedError | null;
 }
 
-export interface NdiReceiverState {
-  state: string;
-  source: NdiSource | null;
+export interface NdiReceiverState extends NdiReceiverStatus {
   pid: number | null;
-  frames: number;
-  droppedFrames: number;
-  targetBufferMs: number;
   videoQueueFrames: number;
   videoUnderruns: number;
   presentationLatencyMs: number;
   restarts: number;
-  lastFrameAt: string | null;
   message: string | null;
   lastError: SerializedError | null;
 }

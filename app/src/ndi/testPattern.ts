@@ -1,3 +1,5 @@
+import type { Unread } from '../../shared/looseValues.ts';
+import type { TestPatternCommand } from '../../shared/outputs.ts';
 import { limited } from '../utils/looseValues.ts';
 import { bytesOf, CHANNELS, clampSample, SAMPLE_RATE, samplesOf } from './audioBlocks.ts';
 import { clockNow } from './clock.ts';
@@ -20,10 +22,8 @@ export interface NdiTestPatternState {
   fadeOutEndSample?: bigint;
 }
 
-export interface NdiTestPatternCommand {
+export interface NdiTestPatternCommand extends Unread<TestPatternCommand> {
   renderTarget?: unknown;
-  outputId?: unknown;
-  enabled?: unknown;
   action?: unknown;
   startAtMs?: unknown;
 }

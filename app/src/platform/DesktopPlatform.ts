@@ -1,5 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
+import type { BridgeLink, DesktopEvents, DesktopMessages, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
+import type { Unread } from '../../shared/looseValues.ts';
 
 /** What stands under the desktop shell, the NDI engine and the exporter. Only this folder knows browsers. */
 export interface DesktopPlatform {
@@ -20,9 +22,15 @@ export interface DesktopPlatform {
   openGuestBrowser(mayConnect: (address: string, port: number) => boolean): GuestBrowser;
 
   /** Answers a request of the page bridge. What it throws reaches the page with its message and code. */
-  handle(channel: string, answer: (from: Sender, ...values: unknown[]) => unknown): void;
+  handle<Channel extends keyof DesktopRequests>(
+    channel: Channel,
+    answer: (from: Sender, ...values: Parameters<Answer<Channel>>) => ReturnType<Answer<Channel>>,
+  ): void;
   /** Takes the one-way messages of a channel. */
-  listen(channel: string, take: (from: Sender, ...values: unknown[]) => void): void;
+  listen<Channel extends keyof DesktopMessages>(
+    channel: Channel,
+    take: (from: Sender, ...values: Sent<DesktopMessages[Channel]>) => void,
+  ): void;
 
   /** Null when the operator cancels. */
   chooseFolder(options: { title: string; button: string; start?: string }): Promise<string | null>;
@@ -35,6 +43,13 @@ export interface DesktopPlatform {
    */
   startHelper(script: URL, options: HelperOptions): ChildProcess;
 }
+
+/** A page can send anything. */
+type Sent<Values extends unknown[]> = { [Place in keyof Values]: Unread<Values[Place]> | null | undefined };
+/** What answers the pages on a channel. */
+export type Answer<Channel extends keyof DesktopRequests> = (
+  ...values: Sent<Parameters<DesktopRequests[Channel]>>
+) => ReturnType<DesktopRequests[Channel]> | Promise<ReturnType<DesktopRequests[Channel]>>;
 
 export interface HelperOptions {
   name: string;
@@ -166,11 +181,6 @@ export interface GuestPage extends Page, EventEmitter<GuestPageEvents> {
   input(input: GuestInput): void;
 }
 
-export type GuestInput =
-  | { kind: 'mouse'; action: 'move' | 'press' | 'release'; x: number; y: number; button: number; clicks: number }
-  | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
-  | { kind: 'key'; action: 'press' | 'release'; key: string; code: string; keyCode: number; modifiers: number };
-
 export interface Bitmap {
   readonly width: number;
   readonly height: number;
@@ -212,7 +222,7 @@ export interface WindowEvents extends PageEvents {
 export interface DesktopWindow extends Page, EventEmitter<WindowEvents> {
   readonly id: number;
   /** Sends an event to the page's bridge; nothing happens in a page without one. */
-  send(channel: string, ...values: unknown[]): void;
+  send<Channel extends keyof DesktopEvents>(channel: Channel, ...values: DesktopEvents[Channel]): void;
   /** Brings the window to the front, restored when it was minimised. */
   show(): void;
   maximize(): void;
@@ -229,12 +239,6 @@ export interface PageBridge {
   name: string;
   /** Each gives some of its members. They run inside the page: each must hold everything it uses. */
   members: ((link: BridgeLink) => object)[];
-}
-
-export interface BridgeLink {
-  request(channel: string, ...values: unknown[]): Promise<unknown>;
-  send(channel: string, ...values: unknown[]): void;
-  on(channel: string, take: (...values: unknown[]) => void): () => void;
 }
 
 /** Who sent a bridge message, as the browser knows it and never as the page says. */

@@ -7,15 +7,15 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, test } from 'node:test';
 import { openSandbox } from '../../../tests/support/openSandbox.ts';
-import type { BridgeLink, DesktopWindow, PageBridge, Sender } from './DesktopPlatform.ts';
+import type { DesktopWindow, PageBridge, Sender } from './DesktopPlatform.ts';
 import { Platform } from './Platform.ts';
 
 const bridge: PageBridge = {
   name: 'desktop',
   members: [
-    (link: BridgeLink) => ({
-      echo: (...values: unknown[]) => link.request('echo', ...values),
-      hear: (take: (value: unknown) => void) => link.on('news', take),
+    (link) => ({
+      echo: (...values: unknown[]) => link.request('copy-text', ...values),
+      hear: (take: (frame: object) => void) => link.on('ndi:frame', take),
     }),
   ],
 };
@@ -48,7 +48,7 @@ const openWindow = (options = {}): DesktopWindow =>
 
 test('a page asks through its bridge; the sender is who the browser says', async () => {
   const senders: Sender[] = [];
-  platform.handle('echo', (from, ...values) => {
+  platform.handle('copy-text', (from, ...values) => {
     senders.push(from);
     if (values[0] === 'refuse') throw Object.assign(new Error('Not for you'), { code: 'REFUSED' });
     return values;
@@ -66,8 +66,8 @@ test('a page asks through its bridge; the sender is who the browser says', async
   ]);
 
   await window.run(`globalThis.heard = new Promise((resolve) => desktop.hear(resolve)); 1`);
-  window.send('news', { picture: Buffer.from([7, 8]) });
-  assert.deepEqual(await window.run(`heard.then(({ picture }) => [...picture])`), [7, 8]);
+  window.send('ndi:frame', { sequence: 1, xres: 1, yres: 1, data: Buffer.from([7, 8]) });
+  assert.deepEqual(await window.run(`heard.then(({ data }) => [...data])`), [7, 8]);
 
   const inside = 'frames[0]';
   const found = await window.run(`[typeof ${inside}.desktop, typeof ${inside}.desktopLink, typeof desktopLink]`);

@@ -42,6 +42,8 @@ export class Platform implements DesktopPlatform {
   /** Keeps this desktop's browsers apart from those of another one. */
   private readonly name: string;
   private readonly requests = new Requests();
+  readonly handle = this.requests.handle;
+  readonly listen = this.requests.listen;
   private readonly painter: PainterBrowser;
   private readonly screen: WindowBrowser;
   private readonly neighbours: Neighbours;
@@ -102,14 +104,6 @@ export class Platform implements DesktopPlatform {
     const browser = new WebBrowser(this.name, mayConnect);
     this.guests.push(browser);
     return browser;
-  }
-
-  handle(...[channel, answer]: Parameters<DesktopPlatform['handle']>): void {
-    this.requests.handle(channel, answer);
-  }
-
-  listen(...[channel, take]: Parameters<DesktopPlatform['listen']>): void {
-    this.requests.listen(channel, take);
   }
 
   startHelper(script: URL, options: HelperOptions): ChildProcess {

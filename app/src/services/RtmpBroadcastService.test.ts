@@ -15,7 +15,7 @@ import { READY_TIMEOUT_MS } from '../ndi/SenderProcess.ts';
 import { normalizeRtmpConfig, RtmpBroadcastService } from './RtmpBroadcastService.ts';
 import { encoderFailure } from './rtmp/encoderText.ts';
 import { buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
-import type { RtmpStatus } from './rtmp/status.ts';
+import type { RtmpBroadcastStatus } from './rtmp/status.ts';
 import { TlsTunnel } from './rtmp/TlsTunnel.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-broadcast-'));
@@ -133,7 +133,7 @@ async function broadcast(script: string) {
   });
   const states: string[] = [];
   service.on('status', ({ state }) => state !== states.at(-1) && states.push(state));
-  const reached = async (state: string): Promise<RtmpStatus> => {
+  const reached = async (state: string): Promise<RtmpBroadcastStatus> => {
     if (service.getStatus().state === state) return service.getStatus();
     for await (const [status] of on(service, 'status')) if (status.state === state) return status;
     throw new Error('No further status');

@@ -1,16 +1,18 @@
 import { EventEmitter } from 'node:events';
+import type { Unread } from '../../shared/looseValues.ts';
+import type { RtmpConfig } from '../../shared/outputs.ts';
 import type { NdiService } from '../ndi/NdiService.ts';
 import type { NdiLogger } from '../ndi/settings.ts';
 import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
 import { ffmpegExecutable } from '../utils/ffmpegExecutable.ts';
 import { type HelperLauncher, startBridgeEncoder } from './rtmp/bridgeEncoder.ts';
-import { DEFAULT_RTMP_CONFIG, draftRtmpConfig, normalizeRtmpConfig, type RtmpConfig } from './rtmp/config.ts';
+import { DEFAULT_RTMP_CONFIG, draftRtmpConfig, normalizeRtmpConfig } from './rtmp/config.ts';
 import type { Encoder, EncoderEvents } from './rtmp/encoderProcess.ts';
 import { encoderFailure, encoderLog, mediaTimeOf, ProgressLines } from './rtmp/encoderText.ts';
 import { buildEndpoint, buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';
 import { startPipeEncoder } from './rtmp/pipeEncoder.ts';
 import { resolveOutputSource } from './rtmp/source.ts';
-import { DeliveredRate, firstStatus, type RtmpStatus } from './rtmp/status.ts';
+import { DeliveredRate, firstStatus, type RtmpBroadcastStatus } from './rtmp/status.ts';
 import { TlsTunnel } from './rtmp/TlsTunnel.ts';
 
 const DIAGNOSTIC_TAIL = 6000;
@@ -30,8 +32,6 @@ export interface RtmpBroadcastOptions {
   saveConfig?: (config: RtmpConfig) => unknown;
 }
 
-type Draft = Partial<Record<keyof RtmpConfig, unknown>>;
-
 /** One broadcast from its start to its end. Once it has ended, nothing that it still says counts. */
 interface Broadcast {
   config: RtmpConfig;
@@ -48,10 +48,10 @@ interface Broadcast {
 }
 
 /** Streams Render 1 or Render 2 to an RTMP or RTMPS server. */
-export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }> {
+export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastStatus] }> {
   private readonly platform: NodeJS.Platform;
   private readonly logger: NdiLogger;
-  private status: RtmpStatus;
+  private status: RtmpBroadcastStatus;
   private config: RtmpConfig | null = null;
   private broadcast: Broadcast | null = null;
 
@@ -63,7 +63,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
     this.status = firstStatus(this.platform);
   }
 
-  getStatus(): RtmpStatus {
+  getStatus(): RtmpBroadcastStatus {
     return { ...this.status };
   }
 
@@ -82,7 +82,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
   }
 
   /** Follows a stream that was chosen, complete or not. Nothing is stored. */
-  useConfig(input: Draft): RtmpConfig {
+  useConfig(input: Unread<RtmpConfig>): RtmpConfig {
     const config = draftRtmpConfig(input);
     this.config = config;
     const { streamName, server, outputId } = config;
@@ -90,13 +90,13 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
     return { ...config };
   }
 
-  async saveConfig(input: Draft): Promise<RtmpConfig> {
+  async saveConfig(input: Unread<RtmpConfig>): Promise<RtmpConfig> {
     const config = this.useConfig({ ...(await this.getConfig()), ...given(input) });
     await this.options.saveConfig?.({ ...config });
     return config;
   }
 
-  async start(input: Draft = {}): Promise<RtmpStatus> {
+  async start(input: Unread<RtmpConfig> = {}): Promise<RtmpBroadcastStatus> {
     if (this.broadcast) throw coded('RTMP broadcast is already connected.', 'RTMP_ALREADY_CONNECTED');
     const broadcast: Broadcast = {
       config: DEFAULT_RTMP_CONFIG,
@@ -248,7 +248,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
   }
 
   /** Ends the broadcast, or the start of one. */
-  async stop(): Promise<RtmpStatus> {
+  async stop(): Promise<RtmpBroadcastStatus> {
     const { broadcast } = this;
     if (!broadcast) {
       this.change({ state: 'disconnected', message: 'Not connected' });
@@ -262,7 +262,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
     return this.getStatus();
   }
 
-  private change(change: Partial<RtmpStatus>): void {
+  private change(change: Partial<RtmpBroadcastStatus>): void {
     Object.assign(this.status, change);
     this.emit('status', this.getStatus());
   }
@@ -270,7 +270,7 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpStatus] }>
 
 const coded = (message: string, code: string) => new ServiceError(message, { code });
 /** The fields that a caller gave; the others keep their stored value. */
-const given = (input: Draft): Draft =>
+const given = (input: Unread<RtmpConfig>): Unread<RtmpConfig> =>
   Object.fromEntries(Object.entries(input ?? {}).filter(([, value]) => value !== undefined));
 
 export { buildEndpoint, buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';

@@ -1,5 +1,5 @@
 import { OUTPUTS, type Output } from '../../../shared/air.ts';
-import type { MicrophoneStatus, NdiStatus } from '../../shared/desktop.ts';
+import type { MicrophoneStatus, NdiStatus } from '../../../shared/outputs.ts';
 
 /** A microphone on an output or, without one, the output's master. */
 export interface Strip {

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { BUFFER_MODES, type BufferMode } from '../../../shared/bufferModes.ts';
-import { desktop, type NdiBufferSettings } from '../../shared/desktop.ts';
+import type { NdiBufferSettings } from '../../../shared/outputs.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { changeSettings } from '../../shared/outputSettings.ts';
 import { ask } from '../state/engine.ts';
 

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react';
 import type { Output } from '../../../shared/air.ts';
-import type { MicrophoneStatus } from '../../shared/desktop.ts';
+import type { MicrophoneStatus } from '../../../shared/outputs.ts';
 import { heightOf, inDecibels, MARKS } from '../model/scale.ts';
 import { type Strip as About, idOf, keyOf } from '../model/strips.ts';
 import { engine } from '../state/engine.ts';

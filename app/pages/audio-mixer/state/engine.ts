@@ -1,4 +1,5 @@
-import type { DesktopBridge, NdiStatus } from '../../shared/desktop.ts';
+import type { DesktopBridge } from '../../../page-bridge.ts';
+import type { NdiStatus } from '../../../shared/outputs.ts';
 import { createStore } from '../../shared/store.ts';
 
 /** What the outputs tell of their sound, and the last thing that they refused. */

@@ -1,6 +1,6 @@
 import './liveInput.css';
 import { useEffect, useRef } from 'react';
-import type { NdiReceiverStatus, NdiSource } from '../../shared/desktop.ts';
+import type { NdiReceiverStatus, NdiSource } from '../../../shared/outputs.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import {
   followPicture,

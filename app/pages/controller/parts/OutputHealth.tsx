@@ -1,5 +1,6 @@
 import type { Output } from '../../../shared/air.ts';
-import { desktop, type RtmpStatus } from '../../shared/desktop.ts';
+import type { RtmpStatus } from '../../../shared/outputs.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { forgetStream, healthOf, outputs, startOutputs } from '../state/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef } from 'react';
 import { type Air, goingOut, type Output } from '../../../shared/air.ts';
-import { desktop, type PreviewFrame } from '../../shared/desktop.ts';
+import type { PreviewFrame } from '../../../shared/outputs.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { steady } from '../../shared/steady.ts';
 import { desk } from '../state/desk.ts';
 import { RenderFrame, type RenderPage } from './RenderFrame.tsx';

@@ -1,4 +1,5 @@
-import { desktop, type LiveInputFrame, type NdiSource } from '../../shared/desktop.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
 import { attempt } from './desk.ts';
@@ -27,7 +28,7 @@ export function followSources(): () => void {
 }
 
 export function followPicture(canvas: HTMLCanvasElement): () => void {
-  return desktop!.onNdiFrame(({ xres, yres, data }: LiveInputFrame) => {
+  return desktop!.onNdiFrame(({ xres, yres, data }) => {
     if (canvas.width !== xres || canvas.height !== yres) Object.assign(canvas, { width: xres, height: yres });
     canvas.getContext('2d')?.putImageData(new ImageData(data, xres, yres), 0, 0);
     if (steady() - liveInput.get().seenAt > SEEN_MS) liveInput.set({ seenAt: steady() });

@@ -1,5 +1,6 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
-import { desktop, type NdiStatus, type RtmpStatus } from '../../shared/desktop.ts';
+import type { NdiStatus, RtmpStatus } from '../../../shared/outputs.ts';
+import { desktop } from '../../shared/desktop.ts';
 import { restoreSettings } from '../../shared/outputSettings.ts';
 import { createStore } from '../../shared/store.ts';
 import { testPicturesIn } from '../model/scene.ts';

@@ -1,5 +1,5 @@
+import type { HostedRequest } from '../../../shared/desktop.ts';
 import { get, upload } from '../../shared/api.ts';
-import type { HostedRequest } from '../../shared/desktop.ts';
 import { hosted } from '../../shared/hosted.ts';
 import { loadTemplates } from './templates.ts';
 

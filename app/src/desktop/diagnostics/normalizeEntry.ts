@@ -1,4 +1,5 @@
 import { DIAGNOSTIC_LEVELS, type DiagnosticEntry } from '../../../shared/diagnostics.ts';
+import type { Unread } from '../../../shared/looseValues.ts';
 import { recordOf } from '../../utils/looseValues.ts';
 
 const NAMES_A_SECRET = /token|password|secret|authorization|cookie/i;
@@ -8,7 +9,7 @@ let lastNumber = 0;
 
 /** Makes an entry from whatever somebody reports. */
 export function normalizeDiagnosticEntry(input: unknown): DiagnosticEntry {
-  const given = recordOf(input);
+  const given: Unread<DiagnosticEntry> = recordOf(input);
   const level = DIAGNOSTIC_LEVELS.find((known) => known === String(given.level).toLowerCase()) ?? 'info';
   const text = (value: unknown, length: number, otherwise = '') => String(value || otherwise).slice(0, length);
   return {

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { DesktopEvents } from '../../../shared/desktop.ts';
 import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
 import { config } from '../../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge, Sender } from '../../platform/DesktopPlatform.ts';
@@ -35,9 +36,12 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
     if (!isTerminal(from)) assertController(from);
   };
 
-  function sendDiagnosticRendererEvent(channel: string, ...payload: unknown[]): void {
+  function sendDiagnosticRendererEvent<Channel extends keyof DesktopEvents>(
+    channel: Channel,
+    ...values: DesktopEvents[Channel]
+  ): void {
     for (const window of [shell.controllerWindow(), diagnosticWindow]) {
-      if (window && !window.destroyed) window.send(channel, ...payload);
+      if (window && !window.destroyed) window.send(channel, ...values);
     }
   }
 

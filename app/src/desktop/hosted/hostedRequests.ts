@@ -1,3 +1,5 @@
+import type { HostedRequest, Relayed, TeamBroadcastInfo } from '../../../shared/desktop.ts';
+import type { Unread } from '../../../shared/looseValues.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
@@ -6,10 +8,6 @@ import { normalizeRemoteApiPath, normalizeRemoteChatApiPath } from './allowedPat
 import type { HostedService } from './hostedService.ts';
 import type { JsonAnswer } from './jsonClient.ts';
 import { broadcastTeamIn, buildRemoteSessionHeaders, findBroadcastTeam, isSuccess } from './teamBroadcast.ts';
-
-type Refused = { success: false; error: string; statusCode?: number };
-export type HostedRequestResult = { success: true; data: unknown } | Refused;
-export type TeamBroadcastInfo = { success: true; team: object; publicBaseUrl: string } | Refused;
 
 const METHODS = ['GET', 'POST', 'DELETE'];
 const NO_TOKEN = 'No desktop session token is available.';
@@ -40,7 +38,7 @@ export function hostedRequests(hosted: HostedService, keyStore: KeyStore) {
 
   const broadcast =
     (path: string, name: string, bodyOf: (update: object) => object) =>
-    async (update: unknown): Promise<HostedRequestResult> => {
+    async (update: unknown): Promise<Relayed> => {
       const operator = session();
       if (!operator?.render_token) return refused('No desktop render token is available.');
       const headers = buildRemoteSessionHeaders(operator);
@@ -54,7 +52,7 @@ export function hostedRequests(hosted: HostedService, keyStore: KeyStore) {
 
   const request =
     (name: string, allowed: (path: string) => string) =>
-    async (payload: unknown): Promise<HostedRequestResult> => {
+    async (payload: Unread<HostedRequest> | null | undefined): Promise<Relayed> => {
       const operator = session();
       if (!operator || !hasCredentials(operator)) return refused(NO_TOKEN);
       const { method: asked, path, body } = recordOf(payload);
@@ -84,7 +82,7 @@ async function passOn(
   send: () => Promise<JsonAnswer>,
   refusalOf: (answer: JsonAnswer) => string,
   failure: string,
-): Promise<HostedRequestResult> {
+): Promise<Relayed> {
   try {
     const answer = await send();
     if (isSuccess(answer)) return { success: true, data: answer.data };

@@ -1,4 +1,5 @@
-import type { DesktopPlatform } from '../../platform/DesktopPlatform.ts';
+import type { Refused } from '../../../shared/desktop.ts';
+import type { DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
 import { type HostedRequests, refused } from './hostedRequests.ts';
 
 interface HostedShell {
@@ -9,15 +10,15 @@ interface HostedShell {
 
 /** Takes what the desktop's windows ask to the hosted service; browsers ask by way of the server. */
 export function registerHostedRelays({ platform, requests, isLocalAppUrl }: HostedShell): void {
-  const relay = (channel: string, answer: (payload: unknown) => Promise<object>) =>
-    platform.handle(channel, (from, payload) =>
+  const locally =
+    <Values extends unknown[], Given>(answer: (...values: Values) => Given) =>
+    (from: Sender, ...values: Values): Given | Refused =>
       isLocalAppUrl(from.url)
-        ? answer(payload)
-        : refused('This action is only available to the local Torva controller.'),
-    );
-  relay('get-team-broadcast-info', requests.findTeam);
-  relay('send-team-broadcast-update', requests.updateTeam);
-  relay('send-team-stage-timer-update', requests.updateTeamStage);
-  relay('playlist-scheduler-request', requests.schedule);
-  relay('chat-request', requests.chat);
+        ? answer(...values)
+        : refused('This action is only available to the local Torva controller.');
+  platform.handle('get-team-broadcast-info', locally(requests.findTeam));
+  platform.handle('send-team-broadcast-update', locally(requests.updateTeam));
+  platform.handle('send-team-stage-timer-update', locally(requests.updateTeamStage));
+  platform.handle('playlist-scheduler-request', locally(requests.schedule));
+  platform.handle('chat-request', locally(requests.chat));
 }

@@ -1,3 +1,4 @@
+import type { BroadcastTeam } from '../../../shared/desktop.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 import type { DesktopSession } from '../desktopSession.ts';
 import { normalizeCookieHeader } from './cookies.ts';
@@ -15,11 +16,13 @@ export function buildRemoteSessionHeaders(session: DesktopSession): Record<strin
 export const isSuccess = ({ statusCode }: JsonAnswer) => statusCode >= 200 && statusCode < 300;
 
 /** The team in an answer, when that team can broadcast. */
-export function broadcastTeamIn(answer: JsonAnswer | undefined): Record<string, unknown> | undefined {
+export function broadcastTeamIn(answer: JsonAnswer | undefined): BroadcastTeam | undefined {
   if (!answer || !isSuccess(answer) || !isRecord(answer.data)) return undefined;
   const { team } = answer.data;
-  return isRecord(team) && team.broadcast_token ? team : undefined;
+  return canBroadcast(team) ? team : undefined;
 }
+
+const canBroadcast = (team: unknown): team is BroadcastTeam => isRecord(team) && Boolean(team.broadcast_token);
 
 /** Asks which team the account works in: with its session, and then with its render token alone. */
 export async function findBroadcastTeam(hosted: Requester, session: DesktopSession): Promise<JsonAnswer | undefined> {

@@ -1,7 +1,7 @@
+import type { NdiSource } from '../../../shared/outputs.ts';
 import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
 import { asText, isNothing } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-import type { NdiSource } from '../binding.ts';
 import { assertRunning, type Discovery } from '../Discovery.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { wholeNumber } from '../settings.ts';

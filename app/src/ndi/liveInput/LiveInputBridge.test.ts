@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { NdiSource } from '../binding.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
 import type { NdiService } from '../NdiService.ts';
 import { LiveInputBridge } from './LiveInputBridge.ts';
 import type { NdiLiveInputFrame } from './receiverMessages.ts';

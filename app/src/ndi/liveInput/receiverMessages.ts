@@ -1,6 +1,6 @@
 import type { BufferMode } from '../../../shared/bufferModes.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
 import type { SerializedError } from '../../utils/errors.ts';
-import type { NdiSource } from '../binding.ts';
 import type { PictureLayout } from '../frames.ts';
 import type { VideoJitterBuffer } from './jitter-buffer.ts';
 

@@ -1,6 +1,7 @@
 import { EventEmitter, once } from 'node:events';
 import { connect, type Socket } from 'node:net';
-import type { NdiReceiver, NdiSource, ReceivedFrame, ReceivedVideo, ReceiveOptions } from '../binding.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
+import type { NdiReceiver, ReceivedFrame, ReceivedVideo, ReceiveOptions } from '../binding.ts';
 import { clockNow } from '../clock.ts';
 import { AUDIO_FORMAT_FLOAT_32_SEPARATE, BANDWIDTH_HIGHEST, COLOR_FORMAT_BGRX_BGRA, pictureAs } from './formats.ts';
 import { sources } from './registry.ts';

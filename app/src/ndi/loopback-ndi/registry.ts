@@ -2,9 +2,9 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import type { NdiSource } from '../../../shared/outputs.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { isRunning } from '../../utils/isRunning.ts';
-import type { NdiSource } from '../binding.ts';
 
 interface Entry extends Required<NdiSource> {
   pid: number;

@@ -1,3 +1,4 @@
+import type { Unread } from '../../../shared/looseValues.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
@@ -12,7 +13,7 @@ import { MUSIC_ID, musicOn } from './musicOn.ts';
 const QUICK_FADE_SECONDS = 0.04;
 
 /** Plays, levels or stops music in the sound of the two outputs. */
-export function handleMusicAudioCommand(core: EngineCore, command: Partial<NdiMusicCommand>): true {
+export function handleMusicAudioCommand(core: EngineCore, command: Unread<NdiMusicCommand>): true {
   const action = asText(command.action).toLowerCase();
   const routes = Array.isArray(command.routes) ? command.routes : [];
   for (const output of core.started ? [core.outputs.render1, core.outputs.render2] : []) {
@@ -30,12 +31,12 @@ export function handleMusicAudioCommand(core: EngineCore, command: Partial<NdiMu
   return true;
 }
 
-function idOf({ sourceId }: Partial<NdiMusicCommand>): string {
+function idOf({ sourceId }: Unread<NdiMusicCommand>): string {
   const id = asText(sourceId).trim();
   return id.startsWith(MUSIC_ID) ? id : `${MUSIC_ID}file`;
 }
 
-function levelOf({ gain, muted }: Partial<NdiMusicCommand>) {
+function levelOf({ gain, muted }: Unread<NdiMusicCommand>) {
   const level = limited(gain, 0, 2, 0);
   return { gain: level, muted: muted === true || level === 0 };
 }
@@ -53,7 +54,7 @@ function play(
   core: EngineCore,
   output: NdiOutput,
   id: string,
-  command: Partial<NdiMusicCommand>,
+  command: Unread<NdiMusicCommand>,
   crossfades: boolean,
 ): void {
   const { connectionId, path } = command;

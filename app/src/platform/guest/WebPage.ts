@@ -1,9 +1,10 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
+import type { GuestInput } from '../../../shared/desktop.ts';
 import type { Attached } from '../browser/Browser.ts';
 import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
-import type { GuestInput, GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
+import type { GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
 import { PagePictures } from './PagePictures.ts';
 import type { WebBrowser } from './WebBrowser.ts';
 

@@ -1,4 +1,4 @@
-import type { Sender } from '../DesktopPlatform.ts';
+import type { DesktopPlatform, Sender } from '../DesktopPlatform.ts';
 import type { PageMessage } from './pageLink.ts';
 
 type Run = (from: Sender, ...values: unknown[]) => unknown;
@@ -8,14 +8,14 @@ export class Requests {
   private readonly answers = new Map<string, Run>();
   private readonly takers = new Map<string, Run>();
 
-  handle(channel: string, answer: Run): void {
+  readonly handle: DesktopPlatform['handle'] = (channel, answer) => {
     if (this.answers.has(channel)) throw new Error(`${channel} is answered already`);
-    this.answers.set(channel, answer);
-  }
+    this.answers.set(channel, answer as Run);
+  };
 
-  listen(channel: string, take: Run): void {
-    this.takers.set(channel, take);
-  }
+  readonly listen: DesktopPlatform['listen'] = (channel, take) => {
+    this.takers.set(channel, take as Run);
+  };
 
   async answer(from: Sender, { channel, values }: PageMessage): Promise<unknown> {
     const answer = this.answers.get(channel);

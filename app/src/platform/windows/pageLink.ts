@@ -1,4 +1,5 @@
-import type { BridgeLink, PageBridge } from '../DesktopPlatform.ts';
+import type { BridgeLink } from '../../../shared/desktop.ts';
+import type { PageBridge } from '../DesktopPlatform.ts';
 
 /** Name of the browser's binding that carries a page's messages out. */
 export const BINDING = 'desktopLink';
@@ -110,7 +111,7 @@ function openLink(post: (text: string) => void, expose: (receive: (text: string)
     on(channel, take) {
       const taking = listeners.get(channel) ?? new Set();
       listeners.set(channel, taking);
-      const own = (...values: unknown[]) => take(...values); // the same callback may listen twice
+      const own = (...values: unknown[]) => take(...(values as Parameters<typeof take>)); // one callback may listen twice
       taking.add(own);
       return () => taking.delete(own);
     },

@@ -1,9 +1,11 @@
+import type { DesktopRequests } from '../../../shared/desktop.ts';
+import type { Unread } from '../../../shared/looseValues.ts';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import type { NdiBridge } from '../../ndi/NdiBridge.ts';
-import type { DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
+import type { Answer, DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
 import { messageOf, ServiceError } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { RtmpBroadcastService } from '../RtmpBroadcastService.ts';
-import type { RtmpConfig } from './config.ts';
 import { RtmpProfiles } from './RtmpProfiles.ts';
 
 type Log = (message: string, details?: unknown) => void;
@@ -56,10 +58,10 @@ export class RtmpBridge {
   }
 
   registerChannels(): void {
-    const request = (channel: string, answer: (value: unknown) => unknown) =>
-      this.shell.platform.handle(channel, (from, value) => {
+    const request = <Channel extends keyof DesktopRequests>(channel: Channel, answer: Answer<Channel>) =>
+      this.shell.platform.handle(channel, (from, ...values) => {
         this.shell.assertTrustedLocalControllerIpc(from);
-        return answer(value);
+        return answer(...values);
       });
     const service = () => this.getRtmpBroadcastService();
     request('rtmp:get-config', () => service().getConfig());
@@ -85,7 +87,7 @@ export class RtmpBridge {
     return this.profiles.list();
   }
 
-  private async connect(config: Record<string, unknown>) {
+  private async connect(config: Unread<RtmpConfig>) {
     const { started, outputs } = await this.ndi.ensureNdiServiceStarted();
     const output = outputs[(asText(config.outputId) || 'render1') as keyof typeof outputs];
     if (!started || !output?.active) {

@@ -1,25 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
 import { replaceFileSync, setAside } from '../../utils/files.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
-import { DEFAULT_RTMP_CONFIG, type RtmpConfig } from './config.ts';
+import { DEFAULT_RTMP_CONFIG } from './config.ts';
 
-export interface RtmpProfile extends RtmpConfig {
+/** A profile with its key as it lies in the file: what can't be decrypted now is kept for later. */
+interface Stored extends RtmpConfig {
   id: string;
   createdAt: string;
   updatedAt: string;
-}
-
-export interface RtmpProfileStore {
-  version: 2;
-  activeProfileId: string;
-  profiles: RtmpProfile[];
-}
-
-/** A profile with its key as it lies in the file: what can't be decrypted now is kept for later. */
-interface Stored extends RtmpProfile {
   encryptedStreamKey: string;
 }
 interface Store {
@@ -47,7 +39,7 @@ export class RtmpProfiles {
     private readonly warn: (message: string, details: unknown) => void,
   ) {}
 
-  list(): RtmpProfileStore {
+  list() {
     const { activeProfileId, profiles } = this.read();
     return { version: 2, activeProfileId, profiles: profiles.map(({ encryptedStreamKey: _, ...profile }) => profile) };
   }

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer, isIP, type Server, type Socket } from 'node:net';
 import { connect } from 'node:tls';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import { codeOf } from '../../utils/errors.ts';
-import type { RtmpConfig } from './config.ts';
 
 /** Where ffmpeg sends plain RTMP, and what it says to the server behind the tunnel. */
 export interface RtmpTransport {

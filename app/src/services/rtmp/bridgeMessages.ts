@@ -1,4 +1,4 @@
-import type { NdiSource } from '../../ndi/binding.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
 
 export interface BridgeConfig {
   source: NdiSource;

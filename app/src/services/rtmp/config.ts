@@ -1,13 +1,7 @@
+import type { Unread } from '../../../shared/looseValues.ts';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import { ServiceError } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-
-export interface RtmpConfig {
-  streamName: string;
-  server: string;
-  /** A secret of the operator: it leaves in ffmpeg's address and through the encrypted profile, nowhere else. */
-  streamKey: string;
-  outputId: string;
-}
 
 const MAX_NAME = 120;
 const MAX_ADDRESS = 2048;
@@ -26,7 +20,7 @@ const refuse = (message: string, code: string) => {
 
 /** A configuration that can be broadcast; what can't be says why. */
 export function normalizeRtmpConfig(
-  input: Partial<Record<keyof RtmpConfig, unknown>>,
+  input: Unread<RtmpConfig>,
   { requireKey = true }: { requireKey?: boolean } = {},
 ): RtmpConfig {
   const streamName = asText(input.streamName).trim().slice(0, MAX_NAME);
@@ -53,7 +47,7 @@ export function normalizeRtmpConfig(
 }
 
 /** A draft as the operator left it: shortened, never refused. */
-export function draftRtmpConfig(input: Partial<Record<keyof RtmpConfig, unknown>>): RtmpConfig {
+export function draftRtmpConfig(input: Unread<RtmpConfig>): RtmpConfig {
   return {
     streamName: (asText(input.streamName) || DEFAULT_RTMP_CONFIG.streamName).trim().slice(0, MAX_NAME),
     server: asText(input.server).trim().slice(0, MAX_ADDRESS),

@@ -1,4 +1,4 @@
-import type { RtmpConfig } from './config.ts';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import { buildEndpoint } from './ffmpegArgs.ts';
 
 const NOISE = /Thread message queue blocking|consider raising the thread_queue_size/i;

@@ -1,4 +1,4 @@
-import type { RtmpConfig } from './config.ts';
+import type { RtmpConfig } from '../../../shared/outputs.ts';
 import type { RtmpTransport } from './TlsTunnel.ts';
 
 /** What ffmpeg finds on its descriptors: pictures on 0, its words on 2, sound on 3, its progress on 4. */

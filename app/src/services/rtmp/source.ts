@@ -1,4 +1,4 @@
-import type { NdiSource } from '../../ndi/binding.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
 import type { NdiService } from '../../ndi/NdiService.ts';
 import { sourceNamed } from '../../ndi/sources.ts';
 import { ServiceError } from '../../utils/errors.ts';

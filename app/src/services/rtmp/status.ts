@@ -1,15 +1,12 @@
+import type { RtmpStatus } from '../../../shared/outputs.ts';
 import type { BridgeStatistics } from './bridgeMessages.ts';
 
-export interface RtmpStatus extends BridgeStatistics {
-  state: 'disconnected' | 'connecting' | 'live' | 'stopping' | 'error';
+export interface RtmpBroadcastStatus extends RtmpStatus, BridgeStatistics {
   streamName: string;
   server: string;
-  outputId: string;
   hasStreamKey: boolean;
   startedAt: string | null;
-  encodedFps: number;
   encoder: 'VideoToolbox' | 'x264';
-  message: string;
   error: { code: string; message: string } | null;
 }
 
@@ -24,7 +21,7 @@ const NO_COUNTS: BridgeStatistics = {
   droppedAudioBlocks: 0,
 };
 
-export const firstStatus = (platform: NodeJS.Platform): RtmpStatus => ({
+export const firstStatus = (platform: NodeJS.Platform): RtmpBroadcastStatus => ({
   state: 'disconnected',
   streamName: '',
   server: '',

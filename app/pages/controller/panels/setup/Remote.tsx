@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { desktop, type LocalNetwork } from '../../../shared/desktop.ts';
+import type { LocalNetwork } from '../../../../shared/desktop.ts';
+import { desktop } from '../../../shared/desktop.ts';
 import { copyOut } from '../../state/copyOut.ts';
 import { desk } from '../../state/desk.ts';
 import { opensHereOnly, StageAddresses } from './StageAddresses.tsx';

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { desktop, type RtmpConfig, type RtmpProfileStore, type RtmpStatus } from '../../../shared/desktop.ts';
+import type { RtmpConfig, RtmpProfileStore, RtmpStatus } from '../../../../shared/outputs.ts';
+import { desktop } from '../../../shared/desktop.ts';
 import { createStore } from '../../../shared/store.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
