@@ -11,7 +11,7 @@ export abstract class Background extends Graphic {
     super(
       manifest,
       background + styles,
-      `<div class="plate full" style="background: ${tone(0)}"><div class="picture">${picture}</div></div>`,
+      `<div class="plate full" style="--plate: ${tone(0)}"><div class="picture">${picture}</div></div>`,
     );
   }
 

@@ -7,7 +7,7 @@ import { leaveBehind, replace } from './motion.ts';
 /** 3 pixels a frame at 50 frames a second. */
 const SPEED = 150;
 /** Room outside both ends of the line in which nothing can be seen any more. */
-const MARGIN = 60;
+const MARGIN = 100;
 
 /** Starts the line, or lets new items queue behind what is being read. */
 export function crawl(list: HTMLElement, items: string[]) {

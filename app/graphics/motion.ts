@@ -48,13 +48,16 @@ export function enter(plate: HTMLElement): Animation[] {
 
 /** The same way back, in about half the time. */
 export function leave(plate: HTMLElement, from: Standpoints): Animation[] {
-  const duration = 470 + plate.offsetHeight / 3;
+  const height = plate.offsetHeight;
+  const duration = 470 + height / 3;
+  // What is hardly wider than high has little way to go before it closes.
+  const way = Math.max(plate.offsetWidth / height - 1, 0);
   const options = { fill: 'both' } as const;
   return [
     plate.animate(
       [
         { ...from.get(plate), offset: 0, easing: 'cubic-bezier(.6,0,.5,1)' },
-        { ...disc(plate, 1), offset: 0.7, easing: 'cubic-bezier(.4,0,.7,.6)' },
+        { ...disc(plate, 1), offset: Math.min(0.2 + way / 2, 0.7), easing: 'cubic-bezier(.4,0,.7,.6)' },
         disc(plate, 0),
       ],
       { ...options, duration, delay: 40 },
@@ -108,17 +111,24 @@ export function comeBack(from: Standpoints): Animation[] {
   );
 }
 
-/** Something on air has changed: the spark floods its key once; where there are texts around it only swells. */
+/** Something on air has changed: the spark floods its key once, or swells as far as the texts there leave it room. */
 export function announce(plate: HTMLElement) {
   for (const spark of sparks(plate)) {
     const key = spark.parentElement!;
-    const isLabelled = key.querySelector('[data-field]:not([hidden])') !== null;
-    const scale = key === plate ? 1.7 : isLabelled ? 1.4 : flood(key, spark);
+    const room = roomIn(key) / spark.offsetHeight;
+    const scale = key !== plate && room === Infinity ? flood(key, spark) : Math.min(room, 1.7);
     const flooded = { scale, offset: 0.35, easing: GLIDE };
     spark.animate([{ offset: 0, easing: 'cubic-bezier(.5,0,.2,1)' }, flooded], { duration: 900 });
     for (const mark of marks(key))
       mark.animate([{ offset: 0 }, { opacity: 0, offset: 0.15 }, { opacity: 0, offset: 0.6 }], 900);
   }
+}
+
+/** How far a disc can grow out of the corner without touching what is read there. */
+function roomIn(key: HTMLElement): number {
+  const read = [...key.querySelectorAll<HTMLElement>('.move, [data-field], .upright')].filter((it) => it.offsetWidth);
+  const places = read.map((it) => positionOn(key, it));
+  return Math.min(...places.map(({ x, y }) => Math.max(Math.hypot(x, y) - 4, 0)));
 }
 
 /** A copy of a line that stays where the line is now. */
@@ -143,12 +153,12 @@ export function replace(line: HTMLElement, { copy, place }: Copy) {
   const origin = positionOn(groundOf(line), copy);
   Object.assign(copy.style, { left: `${place.x - origin.x}px`, top: `${place.y - origin.y}px` });
   const lift = copy.animate(
-    { opacity: 0, translate: '0 -.3em' },
+    { opacity: 0, translate: '0 max(-.3em, -32px)' },
     { duration: LIFT_MS, easing: 'ease-in', fill: 'forwards' },
   );
   lift.onfinish = lift.oncancel = () => copy.remove();
   line.animate(
-    { opacity: [0, 1], translate: ['0 .45em', '0 0'] },
+    { opacity: [0, 1], translate: ['0 min(.3em, 32px)', '0 0'] },
     { duration: 460, delay: LIFT_MS, easing: LAND, fill: 'backwards' },
   );
 }

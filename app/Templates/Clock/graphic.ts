@@ -12,7 +12,7 @@ export default class Clock extends Graphic {
       styles,
       `<div class="stand">
         <div class="plate">
-          <div class="key"><i class="minute move" data-run="f1"></i><i class="spark"></i></div>
+          <div class="key"><i class="minute mark" data-run="f1"></i><i class="spark"></i></div>
           <span class="time digits move" data-run="f1"></span>
           <span class="place move" data-field="f0" data-fit="420"></span>
         </div>

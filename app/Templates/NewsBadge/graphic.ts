@@ -12,11 +12,11 @@ export default class NewsBadge extends NewsGraphic {
       `<div class="stand">
         <div class="plate">
           <div class="key">
-            <i class="air" data-run="air"></i>
+            <i class="air mark" data-run="air"></i>
             <span class="move" data-field="f0" data-fit="260"></span>
             <i class="spark"></i>
           </div>
-          <span class="place move" data-field="f1" data-fit="560"></span>
+          <span class="place move" data-field="f1" data-fit="860"></span>
         </div>
       </div>`,
     );

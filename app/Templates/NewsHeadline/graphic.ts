@@ -10,11 +10,11 @@ export default class NewsHeadline extends NewsGraphic {
       styles,
       `<div class="stand wide">
         <div class="plate label" data-after="120">
-          <span class="move" data-field="f1" data-fit="500"></span>
+          <span class="move" data-field="f1" data-fit="1200"></span>
           <i class="spark"></i>
         </div>
         <div class="plate main">
-          <div class="text move" data-field="f0" data-fit="-120 2 44"></div>
+          <div class="text move" data-field="f0" data-fit="-120 1.75 44"></div>
           <i class="spark"></i>
         </div>
       </div>`,

@@ -15,7 +15,7 @@ const SUN = Array.from({ length: 18 }, (_, i): Point => {
 
 type Point = [x: number, y: number];
 
-/** Swells cut out of folded paper, and a sun with as few corners between them. */
+/** Swells cut out of folded paper, and a sun with corners behind them. */
 export default class PolygonWaves extends Background {
   constructor() {
     const swells = Array.from({ length: SWELLS }, (_, i) => {
@@ -23,11 +23,11 @@ export default class PolygonWaves extends Background {
       return `<path class="swell" fill="${tone(0.08 + 0.8 * near)}"/><path class="lit" fill="${tone(0.2 + 0.8 * near)}"/>`;
     });
     const sun = `<path class="sun" fill="var(--accent)" d="${shape(SUN)}"/>`;
-    super(manifest, drawing(swells.toSpliced(2, 0, sun)));
+    super(manifest, drawing([sun, ...swells]));
   }
 
   protected override setOff() {
-    drift(this.find('.sun'), [620, 460, 140_000], [400, 330, 110_000]);
+    drift(this.find('.sun'), [620, 460, 140_000], [215, 175, 110_000]);
     const [swells, lit] = [this.all('.swell'), this.all('.lit')];
     for (const [i, swell] of swells.entries()) {
       const round = 19_000 + 2300 * i;

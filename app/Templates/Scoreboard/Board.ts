@@ -32,7 +32,7 @@ export abstract class Board extends Graphic {
           <div class="key">
             <div>
               <div class="time digits move" data-run="f4"></div>
-              <div class="half move" data-field="f7" data-fit="200"></div>
+              <div class="half move" data-field="f7" data-fit="300"></div>
             </div>
             <i class="spark"></i>
           </div>

@@ -12,8 +12,8 @@ const PLATES = [
   { reach: 600, colour: tone(0.52) },
   { reach: 270, colour: tone(0.88) },
 ];
-/** Behind the top plate of this stripe one sees the accent. */
-const BRIGHT = 7;
+/** Behind the top plate of this stripe one always sees the accent. */
+const BRIGHT = 8;
 
 /** An awning of unequal plates that rise and sink. */
 export default class Stripes extends Background {

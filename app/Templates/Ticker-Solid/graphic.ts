@@ -13,7 +13,7 @@ export default class SolidTicker extends Graphic {
       `<div class="stand wide">
         <div class="plate">
           <i class="spark"></i>
-          <div class="crawl"><ul class="move" data-run="f0"></ul></div>
+          <div class="crawl move"><ul data-run="f0"></ul></div>
         </div>
       </div>`,
     );
