@@ -80,3 +80,61 @@ test('a long word is written in narrow letters rather than broken', async () => 
   assert.deepEqual(lines, [headline, 1]);
   await page.close();
 });
+
+/** Everything that can be read or has the spark's form, at each moment of a change; gives what lies on a text. */
+const COVERED_TEXTS = `
+  const opacityOf = (it) => it instanceof Element ? getComputedStyle(it).opacity * opacityOf(it.parentNode) : 1;
+  const boxOf = (it) => {
+    const { left, right, top, bottom } = it.getBoundingClientRect(), free = it.matches('li') ? (bottom - top) * 0.3 : 1;
+    return { it, left, right, top: top + free, bottom: bottom - free };
+  };
+  const found = new Set();
+  for (let time = 0; time <= 1000; time += 40) {
+    for (const move of scene.getAnimations().filter((it) => !known.has(it))) {
+      move.pause();
+      move.currentTime = time;
+      if (time >= move.effect.getComputedTiming().endTime) move.finish();
+    }
+    await new Promise((done) => setTimeout(done));
+    const texts = [...scene.querySelectorAll('[data-fit], li, .number')]
+      .filter((it) => it.offsetWidth && it.textContent && opacityOf(it) > 0.12).map(boxOf);
+    const sparks = [...scene.querySelectorAll('.spark')].map((it) => it.getBoundingClientRect());
+    for (const { it, left, right, top, bottom } of texts) {
+      const onText = texts.some((other) => other.it !== it &&
+        left < other.right && other.left < right && top < other.bottom && other.top < bottom);
+      const onSpark = sparks.some((spark) => right > spark.left && bottom > spark.top &&
+        Math.hypot(Math.max(0, left - spark.left), Math.max(0, top - spark.top)) < spark.width - 1);
+      if (onText || onSpark) found.add(it.textContent + ' at ' + time);
+    }
+  }
+  return [...found]`;
+
+describe('what changes on air is at no moment printed over another text, nor covered', { concurrency: 4 }, () => {
+  const named = [
+    'Headline',
+    'NewsBadge',
+    'NewsBox',
+    'NewsSpotlight',
+    'NewsTicker',
+    'QR-Barcode',
+    'TeamLineup',
+    'Weather',
+  ];
+  for (const name of named) {
+    test(name, async () => {
+      const { page: path, data, change } = samples[name]!;
+      const page = await stage.open(path, data);
+      const covered = await inPage(
+        page,
+        `await graphic.playAction();
+        await settled();
+        const known = new Set(scene.getAnimations());
+        void graphic.updateAction({ data: ${JSON.stringify({ ...data, ...change })} });
+        while (scene.getAnimations().every((it) => known.has(it))) await new Promise((done) => setTimeout(done));
+        ${COVERED_TEXTS}`,
+      );
+      assert.deepEqual(covered, []);
+      await page.close();
+    });
+  }
+});

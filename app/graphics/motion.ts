@@ -116,7 +116,7 @@ export function announce(plate: HTMLElement) {
   for (const spark of sparks(plate)) {
     const key = spark.parentElement!;
     const room = roomIn(key) / spark.offsetHeight;
-    const scale = key !== plate && room === Infinity ? flood(key, spark) : Math.min(room, 1.7);
+    const scale = key !== plate && room === Infinity ? flood(key, spark) : Math.min(room, 1.4);
     const flooded = { scale, offset: 0.35, easing: GLIDE };
     spark.animate([{ offset: 0, easing: 'cubic-bezier(.5,0,.2,1)' }, flooded], { duration: 900 });
     for (const mark of marks(key))
