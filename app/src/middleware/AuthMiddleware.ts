@@ -77,9 +77,13 @@ export class AuthMiddleware {
     return request.user?.id ?? 0;
   }
 
-  /** A session, or the account's render token in the header `X-Render-Token`. */
+  /** Whoever is signed in, or whose render token a page or an outside system sends along. */
+  senderOf(request: Request): UserRecord | undefined {
+    return request.user ?? this.holderOf(request.get('X-Render-Token'));
+  }
+
   readonly requireAuthOrRenderToken: RequestHandler = (request, _response, next) => {
-    request.user ??= this.holderOf(request.get('X-Render-Token'));
+    request.user = this.senderOf(request);
     if (request.user) next();
     else throw refusal(AUTHENTICATION_REQUIRED, 401);
   };

@@ -13,7 +13,6 @@ import {
   commandOf,
   type GraphicUpdateCommand,
   requestedToken,
-  type Sender,
   targetOf,
 } from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
@@ -21,12 +20,6 @@ import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
 import { accountByRenderToken } from './renderTokens.ts';
-
-function senderOf(request: Request, { container }: ServerContext): Sender | undefined {
-  if (request.user) return request.user;
-  const renderToken = request.get('X-Render-Token');
-  return renderToken ? container.resolve('userRepository').findByRenderToken(renderToken) : undefined;
-}
 
 const FOREIGN_TEAM = 'Broadcast token does not belong to this user';
 
@@ -77,7 +70,7 @@ function playerOf(server: ServerContext) {
   const palettes = newsPaletteController(server);
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
     const commands = bodies.map(commandOf);
-    const sender = senderOf(request, server);
+    const sender = server.auth.senderOf(request);
     if (!isDesktopRuntime() && commands.some(({ ndiVideo }) => ndiVideo)) {
       response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
       return undefined;
@@ -111,7 +104,7 @@ function playerOf(server: ServerContext) {
 export function registerClearAll(server: ServerContext): void {
   const { relay } = server.hub;
   server.app.post('/api/clear-all', onceInTime, (request, response) => {
-    const sender = senderOf(request, server);
+    const sender = server.auth.senderOf(request);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });
     if (isDesktopOperator(sender, server.container.resolve('userRepository')))

@@ -1,5 +1,4 @@
 import type { Request } from 'express';
-import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { TemplateScope } from '../services/templates/TemplateScopes.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './context.ts';
@@ -12,17 +11,8 @@ export interface TemplateCatalogUpdate {
   updatedAt: string;
 }
 
-/** Who asks for templates: a signed-in account, or the one whose render token a render page carries. */
-export function resolveTemplateRequestUser({ container }: ServerContext, request: Request): UserRecord | null {
-  if (request.user) return request.user;
-  const renderToken = request.get('X-Render-Token');
-  return (renderToken && container.resolve('userRepository').findByRenderToken(renderToken)) || null;
-}
-
-export function scopeOfRequest(server: ServerContext, request: Request): Promise<TemplateScope> {
-  const userId = resolveTemplateRequestUser(server, request)?.id;
-  return server.container.resolve('templateScopes').resolveTemplateScope(userId);
-}
+export const scopeOfRequest = ({ auth, container }: ServerContext, request: Request): Promise<TemplateScope> =>
+  container.resolve('templateScopes').resolveTemplateScope(auth.senderOf(request)?.id);
 
 /** Tells the team's outputs and the account's own pages. */
 export function emitTemplateCatalogUpdated(
