@@ -178,7 +178,9 @@ test('what a file holds decides how an output gets it, and its row says when nob
   make('sound.aiff', ...tone);
   make('still.tiff', ...picture, '-frames:v', '1');
   make('photo.jpg', ...picture, '-frames:v', '1');
+  make('late.aac', ...tone, '-af', 'adelay=4000');
   writeFileSync(join(folder, 'empty.mp4'), '');
+  writeFileSync(join(folder, 'text.mp3'), 'This is a text, whatever it is called.\n'.repeat(50));
   const cases: [name: string, fault: string | null, form: string | null, isHeard: boolean][] = [
     ['mpeg4.mp4', null, 'h264-fast', true],
     ['h264.mp4', null, null, true],
@@ -189,6 +191,7 @@ test('what a file holds decides how an output gets it, and its row says when nob
     ['photo.jpg', null, null, false],
     ['b.MP4', 'File can’t be read', 'h264-fast', false],
     ['empty.mp4', 'File is empty', null, false],
+    ['text.mp3', 'File can’t be read', 'aac', false],
     ['missing.mp4', 'File is gone', null, false],
     ['../outside.mp4', 'File is gone', null, false],
   ];
@@ -206,6 +209,9 @@ test('what a file holds decides how an output gets it, and its row says when nob
   }
   const shown = await fetch(`${source}/icon?path=photo.jpg`, { headers: operator.headers });
   assert.equal(shown.status, 200);
+  const measured = await postJson(`${source}/duration`, { path: 'late.aac' }, operator.headers);
+  const { duration } = (await measured.json()) as { duration: number };
+  assert.equal(Math.round(duration), 5, 'its silent beginning doesn’t make it longer');
 });
 
 test('a clip has a picture and a sound its waveform, kept until the file changes', async () => {

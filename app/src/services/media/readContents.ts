@@ -47,16 +47,39 @@ async function stillIn({ path, read }: Version): Promise<Contents | null> {
 
 async function readByFfmpeg({ input }: Version, limits: Limits): Promise<Contents | null> {
   if (!ffmpegExecutable) return null;
-  const args = ['-hide_banner', '-nostdin', ...ffmpegInput(input)];
-  const options = { ...limits, purpose: 'look into a file', mostWords: WORDS };
-  const { output, ended } = runFfmpeg(args, options);
+  const words = await wordsOn(input, limits);
+  const contents = words === null ? null : contentsIn(words);
+  if (!contents || !GUESSED.test(words!)) return contents;
+  return { ...contents, seconds: (await countedIn(input, limits)) ?? contents.seconds };
+}
+
+/** What ffmpeg says of a file, with nothing to do or with that; null when it came to no end. */
+async function wordsOn(input: string, limits: Limits, work: string[] = []): Promise<string | null> {
+  const args = ['-hide_banner', '-nostdin', ...ffmpegInput(input), ...work];
+  const { output, ended } = runFfmpeg(args, { ...limits, purpose: 'look into a file', mostWords: WORDS });
   output.resume();
   const { stopped, failure, words } = await ended;
-  return stopped || failure ? null : contentsIn(words);
+  return stopped || failure ? null : words;
+}
+
+/** Some sounds don't tell their length: then it is the size by how dense the beginning is, which can be many times too much. */
+const GUESSED = /Estimating duration from bitrate/;
+const COUNTING_MS = 4000;
+
+/** Reads all of a file: an hour of sound takes a quarter of a second here. */
+async function countedIn(input: string, limits: Limits): Promise<number | null> {
+  const work = ['-map', '0:a:0', '-c', 'copy', '-f', 'null', '-'];
+  const words = await wordsOn(input, { ...limits, deadlineMs: COUNTING_MS }, work);
+  return secondsIn([...(words ?? '').matchAll(/ time=(\S+)/g)].at(-1)?.[1]);
+}
+
+function secondsIn(time = ''): number | null {
+  const [hours = 0, minutes = 0, seconds = 0] = time.split(':').map(Number);
+  return hours * 3600 + minutes * 60 + seconds || null;
 }
 
 /** The file itself is at fault, and not the road to it. */
-const NO_MEDIA = /Invalid data found when processing input/;
+const NO_MEDIA = /Invalid data found when processing input|Failed to read frame size/;
 const BAD_ROAD = /^\[(?:http|tcp) @|Input\/output error|^Error number/m;
 
 /** Not one of its first pictures could be made. Of moving WebP ffmpeg never makes any, and a transmission may begin between. */
@@ -68,11 +91,10 @@ function contentsIn(words: string): Contents | null {
   const isDamaged = NO_PICTURE.test(words) && !TRANSMISSION.test(words);
   const [, container = ''] = (!isDamaged && /^Input #0, (\S+), from /m.exec(words)) || [];
   if (!container && (!(isDamaged || NO_MEDIA.test(words)) || BAD_ROAD.test(words))) return null;
-  const [, hours, minutes, seconds] = /^ {2}Duration: (\d+):(\d+):(\d+(?:\.\d+)?)/m.exec(words) ?? [];
   const codecOf = (kind: string) =>
     new RegExp(`^ *Stream #0:.*?: ${kind}: (\\w+)(?!.*\\(attached pic\\))`, 'm').exec(words)?.[1] ?? null;
   return {
-    seconds: Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds) || null,
+    seconds: secondsIn(/^ {2}Duration: ([\d:.]+)/m.exec(words)?.[1]),
     container,
     picture: codecOf('Video'),
     sound: codecOf('Audio'),
