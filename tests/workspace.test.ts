@@ -194,7 +194,9 @@ test("whoever is invited before having an account comes from the link to the tea
   await ask(`/${team.id}/members/invite`, { email: 'jon@example.com' });
   await key(jon, 'Accept').click();
   await jon.getByText('You are now using Regatta.').waitFor();
-  await key(jon, 'See its outputs').click();
+  await key(jon, 'See its outputs').last().click();
+  await key(jon, 'Close').click();
+  await key(jon, 'See its outputs').click(); // in the workspace it stays
   const opened = jon.context().waitForEvent('page');
   await key(jon, 'Open Render 1 URL').click();
   const output = await opened;

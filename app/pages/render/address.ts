@@ -9,9 +9,11 @@ export interface RenderAddress {
   headless: boolean;
   /** A small picture inside a controller: silent, and nothing that others go by. */
   preview: boolean;
+  /** Opened by somebody who only looks, with nothing behind the graphics. */
+  watched: boolean;
 }
 
-export function readAddress({ pathname, search }: Location, output: 1 | 2): RenderAddress {
+export function readAddress({ pathname, search, hash }: Location, output: 1 | 2): RenderAddress {
   const query = new URLSearchParams(search);
   const inPath = /^(?:\/render)?\/[12]\/([^/]+)/i.exec(pathname)?.[1];
   return {
@@ -20,5 +22,6 @@ export function readAddress({ pathname, search }: Location, output: 1 | 2): Rend
     ndi: query.get('ndi') === '1',
     headless: query.get('headless') === '1',
     preview: query.get('preview') === '1',
+    watched: hash === '#watch',
   };
 }

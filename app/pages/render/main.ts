@@ -163,6 +163,7 @@ function fit(): void {
 
 addEventListener('resize', fit);
 fit();
+document.documentElement.classList.toggle('watched', address.watched);
 
 /** What the engine and the exporter call in this page. */
 Object.assign(window, {

@@ -33,7 +33,7 @@ function Render({ output, team }: { output: 1 | 2; team?: Team }) {
       <div className="over">
         <p>{name}</p>
         <div>
-          <Button variant="secondary" size="xs" onClick={() => open(path)}>
+          <Button variant="secondary" size="xs" onClick={() => open(`${path}#watch`)}>
             Open
           </Button>
           <Button variant="secondary" size="xs" disabled={!team} onClick={copyAddress}>

@@ -28,6 +28,8 @@ export async function loadActiveTeam(): Promise<void> {
     const { team } = await get<{ team: Team }>('/api/teams/active');
     part('activeTeamName').textContent = team.name;
     part('activeTeamRole').textContent = `Your role: ${roleName(team.role)}`;
+    part('activeTeamOutputs').dataset.id = String(team.id);
+    part('activeTeamOutputs').hidden = false;
   } catch (error) {
     console.error('The active team could not be loaded:', error);
   }
