@@ -177,7 +177,7 @@ test("whoever is invited before having an account comes from the link to the tea
   await jon.getByRole('link', { name: 'create an account', exact: true }).click();
   await sees(jon.getByText('You are invited to a team.'));
   await sees(key(jon, 'Create test account →'));
-  await jon.getByLabel('Work email').fill('jon@example.com');
+  assert.equal(await jon.getByLabel('Work email').inputValue(), 'jon@example.com');
   await jon.getByLabel('Password').fill('correct horse');
   await key(jon, 'Create test account →').click();
   await jon.getByRole('button', { name: 'No, download the code' }).click();

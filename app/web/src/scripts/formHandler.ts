@@ -26,6 +26,13 @@ function open(accountForm: HTMLFormElement | null, handle: (event: SubmitEvent) 
   accountForm?.querySelector('button')?.removeAttribute('disabled');
 }
 
+function offerInvitedAccount(): void {
+  const notice = document.getElementById('waitingInvitation');
+  if (!notice) return;
+  notice.hidden = false;
+  (document.getElementById('email') as HTMLInputElement).value ||= linkedInvitation.email();
+}
+
 /** Each page has one of the forms. */
 function initializeFormHandlers(): void {
   open(form('loginForm'), handleLoginSubmit);
@@ -34,7 +41,7 @@ function initializeFormHandlers(): void {
   if (document.getElementById('oauth-buttons')) offerSignInProviders();
 
   open(form('registerForm'), handleRegisterSubmit);
-  if (linkedInvitation.get()) document.getElementById('waitingInvitation')?.removeAttribute('hidden');
+  if (linkedInvitation.get()) offerInvitedAccount();
 
   const contactForm = form('contactForm');
   if (contactForm) initializeContactSubmitDelay(contactForm);

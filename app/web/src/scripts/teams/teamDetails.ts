@@ -88,8 +88,8 @@ function showInvitations(invitations: Invitation[]): void {
 
 /** For who has no account yet, and so can't find the invitation in a workspace. */
 export async function copyInvitationLink(invitationId: number): Promise<void> {
-  const { token } = shownInvitations.find(({ id }) => id === invitationId)!;
-  alert((await copy(invitationLink(token))) ? 'Invitation link copied to clipboard!' : 'Failed to copy link');
+  const invitation = shownInvitations.find(({ id }) => id === invitationId)!;
+  alert((await copy(invitationLink(invitation))) ? 'Invitation link copied to clipboard!' : 'Failed to copy link');
 }
 
 export async function copyBroadcastToken(): Promise<void> {
