@@ -9,8 +9,8 @@ import { addressOf } from './connections.ts';
 import { desk } from './desk.ts';
 
 const LOOK_AGAIN_MS = 60_000;
-/** What is selected may be on air in a moment. */
-const SELECTED_MS = 5000;
+/** What is selected may be on air in a moment, and what was at fault may be mended. */
+const URGENT_MS = 5000;
 const PAUSE_MS = 500;
 const PATIENCE_MS = 10_000;
 
@@ -25,15 +25,18 @@ export async function watchFiles(): Promise<never> {
   }
 }
 
+/** What nobody has looked at yet comes first: a source that hangs holds up only its own files for long. */
 function nextDue(): Clip | undefined {
-  const { rows, selected } = desk.get();
+  const { rows, selected, faults } = desk.get();
   const now = steady();
-  const row = rows.find((each) => {
-    if (each.template !== CLIP_TEMPLATE) return false;
-    const rest = keyOf(each) === selected ? SELECTED_MS : LOOK_AGAIN_MS;
-    return (lookedAt.get(fileKey(clipIn(each))) ?? Number.NEGATIVE_INFINITY) < now - rest;
+  const due = rows.flatMap((row) => {
+    if (row.template !== CLIP_TEMPLATE) return [];
+    const clip = clipIn(row);
+    const at = lookedAt.get(fileKey(clip)) ?? Number.NEGATIVE_INFINITY;
+    const isUrgent = keyOf(row) === selected || faults.has(fileKey(clip));
+    return at < now - (isUrgent ? URGENT_MS : LOOK_AGAIN_MS) ? [{ clip, at }] : [];
   });
-  return row && clipIn(row);
+  return due.sort((one, other) => one.at - other.at)[0]?.clip;
 }
 
 /** Only a clear answer counts: a source that is slow or away may be back in time. */
