@@ -67,10 +67,12 @@ export class VideoLayer implements Layer {
     await this.isLoading;
     const { element } = this;
     if (!element.isConnected) return false;
-    const firstFrame = new Promise<void>((done) => {
+    const firstFrame = new Promise<void>((done, fail) => {
       element.requestVideoFrameCallback(() => done());
       element.addEventListener('emptied', () => done()); // it was taken away before that
+      element.addEventListener('error', () => fail(new Error(element.error?.message)));
     });
+    firstFrame.catch(() => {}); // it may fail before anybody waits for it
     await element.play();
     if (element.videoWidth) await firstFrame;
     if (!element.isConnected) return false;
