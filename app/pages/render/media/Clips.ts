@@ -11,6 +11,7 @@ import { PictureLayer } from './PictureLayer.ts';
 import { SoundLayer } from './SoundLayer.ts';
 import { StillLayer } from './StillLayer.ts';
 import { VideoLayer } from './VideoLayer.ts';
+import { watchSilence } from './watchSilence.ts';
 
 const FADE_MS = 1000;
 /** Everybody sees a picture that stands for so long. */
@@ -20,10 +21,6 @@ const HANGING_MS = 9000;
 /** A clip that broke off goes on so much later in its file: by then there are pictures again. */
 const RETURN_MS = 1000;
 const LONGEST_RETURN_MS = 10_000;
-/** A source accepts what is asked of it, and sends nothing: after so long operators hear of it, and then it is given up. */
-const SILENCE_MS = 3000;
-const LONGEST_SILENCE_MS = 10_000;
-const LOOK_MS = 250;
 
 interface Listeners {
   /** Its picture has come. */
@@ -154,23 +151,12 @@ export class Clips {
     this.layers.set(itemId, layer);
     this.plane.append(layer.element);
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
-    if (!this.address.preview) void this.watchSilence(layer);
-  }
-
-  /** Until it begins. One that is only slow comes late. */
-  private async watchSilence(layer: Layer): Promise<void> {
-    const { id, element } = layer;
-    let heardAt = steady();
-    element.addEventListener('progress', () => {
-      heardAt = steady();
+    if (this.address.preview) return;
+    void watchSilence(layer.element, {
+      isAwaited: () => this.layers.get(itemId) === layer && !this.begun.has(itemId),
+      onSilent: () => this.listeners.onTrouble(itemId, 'waits: nothing comes from its source'),
+      onGivenUp: () => this.giveUp(itemId, 'silent'),
     });
-    const isAwaited = () => this.layers.get(id) === layer && !this.begun.has(id) && !hasPicture(element);
-    for (let isTold = false; isAwaited(); await pause(LOOK_MS)) {
-      const silence = steady() - heardAt;
-      if (silence > SILENCE_MS && !isTold) this.listeners.onTrouble(id, 'waits: nothing comes from its source');
-      isTold ||= silence > SILENCE_MS;
-      if (silence > LONGEST_SILENCE_MS) this.giveUp(id, 'silent');
-    }
   }
 
   /** What was on air before stays there. */
@@ -303,12 +289,6 @@ export class Clips {
     return `/api/tricaster-connections/${command.connectionId}/stream?${query}`;
   }
 }
-
-/** Something of it is there already, and waits for the rest. */
-const hasPicture = (element: HTMLElement) =>
-  element instanceof HTMLMediaElement
-    ? element.readyState >= element.HAVE_CURRENT_DATA
-    : element instanceof HTMLImageElement && element.naturalWidth > 0;
 
 const pause = (ms: number) => new Promise((due) => setTimeout(due, ms));
 
