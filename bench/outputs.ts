@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { PICTURE_MEMORY } from '../app/src/ndi/helpers.ts';
 import { NdiService } from '../app/src/ndi/NdiService.ts';
-import type { SenderCommand, SenderReport } from '../app/src/ndi/senderMessages.ts';
+import type { SenderCommand, SenderReport } from '../app/src/ndi/sender/senderMessages.ts';
 import { syntheticPlatform } from '../tests/support/paintedPages.ts';
 import { percentile, type Row } from './report.ts';
 

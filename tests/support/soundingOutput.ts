@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after } from 'node:test';
 import { portOf } from '../../app/src/listening.ts';
-import { BLOCK_SAMPLES, samplesOf } from '../../app/src/ndi/audioBlocks.ts';
-import { nextBlock } from '../../app/src/ndi/audioBus.ts';
 import { clockNow } from '../../app/src/ndi/clock.ts';
+import { BLOCK_SAMPLES, samplesOf } from '../../app/src/ndi/sound/audioBlocks.ts';
+import { nextBlock } from '../../app/src/ndi/sound/audioBus.ts';
 import { engineCore } from './engineCore.ts';
 
 /** Every media file is this sound (of ffmpeg's `lavfi`), but for those named silent. */

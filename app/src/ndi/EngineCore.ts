@@ -6,7 +6,8 @@ import { type SerializedError, ServiceError, serializeError } from '../utils/err
 import { clockNow } from './clock.ts';
 import type { NdiLiveInputFrame, NdiReceiverNotice } from './liveInput/receiverMessages.ts';
 import { OutputFeeds } from './OutputFeeds.ts';
-import { makeOutput, type NdiOutput, OUTPUT_IDS, type OutputId } from './outputs.ts';
+import { OUTPUT_IDS, type OutputId } from './outputIds.ts';
+import { makeOutput, type NdiOutput } from './outputs.ts';
 import type { EngineSettings, NdiLogger } from './settings.ts';
 import { buildStatus, type NdiDiscoveryState, type NdiReceiverState, type NdiServiceStatus } from './status.ts';
 

@@ -8,9 +8,9 @@ import type { DesktopPlatform, DesktopWindow } from '../platform/DesktopPlatform
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { type DesktopShell, NdiBridge } from './NdiBridge.ts';
 import type { NdiPreviewFrame } from './OutputFeeds.ts';
-import { packedPreviews } from './packedPreviews.ts';
 import { outputMembers } from './pageMembers.ts';
-import { type RenderPreviewFrame, RenderPreviews } from './RenderPreviews.ts';
+import { packedPreviews } from './pictures/packedPreviews.ts';
+import { type RenderPreviewFrame, RenderPreviews } from './pictures/RenderPreviews.ts';
 
 type Answer = (from: unknown, ...values: unknown[]) => unknown;
 const controllerPage = { url: 'http://127.0.0.1:9156/controller' };

@@ -7,9 +7,9 @@ import type { NdiDiagnostic } from './EngineCore.ts';
 import { LiveInputBridge } from './liveInput/LiveInputBridge.ts';
 import { NdiService } from './NdiService.ts';
 import { isOutputPage } from './outputPages.ts';
-import { packedPreviews } from './packedPreviews.ts';
+import { packedPreviews } from './pictures/packedPreviews.ts';
+import { RenderPreviews } from './pictures/RenderPreviews.ts';
 import type { NdiVideoCommandEvent } from './playback/commands.ts';
-import { RenderPreviews } from './RenderPreviews.ts';
 import type { NdiServiceStatus } from './status.ts';
 
 const PROCESS_SNAPSHOT_INTERVAL_MS = 15_000;

@@ -13,9 +13,9 @@ import type { SeenFrame } from '../../../tests/support/ndiReceiver.ts';
 import { type SyntheticPage, syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import { neverGiveUp } from '../../../tests/support/patience.ts';
 import { NdiService } from './NdiService.ts';
-import { RenderPreviews } from './RenderPreviews.ts';
-import { READY_TIMEOUT_MS } from './SenderProcess.ts';
-import type { SenderCommand } from './senderMessages.ts';
+import { RenderPreviews } from './pictures/RenderPreviews.ts';
+import { READY_TIMEOUT_MS } from './sender/SenderProcess.ts';
+import type { SenderCommand } from './sender/senderMessages.ts';
 import type { NdiServiceOptions } from './settings.ts';
 import type { NdiServiceStatus } from './status.ts';
 

@@ -11,13 +11,24 @@ import type {
   OutputAudioControls,
 } from '../../shared/outputs.ts';
 import { ServiceError, serializeError } from '../utils/errors.ts';
-import { setOutputAudioControls } from './audioBus.ts';
 import { setBufferSettings } from './bufferSettings.ts';
-import { Discovery } from './Discovery.ts';
+import { Discovery } from './discovery/Discovery.ts';
 import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
 import { EventLoopWatch } from './EventLoopWatch.ts';
 import { keepPictureMemory } from './helpers.ts';
 import { LiveInput, type LiveInputOptions } from './liveInput/LiveInput.ts';
+import { handleMusicAudioCommand } from './music/commands.ts';
+import type { StreamHandlers } from './OutputFeeds.ts';
+import { isOutputId, isRenderOutput } from './outputIds.ts';
+import { startOutput, stopOutput } from './outputRun.ts';
+import { applyCaptureFrameRate, updateOutputRates } from './pictures/pacing.ts';
+import { applyTestPatternToRender } from './pictures/renderWindows.ts';
+import { handleNdiVideoCommand, type NdiVideoCommandEvent } from './playback/commands.ts';
+import { setLocalAudio } from './playback/layers.ts';
+import { checkAudioSources } from './playback/sounds.ts';
+import { SenderSupervisor } from './sender/SenderSupervisor.ts';
+import { type NdiServiceOptions, resolveSettings } from './settings.ts';
+import { setOutputAudioControls } from './sound/audioBus.ts';
 import {
   configureMicrophone,
   microphoneInputStatus,
@@ -26,18 +37,7 @@ import {
   pushMicrophoneAudio,
   setMicrophoneControls,
   stopMicrophone,
-} from './microphones.ts';
-import { handleMusicAudioCommand } from './music/commands.ts';
-import type { StreamHandlers } from './OutputFeeds.ts';
-import { startOutput, stopOutput } from './outputRun.ts';
-import { isOutputId, isRenderOutput } from './outputs.ts';
-import { applyCaptureFrameRate, updateOutputRates } from './pacing.ts';
-import { handleNdiVideoCommand, type NdiVideoCommandEvent } from './playback/commands.ts';
-import { setLocalAudio } from './playback/layers.ts';
-import { checkAudioSources } from './playback/sounds.ts';
-import { applyTestPatternToRender } from './renderWindows.ts';
-import { SenderSupervisor } from './SenderSupervisor.ts';
-import { type NdiServiceOptions, resolveSettings } from './settings.ts';
+} from './sound/microphones.ts';
 import { buildStatus, type NdiReceiverState, type NdiServiceStatus } from './status.ts';
 import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
 

@@ -1,5 +1,6 @@
 import { FOURCC_BGRA } from './frames.ts';
-import { isRenderOutput, type NdiOutput } from './outputs.ts';
+import { isRenderOutput } from './outputIds.ts';
+import type { NdiOutput } from './outputs.ts';
 import type { NdiLogger } from './settings.ts';
 
 export interface NdiPreviewFrame {

@@ -5,8 +5,9 @@ import { isRecord } from '../utils/looseValues.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { normalizeBufferMode } from './liveInput/jitter-buffer.ts';
 import type { LiveInput } from './liveInput/LiveInput.ts';
-import type { NdiOutput, OutputId } from './outputs.ts';
-import { applyCaptureFrameRate } from './pacing.ts';
+import type { OutputId } from './outputIds.ts';
+import type { NdiOutput } from './outputs.ts';
+import { applyCaptureFrameRate } from './pictures/pacing.ts';
 import { bufferMs, wholeNumber } from './settings.ts';
 
 const ORDER: OutputId[] = ['render1', 'render2', 'stageTimer', 'prompter'];

@@ -1,9 +1,9 @@
-import { runAudioLoop } from './audioBus.ts';
 import type { EngineCore } from './EngineCore.ts';
 import { type NdiOutput, resetTimeline } from './outputs.ts';
-import { createRenderWindow, dropWindow, windowFailed } from './renderWindows.ts';
-import type { SenderSupervisor } from './SenderSupervisor.ts';
-import { runVideoLoop } from './videoLoop.ts';
+import { createRenderWindow, dropWindow, windowFailed } from './pictures/renderWindows.ts';
+import { runVideoLoop } from './pictures/videoLoop.ts';
+import type { SenderSupervisor } from './sender/SenderSupervisor.ts';
+import { runAudioLoop } from './sound/audioBus.ts';
 
 /** Starts the two clocks of an output and opens its page. A page that fails is opened again by itself. */
 export async function startOutput(core: EngineCore, output: NdiOutput, sender: SenderSupervisor): Promise<void> {

@@ -3,18 +3,11 @@ import type { PaintedPage } from '../platform/DesktopPlatform.ts';
 import type { SerializedError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
 import type { NdiMediaAudioSource, NdiMediaCommandEntry } from './media.ts';
-import type { NdiMicrophoneInput } from './microphones.ts';
+import { isRenderOutput, type OutputId } from './outputIds.ts';
 import { DEFAULT_SEND_PREBUFFER_MS } from './send-buffer.ts';
 import type { EngineSettings } from './settings.ts';
+import type { NdiMicrophoneInput } from './sound/microphones.ts';
 import type { NdiTestPatternState } from './testPattern.ts';
-
-export const OUTPUT_IDS = ['render1', 'render2', 'prompter', 'stageTimer'] as const;
-export type OutputId = (typeof OUTPUT_IDS)[number];
-/** The two that carry graphics, media, music, microphones and the test pattern. */
-export type RenderOutputId = 'render1' | 'render2';
-
-export const isOutputId = (id: unknown): id is OutputId => OUTPUT_IDS.includes(id as OutputId);
-export const isRenderOutput = (id: unknown): id is RenderOutputId => id === 'render1' || id === 'render2';
 
 const ROUTES: Record<OutputId, string> = {
   render1: '/1/{renderToken}',
@@ -240,11 +233,3 @@ export const timecodeAt = (output: NdiOutput, samples: bigint): bigint =>
   output.ndiTimecode + (samples * 10_000_000n) / 48_000n;
 
 const timecodeNow = () => BigInt(Date.now()) * 10_000n;
-
-/** Render 1, Render 2 or, for anything else, both. */
-export function resolveNdiOutputTargets(target: unknown): RenderOutputId[] {
-  const name = String(target);
-  if (name === '1' || name === 'render1') return ['render1'];
-  if (name === '2' || name === 'render2') return ['render2'];
-  return ['render1', 'render2'];
-}

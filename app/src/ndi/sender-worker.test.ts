@@ -5,7 +5,7 @@ import { afterEach, test } from 'node:test';
 import { fileURLToPath } from 'node:url';
 import { FAILING_BLUE, LASTING_BLUE } from '../../../tests/support/fakeBinding.ts';
 import { talkTo } from '../../../tests/support/helperTalk.ts';
-import type { SenderCommand } from './senderMessages.ts';
+import type { SenderCommand } from './sender/senderMessages.ts';
 
 const fakeBinding = fileURLToPath(new URL('../../../tests/support/fakeBinding.ts', import.meta.url));
 let child: ChildProcess;

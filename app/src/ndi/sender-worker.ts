@@ -4,10 +4,10 @@ import { type NdiBinding, type NdiSender, startBinding } from './binding.ts';
 import { toBuffer, validateAudioFrame, validateVideoFrame } from './frame-validation.ts';
 import { isShared, type NdiVideoFrame } from './frames.ts';
 import { openParentChannel } from './helperChannel.ts';
-import { unpremultiplyBgra } from './pixels.ts';
+import { unpremultiplyBgra } from './pictures/pixels.ts';
 import { type SendTiming, SerializedSendBuffer } from './send-buffer.ts';
-import type { NdiSenderConfig, ReadyOutput, SenderCommand, SenderReport } from './senderMessages.ts';
-import { PictureReader } from './sharedPictures.ts';
+import type { NdiSenderConfig, ReadyOutput, SenderCommand, SenderReport } from './sender/senderMessages.ts';
+import { PictureReader } from './sender/sharedPictures.ts';
 
 // Owns every native NDI sender. A crash of native code ends this process, never the desktop.
 

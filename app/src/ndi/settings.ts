@@ -1,7 +1,7 @@
 import { BUFFER_MODES } from '../../shared/bufferModes.ts';
 import { limited } from '../utils/looseValues.ts';
 import { normalizeBufferMode } from './liveInput/jitter-buffer.ts';
-import { OUTPUT_IDS, type OutputId } from './outputs.ts';
+import { OUTPUT_IDS, type OutputId } from './outputIds.ts';
 
 export interface NdiLogger {
   debug?(message: string, details?: unknown): void;

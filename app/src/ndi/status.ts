@@ -3,10 +3,11 @@ import type { NdiReceiverStatus } from '../../shared/outputs.ts';
 import type { SerializedError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
 import type { EngineCore } from './EngineCore.ts';
-import { microphoneStatus } from './microphones.ts';
 import { musicStatus } from './music/musicOn.ts';
-import type { NdiOutput, OutputId } from './outputs.ts';
-import { adaptiveRate, advertisedRate, sendFrameRate } from './pacing.ts';
+import type { OutputId } from './outputIds.ts';
+import type { NdiOutput } from './outputs.ts';
+import { adaptiveRate, advertisedRate, sendFrameRate } from './pictures/pacing.ts';
+import { microphoneStatus } from './sound/microphones.ts';
 
 /** One picture a second goes out when nobody watches. */
 const LONGEST_PAUSE_MS = 3000;

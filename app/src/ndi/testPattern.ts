@@ -1,9 +1,10 @@
 import type { Unread } from '../../shared/looseValues.ts';
 import type { TestPatternCommand } from '../../shared/outputs.ts';
 import { limited } from '../utils/looseValues.ts';
-import { bytesOf, CHANNELS, clampSample, SAMPLE_RATE, samplesOf } from './audioBlocks.ts';
 import { clockNow } from './clock.ts';
-import { type NdiOutput, resolveNdiOutputTargets, soundPositionAt } from './outputs.ts';
+import { resolveNdiOutputTargets } from './outputIds.ts';
+import { type NdiOutput, soundPositionAt } from './outputs.ts';
+import { bytesOf, CHANNELS, clampSample, SAMPLE_RATE, samplesOf } from './sound/audioBlocks.ts';
 
 const BEEP_SAMPLES = 3840;
 const BEEP_FADE_SAMPLES = 240;

@@ -11,7 +11,7 @@ import { createServer } from 'node:tls';
 import { syntheticPlatform } from '../../../tests/support/paintedPages.ts';
 import { neverGiveUp } from '../../../tests/support/patience.ts';
 import { NdiService } from '../ndi/NdiService.ts';
-import { READY_TIMEOUT_MS } from '../ndi/SenderProcess.ts';
+import { READY_TIMEOUT_MS } from '../ndi/sender/SenderProcess.ts';
 import { normalizeRtmpConfig, RtmpBroadcastService } from './RtmpBroadcastService.ts';
 import { encoderFailure } from './rtmp/encoderText.ts';
 import { buildFfmpegArgs } from './rtmp/ffmpegArgs.ts';

@@ -2,7 +2,7 @@ import type { NdiSource } from '../../../shared/outputs.ts';
 import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
 import { asText, isNothing } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
-import { assertRunning, type Discovery } from '../Discovery.ts';
+import { assertRunning, type Discovery } from '../discovery/Discovery.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { wholeNumber } from '../settings.ts';
 import { copyOfReceiver, type NdiReceiverState } from '../status.ts';

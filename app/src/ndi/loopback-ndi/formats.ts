@@ -1,5 +1,5 @@
 import { FOURCC_BGRA } from '../frames.ts';
-import { wordsOf } from '../pixels.ts';
+import { wordsOf } from '../pictures/pixels.ts';
 
 // Names before the dash are for pictures without transparency; ours always have it, so the second counts.
 export const COLOR_FORMAT_BGRX_BGRA = 0;

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { hostname } from 'node:os';
 import type { NativeAudioFrame, NativeVideoFrame, NdiSender } from '../binding.ts';
-import { scaleBgra, unpremultiplyBgra } from '../pixels.ts';
+import { scaleBgra, unpremultiplyBgra } from '../pictures/pixels.ts';
 import { BANDWIDTH_LOWEST } from './formats.ts';
 import { register, sources } from './registry.ts';
 import { type Description, headOf } from './wire.ts';

@@ -4,7 +4,7 @@ import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { applyCaptureFrameRate } from '../pacing.ts';
+import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { secondsOf } from '../playback/items.ts';
 import { MediaSound } from '../playback/MediaSound.ts';
 import { tellRestart } from '../playback/sounds.ts';

@@ -7,10 +7,10 @@ import { serveSound, soundingOutput } from '../../../../tests/support/soundingOu
 import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { portOf } from '../../listening.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
-import { BLOCK_BYTES } from '../audioBlocks.ts';
 import { handleNdiVideoCommand } from '../playback/commands.ts';
 import type { MediaSound } from '../playback/MediaSound.ts';
 import { checkAudioSources } from '../playback/sounds.ts';
+import { BLOCK_BYTES } from '../sound/audioBlocks.ts';
 import { buildStatus } from '../status.ts';
 import { handleMusicAudioCommand } from './commands.ts';
 

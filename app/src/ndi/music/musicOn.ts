@@ -1,7 +1,7 @@
 import type { NdiMusicTrack } from '../../../shared/music.ts';
-import { FRAME_BYTES, SAMPLE_RATE } from '../audioBlocks.ts';
 import type { NdiMediaAudioSource } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
+import { FRAME_BYTES, SAMPLE_RATE } from '../sound/audioBlocks.ts';
 
 /** How the ids of music begin; clips and sounds of the rundown have those of their rows. */
 export const MUSIC_ID = 'torva-music-player-';

@@ -2,6 +2,11 @@ import type { SoundEnd } from '../../../shared/music.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiMediaAudioSource, NdiMediaCommandEntry } from '../media.ts';
+import { musicOn } from '../music/musicOn.ts';
+import type { NdiOutput } from '../outputs.ts';
 import {
   CHANNELS,
   FRAME_BYTES,
@@ -12,13 +17,8 @@ import {
   SAMPLE_RATE,
   START_FADE_SAMPLES,
   samplesOf,
-} from '../audioBlocks.ts';
-import { audioPrebufferBytes } from '../audioBus.ts';
-import { clockNow } from '../clock.ts';
-import type { EngineCore } from '../EngineCore.ts';
-import type { NdiMediaAudioSource, NdiMediaCommandEntry } from '../media.ts';
-import { musicOn } from '../music/musicOn.ts';
-import type { NdiOutput } from '../outputs.ts';
+} from '../sound/audioBlocks.ts';
+import { audioPrebufferBytes } from '../sound/audioBus.ts';
 import { secondsOf } from './items.ts';
 
 const SECOND_BYTES = SAMPLE_RATE * FRAME_BYTES;

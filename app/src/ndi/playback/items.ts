@@ -4,7 +4,7 @@ import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaCommandEntry } from '../media.ts';
 import { clearMediaEndTimer } from '../mediaEndTimers.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { applyCaptureFrameRate } from '../pacing.ts';
+import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { fadeOutLayer, removeLayer } from './layers.ts';
 
 /** A page may need a moment longer than the clip does. */

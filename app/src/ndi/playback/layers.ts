@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ClipEnd } from '../../../shared/media.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { capturePaint } from '../capture.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiOutput } from '../outputs.ts';
+import { capturePaint } from '../pictures/capture.ts';
 
 const FADE_MS = 1000;
 const REPAINT_MS = 50;

@@ -1,10 +1,10 @@
 import type { SoundEnd } from '../../../shared/music.ts';
-import { BLOCK_SAMPLES, SAMPLE_RATE } from '../audioBlocks.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaCommandEntry } from '../media.ts';
 import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
+import { BLOCK_SAMPLES, SAMPLE_RATE } from '../sound/audioBlocks.ts';
 import { dropItem, secondsOf } from './items.ts';
 import { tellTrouble } from './layers.ts';
 import { MediaSound } from './MediaSound.ts';

@@ -1,8 +1,8 @@
 import { asText } from '../../utils/looseValues.ts';
-import { SAMPLE_RATE } from '../audioBlocks.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { type NdiOutput, soundPositionAt } from '../outputs.ts';
+import { SAMPLE_RATE } from '../sound/audioBlocks.ts';
 import { MediaSound } from './MediaSound.ts';
 
 const SYNC_WARNING_MS = 60;

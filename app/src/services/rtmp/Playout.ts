@@ -1,4 +1,4 @@
-import { BLOCK_MS, CHANNELS, SAMPLE_RATE } from '../../ndi/audioBlocks.ts';
+import { BLOCK_MS, CHANNELS, SAMPLE_RATE } from '../../ndi/sound/audioBlocks.ts';
 import type { BridgeStatistics } from './bridgeMessages.ts';
 
 export const TICK_MS = 20;

@@ -1,5 +1,5 @@
-import { samplesOf } from '../../ndi/audioBlocks.ts';
 import type { ReceivedAudio } from '../../ndi/binding.ts';
+import { samplesOf } from '../../ndi/sound/audioBlocks.ts';
 
 /** Planar sound as frame after frame. Samples that are missing or no numbers are silent. */
 export function interleaved({ channels, samples, channelStrideInBytes, data }: ReceivedAudio): Buffer {

@@ -1,6 +1,6 @@
 import type { NdiSource } from '../../../shared/outputs.ts';
+import { sourceNamed } from '../../ndi/discovery/sources.ts';
 import type { NdiService } from '../../ndi/NdiService.ts';
-import { sourceNamed } from '../../ndi/sources.ts';
 import { ServiceError } from '../../utils/errors.ts';
 
 export type OutputSources = Pick<NdiService, 'getStatus' | 'getOutputSource' | 'listSources' | 'refresh'>;

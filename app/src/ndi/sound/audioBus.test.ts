@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { engineCore } from '../../../tests/support/engineCore.ts';
+import { engineCore } from '../../../../tests/support/engineCore.ts';
+import { clockNow } from '../clock.ts';
+import type { NdiMediaAudioSource } from '../media.ts';
+import { commandTestPattern } from '../testPattern.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
 import { nextBlock, runAudioLoop, setOutputAudioControls } from './audioBus.ts';
-import { clockNow } from './clock.ts';
-import type { NdiMediaAudioSource } from './media.ts';
 import {
   configureMicrophone,
   microphoneStatus,
@@ -13,7 +14,6 @@ import {
   stopMicrophone,
   takeMicrophoneAudio,
 } from './microphones.ts';
-import { commandTestPattern } from './testPattern.ts';
 
 // The clocks stand still: else a busy computer lets time pass between one line and the next.
 for (const clock of [Date, performance]) {

@@ -1,8 +1,8 @@
-import type { SerializedError } from '../utils/errors.ts';
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
-import type { NdiOutput } from './outputs.ts';
-import { adaptFrameRate, adaptiveRate } from './pacing.ts';
+import type { SerializedError } from '../../utils/errors.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { adaptFrameRate, adaptiveRate } from '../pictures/pacing.ts';
 import type { QueueFigures, SenderReport } from './senderMessages.ts';
 
 const SLOW_MS = 20;

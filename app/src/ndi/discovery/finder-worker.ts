@@ -1,8 +1,8 @@
-import { serializeError } from '../utils/errors.ts';
-import { limited } from '../utils/looseValues.ts';
-import { type NdiFinder, startBinding } from './binding.ts';
+import { serializeError } from '../../utils/errors.ts';
+import { limited } from '../../utils/looseValues.ts';
+import { type NdiFinder, startBinding } from '../binding.ts';
+import { openParentChannel } from '../helperChannel.ts';
 import type { FinderCommand, FinderReport, NdiFinderConfig } from './finderMessages.ts';
-import { openParentChannel } from './helperChannel.ts';
 import { sourceList } from './sources.ts';
 
 // Owns the native finder, and tells the engine what it sees.

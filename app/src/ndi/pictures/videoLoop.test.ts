@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
-import { engineCore } from '../../../tests/support/engineCore.ts';
-import { runAudioLoop } from './audioBus.ts';
-import { clockNow } from './clock.ts';
-import { soundPositionAt } from './outputs.ts';
+import { engineCore } from '../../../../tests/support/engineCore.ts';
+import { clockNow } from '../clock.ts';
+import { soundPositionAt } from '../outputs.ts';
+import { runAudioLoop } from '../sound/audioBus.ts';
 import { runVideoLoop } from './videoLoop.ts';
 
 test('the picture is not ahead of the sound after the computer stood still', async (t) => {

@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
-import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from './frames.ts';
-import { logHelperOutput, PICTURE_MEMORY, postTo, type Start, watchStart } from './helpers.ts';
-import type { NdiOutput } from './outputs.ts';
-import { advertisedRate } from './pacing.ts';
-import { unpremultiplyBgra } from './pixels.ts';
-import { DEFAULT_MAX_AUDIO_DEPTH } from './send-buffer.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from '../frames.ts';
+import { logHelperOutput, PICTURE_MEMORY, postTo, type Start, watchStart } from '../helpers.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { advertisedRate } from '../pictures/pacing.ts';
+import { unpremultiplyBgra } from '../pictures/pixels.ts';
+import { DEFAULT_MAX_AUDIO_DEPTH } from '../send-buffer.ts';
 import type { SenderCommand, SenderReport } from './senderMessages.ts';
 import { PictureWriter } from './sharedPictures.ts';
 
@@ -45,7 +45,7 @@ export class SenderProcess {
     private pictures: PictureWriter | null,
     listeners: Listeners,
   ) {
-    this.child = core.platform.startHelper(new URL('./sender-worker.ts', import.meta.url), {
+    this.child = core.platform.startHelper(new URL('../sender-worker.ts', import.meta.url), {
       name: 'Torva NDI Sender',
       env: { ...PICTURE_MEMORY, UV_THREADPOOL_SIZE: String(THREAD_POOL_SIZE) },
     });

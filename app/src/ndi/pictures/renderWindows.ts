@@ -1,10 +1,10 @@
-import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
+import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { testPatternForPage } from '../testPattern.ts';
 import { capturePaint } from './capture.ts';
-import type { EngineCore } from './EngineCore.ts';
-import type { NdiOutput } from './outputs.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
 import { readPageLine } from './pageDiagnostics.ts';
-import { testPatternForPage } from './testPattern.ts';
 
 const RESTART_DELAY_MS = 1000;
 

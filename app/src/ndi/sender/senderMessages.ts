@@ -1,5 +1,5 @@
-import type { SerializedError } from '../utils/errors.ts';
-import type { NdiAudioFrame, NdiVideoFrame } from './frames.ts';
+import type { SerializedError } from '../../utils/errors.ts';
+import type { NdiAudioFrame, NdiVideoFrame } from '../frames.ts';
 import type { PictureMemory } from './sharedPictures.ts';
 
 export interface NdiSenderConfig {

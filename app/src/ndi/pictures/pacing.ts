@@ -1,7 +1,8 @@
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
-import { hasOpenMicrophone } from './microphones.ts';
-import { isRenderOutput, type NdiOutput } from './outputs.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { isRenderOutput } from '../outputIds.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { hasOpenMicrophone } from '../sound/microphones.ts';
 
 const RECEIVER_GRACE_MS = 30_000;
 const IDLE_RENDER_CAPTURE_FRAME_RATE = 10;

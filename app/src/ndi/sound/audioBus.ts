@@ -1,7 +1,13 @@
 import { setTimeout as pause, setImmediate } from 'node:timers/promises';
-import type { Unread } from '../../shared/looseValues.ts';
-import type { OutputAudioControls } from '../../shared/outputs.ts';
-import { ServiceError } from '../utils/errors.ts';
+import type { Unread } from '../../../shared/looseValues.ts';
+import type { OutputAudioControls } from '../../../shared/outputs.ts';
+import { ServiceError } from '../../utils/errors.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { FOURCC_FLTP, type NdiAudioFrame } from '../frames.ts';
+import { isRenderOutput } from '../outputIds.ts';
+import { MOST_MADE_UP_MS, type NdiOutput, timecodeAt } from '../outputs.ts';
+import { fadeOutTestTone, testTone } from '../testPattern.ts';
 import {
   BLOCK_BYTES,
   BLOCK_MS,
@@ -16,12 +22,7 @@ import {
   samplesOf,
   shareOf,
 } from './audioBlocks.ts';
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
-import { FOURCC_FLTP, type NdiAudioFrame } from './frames.ts';
 import { gainOf, takeMicrophoneAudio } from './microphones.ts';
-import { isRenderOutput, MOST_MADE_UP_MS, type NdiOutput, timecodeAt } from './outputs.ts';
-import { fadeOutTestTone, testTone } from './testPattern.ts';
 
 const MAX_AUDIO_CATCH_UP_BLOCKS = MOST_MADE_UP_MS / BLOCK_MS;
 /** A loop that is late because it has too much to do must not become later by it. */

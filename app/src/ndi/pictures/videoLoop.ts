@@ -1,9 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { SAMPLE_RATE } from './audioBlocks.ts';
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { type NdiOutput, soundPositionAt, timecodeAt } from '../outputs.ts';
+import { SAMPLE_RATE } from '../sound/audioBlocks.ts';
 import { hold, letGo } from './heldPictures.ts';
-import { type NdiOutput, soundPositionAt, timecodeAt } from './outputs.ts';
 import { advertisedRate, sendFrameRate } from './pacing.ts';
 
 /** The loop looks at its schedule at least so often: a new rate or a stop is noticed in that time. */

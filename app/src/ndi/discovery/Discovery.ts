@@ -1,12 +1,12 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
-import type { NdiSource } from '../../shared/outputs.ts';
-import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
-import type { EngineCore } from './EngineCore.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
+import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import { endHelper, logHelperOutput, postTo, type Start, watchStart } from '../helpers.ts';
+import { isOutputId } from '../outputIds.ts';
+import { wholeNumber } from '../settings.ts';
 import type { FinderCommand, FinderReport } from './finderMessages.ts';
-import { endHelper, logHelperOutput, postTo, type Start, watchStart } from './helpers.ts';
-import { isOutputId } from './outputs.ts';
-import { wholeNumber } from './settings.ts';
 import { sanitizeSource, sourceList, sourceNamed } from './sources.ts';
 
 const READY_TIMEOUT_MS = 10_000;

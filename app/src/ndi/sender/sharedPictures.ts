@@ -1,9 +1,9 @@
 import { readSync, writeSync } from 'node:fs';
 import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { memoryFolder } from '../utils/memoryFolder.ts';
-import type { SharedPicture } from './frames.ts';
-import { hold, letGo } from './heldPictures.ts';
+import { memoryFolder } from '../../utils/memoryFolder.ts';
+import type { SharedPicture } from '../frames.ts';
+import { hold, letGo } from '../pictures/heldPictures.ts';
 
 /** The file as both sides know it. */
 export interface PictureMemory {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
-import { engineCore } from '../../../tests/support/engineCore.ts';
-import { clockNow } from './clock.ts';
+import { engineCore } from '../../../../tests/support/engineCore.ts';
+import { clockNow } from '../clock.ts';
 import { adaptFrameRate, captureFrameRate, sendFrameRate, updateOutputRates } from './pacing.ts';
 import { samplesForNextFrame } from './videoLoop.ts';
 

@@ -1,9 +1,9 @@
-import type { Bitmap } from '../platform/DesktopPlatform.ts';
-import { ServiceError } from '../utils/errors.ts';
-import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
+import type { Bitmap } from '../../platform/DesktopPlatform.ts';
+import { ServiceError } from '../../utils/errors.ts';
+import { clockNow } from '../clock.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiOutput } from '../outputs.ts';
 import { lend, letGo } from './heldPictures.ts';
-import type { NdiOutput } from './outputs.ts';
 import { scaleBgra } from './pixels.ts';
 
 const CAPTURE_FAILED = 'NDI_PAINT_CAPTURE_FAILED';

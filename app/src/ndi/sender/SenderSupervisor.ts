@@ -1,9 +1,10 @@
-import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
-import type { EngineCore } from './EngineCore.ts';
-import type { NdiAudioFrame } from './frames.ts';
-import { endHelper } from './helpers.ts';
-import { isOutputId, type NdiOutput } from './outputs.ts';
-import { sendFrameRate } from './pacing.ts';
+import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
+import type { EngineCore } from '../EngineCore.ts';
+import type { NdiAudioFrame } from '../frames.ts';
+import { endHelper } from '../helpers.ts';
+import { isOutputId } from '../outputIds.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { sendFrameRate } from '../pictures/pacing.ts';
 import { MAX_PENDING_VIDEO_SENDS, SenderProcess } from './SenderProcess.ts';
 import type { SenderReport } from './senderMessages.ts';
 import { takeOutputReport } from './senderReports.ts';

@@ -1,6 +1,6 @@
-import { asText } from '../utils/looseValues.ts';
+import { asText } from '../../utils/looseValues.ts';
+import type { NdiPreviewFrame } from '../OutputFeeds.ts';
 import { hold, letGo } from './heldPictures.ts';
-import type { NdiPreviewFrame } from './OutputFeeds.ts';
 import { scaleBgra, unpremultiplyBgra } from './pixels.ts';
 
 const WIDTH = 480;

@@ -1,7 +1,10 @@
-import type { Unread } from '../../shared/looseValues.ts';
-import type { MicrophoneConfig, MicrophoneControls, MicrophonePacket } from '../../shared/outputs.ts';
-import { ServiceError } from '../utils/errors.ts';
-import { asText, limited } from '../utils/looseValues.ts';
+import type { Unread } from '../../../shared/looseValues.ts';
+import type { MicrophoneConfig, MicrophoneControls, MicrophonePacket } from '../../../shared/outputs.ts';
+import { ServiceError } from '../../utils/errors.ts';
+import { asText, limited } from '../../utils/looseValues.ts';
+import { clockNow } from '../clock.ts';
+import { isRenderOutput, type OutputId } from '../outputIds.ts';
+import type { NdiOutput } from '../outputs.ts';
 import {
   BLOCK_SAMPLES,
   bytesOf,
@@ -13,9 +16,7 @@ import {
   SAMPLE_RATE,
   samplesOf,
 } from './audioBlocks.ts';
-import { clockNow } from './clock.ts';
 import { MicrophoneSound } from './MicrophoneSound.ts';
-import { isRenderOutput, type NdiOutput, type OutputId } from './outputs.ts';
 
 const MIN_IN_HAND = 2 * BLOCK_SAMPLES;
 const MAX_PACKET_FRAMES = 24_000;

@@ -1,10 +1,10 @@
-import { asText, isRecord } from '../utils/looseValues.ts';
-import type { EngineCore, NdiDiagnostic } from './EngineCore.ts';
-import { parsePlaybackFrameRate } from './media.ts';
-import { clearMediaEndTimer } from './mediaEndTimers.ts';
-import type { NdiOutput } from './outputs.ts';
+import { asText, isRecord } from '../../utils/looseValues.ts';
+import type { EngineCore, NdiDiagnostic } from '../EngineCore.ts';
+import { parsePlaybackFrameRate } from '../media.ts';
+import { clearMediaEndTimer } from '../mediaEndTimers.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { handleVideoSyncSample } from '../playback/syncSamples.ts';
 import { applyCaptureFrameRate } from './pacing.ts';
-import { handleVideoSyncSample } from './playback/syncSamples.ts';
 
 const RENDER_DIAGNOSTIC_PREFIX = '[Torva Diagnostic] ';
 

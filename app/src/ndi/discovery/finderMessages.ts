@@ -1,5 +1,5 @@
-import type { NdiSource } from '../../shared/outputs.ts';
-import type { SerializedError } from '../utils/errors.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
+import type { SerializedError } from '../../utils/errors.ts';
 
 export interface NdiFinderConfig {
   modulePath?: string;

@@ -1,5 +1,5 @@
-import type { NdiSource } from '../../shared/outputs.ts';
-import { asText, isRecord } from '../utils/looseValues.ts';
+import type { NdiSource } from '../../../shared/outputs.ts';
+import { asText, isRecord } from '../../utils/looseValues.ts';
 
 const MAX_NAME = 512;
 const MAX_ADDRESS = 1024;
