@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
 import type { NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../app/shared/music.ts';
+import { connectPage } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { steadySound } from './support/speakingBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 
 // As the desktop's windows, its pages may play before anybody has touched them.
 const browser = await launchBrowser('--autoplay-policy=no-user-gesture-required');
-const { server } = await startDesk();
+const { server, operator } = await startDesk();
 after(async () => {
   await browser.close();
   await server.stop();
@@ -182,5 +183,38 @@ test('the level catches a fader that is pulled near the middle, and lets the arr
   await page.mouse.up();
   await fader.press('ArrowLeft');
   assert.equal(await fader.inputValue(), '0.99');
+  await page.close();
+});
+
+test('keys alone order the list, go through a track, and choose in the list of another player', async (t) => {
+  const { page, lastPlay, hear, row } = await openPlayer();
+  const order = () => page.locator('.tracks .row b:first-child').allInnerTexts();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  await page.keyboard.press('Alt+ArrowDown');
+  await row('Regatta', /^3/).waitFor();
+  assert.deepEqual(await order(), ['Tide', 'Lamp', 'Regatta']);
+  for (const key of ['Alt+ArrowDown', 'Alt+ArrowUp', 'Alt+ArrowUp', 'ArrowDown', 'Delete'])
+    await page.keyboard.press(key);
+  await row('Regatta', /^1/).waitFor();
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Delete');
+  assert.deepEqual(await order(), ['Tide', 'Lamp'], 'what is on stays');
+
+  await page.getByRole('slider', { name: 'Time in the track' }).press('ArrowRight');
+  await page.waitForFunction('told.at(-1).position >= 10');
+  assert.equal((await lastPlay()).name, 'Tide');
+
+  const gallery = await connectPage(server.url, { token: operator.token });
+  t.after(() => gallery.disconnect());
+  const tracks = ['Low tide', 'Harbour lights', 'Fog'].map((name) => ({ name, from: '', seconds: 60, mediaId: '' }));
+  gallery.emit('music:device-register', { deviceId: 'gallery', name: 'Gallery' });
+  gallery.emit('music:device-state', { now: null, next: 0, gain: 1, tracks });
+  await page.getByRole('button', { name: 'Gallery' }).press('Enter');
+  await page.locator('.tracks .sel', { hasText: 'Low tide' }).waitFor();
+  const commanded = new Promise((heard) => gallery.on('music:remote-command', heard));
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'F3']) await page.keyboard.press(key);
+  assert.deepEqual(await commanded, { action: 'play-index', value: 1, controllerId: '' });
   await page.close();
 });

@@ -1,4 +1,6 @@
+import { desk } from '../controller/state/desk.ts';
 import { useNow } from '../shared/now.ts';
+import { AllKeys } from './parts/AllKeys.tsx';
 import { Ask } from './parts/Ask.tsx';
 import { Deck } from './parts/Deck.tsx';
 import { Foot } from './parts/Foot.tsx';
@@ -12,18 +14,20 @@ import { isPlayer, network } from './state/network.ts';
 /** A rundown for music: what plays on the outputs, what comes next, and what there is to play. */
 export function Player() {
   const watched = network.use((state) => state.watched);
+  const hasKeys = desk.use((state) => state.sheet === 'keys');
   return (
     <>
       <Heads watched={watched} />
       <div className="clock">{new Date(useNow()).toLocaleTimeString('en-GB')}</div>
       {isPlayer && !watched ? <Here /> : <There watched={watched} />}
-      <section className="side">
+      <section className="side" inert={hasKeys}>
         <Players watched={watched} />
         {isPlayer && <Sounds />}
       </section>
       <Deck />
       <Ask />
       <Foot />
+      {hasKeys && <AllKeys />}
     </>
   );
 }

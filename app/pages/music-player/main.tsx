@@ -4,6 +4,7 @@ import '../controller/look/layout.css';
 import '../controller/look/rundown.css';
 import '../controller/look/outputs.css';
 import '../controller/look/deck.css';
+import '../controller/look/sheets.css';
 import '../controller/panels/media.css';
 import '../controller/parts/clip.css';
 import './player.css';

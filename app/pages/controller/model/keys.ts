@@ -19,6 +19,14 @@ export interface KeyPress {
   meta: boolean;
 }
 
+/** What the browser tells of it. */
+type Pressed = Record<'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'repeat', boolean> & { key: string };
+
+export const pressOf = (pressed: Pressed, typing: boolean): KeyPress => ({
+  ...{ key: pressed.key, typing, repeat: pressed.repeat, shift: pressed.shiftKey, alt: pressed.altKey },
+  ...{ ctrl: pressed.ctrlKey || pressed.metaKey, meta: pressed.metaKey },
+});
+
 const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'cut' | 'clear'> = {
   F1: 'in',
   F2: 'out',

@@ -1,6 +1,9 @@
 const isMac = navigator.platform.startsWith('Mac');
+export const DELETE_KEYS = isMac ? ['⌘', '⌫'] : ['Delete'];
 
-const KEYS: [string[], string][] = [
+type KeyNames = readonly [caps: readonly string[], does: string][];
+
+const KEYS: KeyNames = [
   [['F1', 'F2', 'F3'], 'In, out, next'],
   [['F4'], 'Send changes to the air'],
   [['F8'], 'Cut the switcher to what is chosen'],
@@ -13,14 +16,15 @@ const KEYS: [string[], string][] = [
   [['Alt', '↑'], 'Move the row; Alt ↓ moves it down'],
   [['Ctrl', 'D'], 'Copy the row'],
   [['Ctrl', 'G'], 'Put selected rows on one timeline'],
-  [isMac ? ['⌘', '⌫'] : ['Delete'], 'Delete the row'],
+  [DELETE_KEYS, 'Delete the row'],
   [['Ctrl', 'Z'], 'Take back the last step, then the one before'],
 ];
 
-export const Keys = () => (
+/** What each key of a page does. */
+export const Keys = ({ keys = KEYS }: { keys?: KeyNames }) => (
   <div className="sheet keys">
     <dl>
-      {KEYS.map(([caps, does]) => (
+      {keys.map(([caps, does]) => (
         <div key={does}>
           <dt>
             {caps.map((cap) => (

@@ -1,4 +1,4 @@
-import { commandOf, type KeyCommand } from '../model/keys.ts';
+import { commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
 import { removeSelected } from './deletion.ts';
 import { desk } from './desk.ts';
@@ -19,15 +19,8 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
   };
 
   const down = (event: KeyboardEvent) => {
-    const command = commandOf({
-      key: event.key,
-      typing: isTyping(event.target) || (isButton(event.target) && ['Enter', ' '].includes(event.key)),
-      repeat: event.repeat,
-      shift: event.shiftKey,
-      alt: event.altKey,
-      ctrl: event.ctrlKey || event.metaKey,
-      meta: event.metaKey,
-    });
+    const pressesButton = isButton(event.target) && ['Enter', ' '].includes(event.key);
+    const command = commandOf(pressOf(event, isTyping(event.target) || pressesButton));
     if (!command) return;
     event.preventDefault();
     if (command.do !== 'clear') {

@@ -1,4 +1,5 @@
 import { desk } from '../../controller/state/desk.ts';
+import { toggleKeys } from '../state/keys.ts';
 import { network } from '../state/network.ts';
 
 export function Foot() {
@@ -25,6 +26,9 @@ export function Foot() {
         isOpen && name && <span>Others see this player as “{name}”</span>
       )}
       <span className="end">Keys act at once, while this window is in front.</span>
+      <button type="button" onClick={toggleKeys}>
+        <kbd>?</kbd> All keys
+      </button>
     </footer>
   );
 }

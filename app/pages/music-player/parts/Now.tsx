@@ -1,4 +1,4 @@
-import type { PointerEvent } from 'react';
+import type { KeyboardEvent, PointerEvent } from 'react';
 import { clock } from '../../controller/model/time.ts';
 import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
@@ -12,7 +12,9 @@ interface Props {
   seek: (seconds: number) => void;
 }
 
-/** What is on, as a picture of its sound: a press plays from there. */
+const STEPS: Record<string, number> = { ArrowLeft: -5, ArrowRight: 5, PageDown: -30, PageUp: 30 };
+
+/** What is on, as a picture of its sound: a press plays from there, and arrows from a little before or after. */
 export function Now({ state, file, seek }: Props) {
   const { now } = state;
   const { position } = timesOf(state, useSteadyNow());
@@ -22,17 +24,34 @@ export function Now({ state, file, seek }: Props) {
     const { left, width } = currentTarget.getBoundingClientRect();
     if (now.seconds) seek((now.seconds * (clientX - left)) / width);
   };
+  const typed = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    // each step is heard
+    if (now.seconds && !event.repeat) seek(Math.max(0, position + step));
+  };
+  const times = `${clock(position)} of ${clock(now.seconds)}`;
   return (
-    <div className="heard-now" title="Press to play from here" onPointerDown={press}>
+    <div className="heard-now">
       <b dir="auto">{now.name}</b>
-      {now.seconds > 0 && (
-        <span className="times">
-          {clock(position)} of {clock(now.seconds)}
-        </span>
-      )}
+      {now.seconds > 0 && <span className="times">{times}</span>}
       {file && <Film key={`${file.connectionId} ${file.path}`} file={file} />}
       <i className="past" style={{ width: part }} />
       <i className="head" style={{ left: part }} />
+      <div
+        className="seek"
+        role="slider"
+        tabIndex={0}
+        aria-label="Time in the track"
+        aria-valuemin={0}
+        aria-valuemax={now.seconds}
+        aria-valuenow={Math.floor(position)}
+        aria-valuetext={times}
+        title="Press to play from here"
+        onPointerDown={press}
+        onKeyDown={typed}
+      />
     </div>
   );
 }

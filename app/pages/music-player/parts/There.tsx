@@ -4,7 +4,7 @@ import type { MediaFile } from '../../shared/clipPicture.ts';
 import { players } from '../../shared/musicPlayers.ts';
 import type { MusicState } from '../../shared/musicState.ts';
 import { steady } from '../../shared/steady.ts';
-import { command, isPlayer, network, watch } from '../state/network.ts';
+import { chosenThere, command, isPlayer, network, watch } from '../state/network.ts';
 import { Left, Now } from './Now.tsx';
 import { TrackLine } from './TrackLine.tsx';
 
@@ -13,7 +13,7 @@ const SILENT = { now: null, next: -1, gain: 1, tracks: [], at: steady() };
 /** The player of another computer, as it tells. */
 export function There({ watched }: { watched: string | null }) {
   const { list, states } = players.use((all) => all);
-  const { chosenThere, entry } = network.use((all) => all);
+  const { entry } = network.use((all) => all);
   const files = useFiles();
   useEffect(() => void (entry === 'open' && openLibrary()), [entry]);
   const device = list.find(({ deviceId }) => deviceId === watched);
@@ -24,6 +24,7 @@ export function There({ watched }: { watched: string | null }) {
   }, [first]);
   const state = states[watched ?? ''] ?? SILENT;
   const { now, tracks } = state;
+  const chosen = chosenThere();
   const fileOf = ({ mediaId }: Pick<MusicState['tracks'][number], 'mediaId'>) => files(mediaId);
   return (
     <section className="play-area">
@@ -41,8 +42,8 @@ export function There({ watched }: { watched: string | null }) {
               key={index}
               {...{ index, track, state, file: fileOf(track) }}
               isFar
-              isChosen={index === (chosenThere ?? state.next)}
-              onPointerDown={() => network.set({ chosenThere: index })}
+              isChosen={index === chosen}
+              onPointerDown={() => network.set({ chosen: index })}
             />
           ))}
         </ol>

@@ -29,7 +29,7 @@ export function TrackLine({ index, track, state, file, isChosen, isFar = false, 
   const line = useRef<HTMLLIElement>(null);
   useEffect(() => {
     if (isChosen) line.current?.scrollIntoView({ block: 'nearest' });
-  }, [isChosen]);
+  }, [isChosen, index]);
   return (
     <li
       ref={line}
@@ -61,6 +61,7 @@ export function TrackLine({ index, track, state, file, isChosen, isFar = false, 
         <button
           type="button"
           className="remove"
+          tabIndex={-1}
           title="Take out of the list (Delete)"
           aria-label={`Remove ${name}`}
           onClick={remove}

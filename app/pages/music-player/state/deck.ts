@@ -1,6 +1,6 @@
 import { players } from '../../shared/musicPlayers.ts';
 import { isSounding, nextOf } from '../model/tracks.ts';
-import { command, network } from './network.ts';
+import { chosenThere, command, network } from './network.ts';
 import { fadeOut } from './now.ts';
 import { player } from './player.ts';
 import { playNext, playOrPause } from './playing.ts';
@@ -50,7 +50,7 @@ function keysThere(watched: string): Keys {
   const name = list.find(({ deviceId }) => deviceId === watched)?.name ?? 'the other computer';
   const state = states[watched];
   const isOn = state?.now && !state.now.isPaused;
-  const at = network.get().chosenThere ?? state?.next ?? -1;
+  const at = chosenThere();
   const next = state?.tracks[at];
   const canPlay = state?.now || next;
   return [
@@ -65,6 +65,6 @@ function keysThere(watched: string): Keys {
 }
 
 function playThere(at: number): void {
-  network.set({ chosenThere: null });
+  network.set({ chosen: null });
   command('play-index', at);
 }

@@ -15,7 +15,7 @@ interface Network {
   /** The player that is shown; null: this computer's own. */
   watched: string | null;
   /** The track of its list that was chosen here. */
-  chosenThere: number | null;
+  chosen: number | null;
   /** What others call this computer. */
   name: string;
   /** Players of other computers can be paired from here. */
@@ -31,7 +31,7 @@ interface Network {
 
 export const network = createStore<Network>({
   watched: null,
-  chosenThere: null,
+  chosen: null,
   name: '',
   isOpen: false,
   asks: [],
@@ -48,7 +48,18 @@ localStorage.setItem(ID, ownId);
 /** Only where the music is heard the page is a player; elsewhere it is a remote control. */
 export const isPlayer = desktop !== undefined;
 
-export const watch = (deviceId: string | null) => network.set({ watched: deviceId, chosenThere: null });
+export const watch = (deviceId: string | null) => network.set({ watched: deviceId, chosen: null });
+
+/** The track of the player that is shown which was chosen here, or comes next there. */
+export function chosenThere(): number {
+  const { watched, chosen } = network.get();
+  return chosen ?? players.get().states[watched ?? '']?.next ?? -1;
+}
+
+export function chooseThereBy(step: number): void {
+  const { tracks = [] } = players.get().states[network.get().watched ?? ''] ?? {};
+  if (tracks.length) network.set({ chosen: Math.max(0, Math.min(chosenThere() + step, tracks.length - 1)) });
+}
 
 export function command(action: MusicAction, value?: unknown): void {
   const targetId = network.get().watched;

@@ -60,10 +60,11 @@ export function changeTrack(key: string, change: Partial<Track>): void {
   player.set({ tracks: tracks.map(changed), now: now && { ...now, track: changed(now.track) } });
 }
 
-export function removeTrack(key: string): void {
-  const { tracks, chosen } = player.get();
+/** What is on stays. */
+export function removeTrack(key: string | null): void {
+  const { tracks, chosen, now } = player.get();
   const at = tracks.findIndex((track) => track.key === key);
-  if (at < 0) return;
+  if (at < 0 || key === now?.track.key) return;
   const left = tracks.toSpliced(at, 1);
   player.set({ tracks: left, ...(chosen === key && { chosen: (left[at] ?? left.at(-1))?.key ?? null }) });
 }
@@ -75,6 +76,12 @@ export function moveTrack(key: string, before: string | undefined): void {
   const others = tracks.filter((each) => each !== track);
   const at = others.findIndex((each) => each.key === before);
   player.set({ tracks: others.toSpliced(at < 0 ? others.length : at, 0, track) });
+}
+
+export function moveChosen(step: -1 | 1): void {
+  const { tracks, chosen } = player.get();
+  const at = tracks.findIndex(({ key }) => key === chosen);
+  if (chosen && tracks[at + step]) moveTrack(chosen, tracks[step < 0 ? at - 1 : at + 2]?.key);
 }
 
 /** One place at least stays. */

@@ -1,0 +1,15 @@
+import { DELETE_KEYS, Keys } from '../../controller/parts/Keys.tsx';
+
+export const AllKeys = () => (
+  <Keys
+    keys={[
+      [['F1', 'F2', 'F3'], 'Play or pause, out, next'],
+      [['↑', '↓'], 'Choose a track'],
+      [['Alt', '↑'], 'Move the track; Alt ↓ moves it down'],
+      [DELETE_KEYS, 'Take the track out of the list'],
+      [['/'], 'Find sound; Enter adds it'],
+      [['←', '→'], 'On the time line: 5 s back or on'],
+      [['Esc'], 'Back to the list'],
+    ]}
+  />
+);
