@@ -3,6 +3,8 @@ import { missingIn } from '../controller/model/templates.ts';
 import { TimeField } from '../controller/parts/TimeField.tsx';
 import { desk } from '../controller/state/desk.ts';
 import { desktop } from '../shared/desktop.ts';
+import { NoticeLine } from '../shared/NoticeLine.tsx';
+import { foot } from '../shared/notices.ts';
 import { addExport } from './exports.ts';
 import {
   commandOf,
@@ -94,19 +96,11 @@ function Folder({ path }: { path: string | null }) {
 
 /** What needs the operator, else what he will get. */
 function Note({ graphic }: { graphic: Graphic }) {
-  const notice = desk.use((state) => state.notice);
+  const notice = foot.use((state) => state.notice);
   if (notice) {
     return (
       <p className="note warn" role="status">
-        ▲ {notice.text}{' '}
-        {notice.action && (
-          <button type="button" className="link" onClick={notice.action.run}>
-            {notice.action.label}
-          </button>
-        )}{' '}
-        <button type="button" className="link" onClick={() => desk.set({ notice: null })}>
-          Dismiss
-        </button>
+        <NoticeLine notice={notice} />
       </p>
     );
   }

@@ -1,11 +1,12 @@
 import { defaults, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { holdWithNote } from '../controller/state/closingNote.ts';
-import { attempt, desk } from '../controller/state/desk.ts';
+import { desk } from '../controller/state/desk.ts';
 import { loadLook } from '../controller/state/look.ts';
 import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
 import { followExportedRow } from '../shared/exportWindow.ts';
+import { attempt } from '../shared/notices.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
 import { films, resumeExport, waiting } from './exports.ts';

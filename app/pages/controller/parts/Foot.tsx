@@ -1,4 +1,6 @@
 import { desktop } from '../../shared/desktop.ts';
+import { NoticeLine } from '../../shared/NoticeLine.tsx';
+import { foot } from '../../shared/notices.ts';
 import { faultOf } from '../model/hindrance.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
 import { desk, forgetLoss } from '../state/desk.ts';
@@ -42,32 +44,14 @@ function LastError() {
 
 function Message() {
   const state = desk.use((all) => all);
-  const { contact, connected, loaded, notice, losses, rows, templates } = state;
+  const { notice } = foot.use((all) => all);
+  const { contact, connected, loaded, losses, rows, templates } = state;
   if (!contact) return <span className="warn">▲ The server is away. Trying again.</span>;
   if (!connected && loaded && !notice?.problem)
     return <span className="warn">▲ The keys work, but nothing is heard of other controllers. Trying again.</span>;
   const [lost = '', loss] = [...losses].at(-1) ?? [];
   const said = notice ?? loss;
-  if (said) {
-    const dismiss = () => (notice ? desk.set({ notice: null }) : forgetLoss(lost));
-    const { text, problem, action } = said;
-    return (
-      <>
-        <span className={problem ? 'warn' : ''}>
-          {problem && '▲ '}
-          {text}
-        </span>
-        {action && (
-          <button type="button" className="link" onClick={action.run}>
-            {action.label}
-          </button>
-        )}
-        <button type="button" className="link" onClick={dismiss}>
-          Dismiss
-        </button>
-      </>
-    );
-  }
+  if (said) return <NoticeLine notice={said} dismiss={notice ? undefined : () => forgetLoss(lost)} />;
   const broken = linesIn(rows).flatMap((line) => (line.kind === 'row' && faultOf(line.row, state) ? [line] : []));
   const [first] = broken;
   if (!first || !templates.size) return null;

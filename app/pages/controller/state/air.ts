@@ -2,9 +2,10 @@ import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../shared/protocol.ts';
 import { onClock, type Show } from '../../../shared/show.ts';
 import { get, request } from '../../shared/api.ts';
+import { type Claim, say, unsayUntrue } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import { titleIn } from '../model/scene.ts';
-import { type Claim, type Desk, desk } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
 import { tellTrouble } from './diagnostics.ts';
 import { askForPictures, isFresh, socket } from './events.ts';
 import { selectFirst } from './selection.ts';
@@ -78,21 +79,21 @@ export function take(news: Show): void {
   const ended = { ...before.ended, ...endsOf(before.air, air) };
   const show = { air, silent, muted, played, ended, runs, latest, sent, desktop };
   desk.set({ ...show, isAware: true });
-  if (desk.get().notice?.isTrue?.(air) === false) desk.set({ notice: null });
+  unsayUntrue(air);
   tellTrouble(told.trouble);
   if (!before.isAware) selectFirst();
   sayWhatFailed(before, told.brokeOff);
 }
 
 function sayWhatFailed(before: Desk, brokeOff?: string): void {
-  const say = (row: string, says: string, isTrue: Claim) =>
-    desk.set({ notice: { text: `${titleIn(before, row)} ${says}`, problem: true, isTrue } });
-  if (brokeOff) say(brokeOff, 'went off the screen by itself', (air) => !air.has(brokeOff));
+  const sayOf = (row: string, says: string, isTrue: Claim) =>
+    say({ text: `${titleIn(before, row)} ${says}`, problem: true, isTrue });
+  if (brokeOff) sayOf(brokeOff, 'went off the screen by itself', (air) => !air.has(brokeOff));
   if (!before.isAware) return; // those are old stories
   const wordsOf = (row: string, { desktop } = desk.get()) => desktop?.outcomes[row]?.says;
   for (const row of Object.keys(desk.get().desktop?.outcomes ?? {})) {
     const says = wordsOf(row);
-    if (says && says !== wordsOf(row, before)) say(row, says, () => wordsOf(row) === says);
+    if (says && says !== wordsOf(row, before)) sayOf(row, says, () => wordsOf(row) === says);
   }
 }
 
@@ -106,7 +107,7 @@ function endsOf(before: Air, air: Air): Desk['ended'] {
 }
 
 export function onTrouble({ row, trouble }: AirTrouble): void {
-  desk.set({ notice: { text: `${titleIn(desk.get(), row)} ${trouble}`, problem: true } });
+  say({ text: `${titleIn(desk.get(), row)} ${trouble}`, problem: true });
 }
 
 export function onPicture(picture: PictureReport): void {

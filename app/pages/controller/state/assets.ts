@@ -6,10 +6,10 @@ import type {
   RecordTagsChange,
 } from '../../../shared/recordLibrary.ts';
 import { ApiError, request } from '../../shared/api.ts';
+import { attempt, note } from '../../shared/notices.ts';
 import { nameAtSource } from '../model/clip.ts';
 import { findEntry } from './catalog.ts';
 import { addressOf } from './connections.ts';
-import { attempt, note } from './desk.ts';
 import { describe } from './fileWork.ts';
 
 /** A library may first have to look for an address that answers, and asks several times who may do what. */

@@ -1,6 +1,6 @@
 import { desktop } from '../../shared/desktop.ts';
 import { holdWindow } from '../../shared/holdWindow.ts';
-import { desk, note } from './desk.ts';
+import { note, unsay } from '../../shared/notices.ts';
 
 /** Holds back the window while something would be lost with it, and says so at the foot for as long as it is true. */
 export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(look: () => void): unknown }[]): void {
@@ -12,9 +12,8 @@ export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(
   });
   const look = () => {
     if (!said || said === lossOf()) return;
-    const isThere = desk.get().notice?.text === said;
+    unsay(said);
     said = '';
-    if (isThere) desk.set({ notice: null });
   };
   for (const store of stores) store.subscribe(look);
 }

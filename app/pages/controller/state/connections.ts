@@ -7,8 +7,9 @@ import type {
 import type { SourceFailure, SourceTest } from '../../../shared/switchers.ts';
 import { get, post, put, remove, wordsOf } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 
 export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
 

@@ -14,10 +14,11 @@ import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { get, post, put } from '../../shared/api.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { attempt } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
 import { clipIn, fileKey } from '../model/clip.ts';
 import { addressOf } from './connections.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 
 type File = Pick<MediaFile, 'connectionId' | 'path'>;
 /** With the name that its source has for it. */

@@ -1,5 +1,5 @@
 import { copyText } from '../../shared/desktop.ts';
-import { attempt, note } from './desk.ts';
+import { attempt, note } from '../../shared/notices.ts';
 
 /** Puts a text where the operator can paste it from. */
 export const copyOut = (text: string | (() => Promise<string> | string)) =>

@@ -1,3 +1,4 @@
+import { say } from '../../shared/notices.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../model/scene.ts';
 import { desk } from './desk.ts';
@@ -35,9 +36,7 @@ async function deleteSelected(): Promise<void> {
 }
 
 const sayOnAir = (key: string) =>
-  desk.set({
-    notice: { text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) },
-  });
+  say({ text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) });
 
 /** Rows that came back have new ids. */
 const newIds = new Map<number, number>();

@@ -1,20 +1,10 @@
 import type { Air } from '../../../shared/air.ts';
 import type { Titles } from '../../../shared/rundown.ts';
 import type { OutputStates } from '../../../shared/show.ts';
+import { type Notice, say } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
 import { NO_AIM } from '../model/aim.ts';
 import type { Scene } from '../model/scene.ts';
-
-export type Claim = (air: Air) => boolean;
-
-export interface Notice {
-  text: string;
-  /** Something failed, as against something that was done. */
-  problem?: boolean;
-  /** For what says how the air stands: it goes as soon as that has changed. */
-  isTrue?: Claim;
-  action?: { label: string; run: () => void };
-}
 
 /** Something that was done to the rundown. */
 export interface Step {
@@ -54,7 +44,6 @@ export interface Desk extends Scene, OutputStates {
   /** Which of all rundowns that were opened; null until the server has said it. */
   turn: number | null;
   savedAt: number | null;
-  notice: Notice | null;
   /** What others did to the work of this window: the last one stands below the notice until somebody has answered it. */
   losses: ReadonlyMap<string, Notice>;
   sheet: Sheet;
@@ -111,36 +100,20 @@ export const desk = createStore<Desk>({
   titles: {},
   turn: null,
   savedAt: null,
-  notice: null,
   losses: new Map(),
   sheet: null,
   setupPage: 'Colours',
   team: { on: false, name: '', token: '', renderUrl: '' },
 });
 
-export const note = (text: string, action?: Notice['action']) =>
-  desk.set({ notice: { text, ...(action && { action }) } });
-
 /** Each loss goes by what was lost: what was said of that before is outdated. */
 export function lose(what: string, loss: Notice): void {
   forgetLoss(what);
-  desk.set({ notice: null, losses: new Map([...desk.get().losses, [what, loss]]) });
+  say(null);
+  desk.set({ losses: new Map([...desk.get().losses, [what, loss]]) });
 }
 
 export function forgetLoss(what: string): void {
   const { losses } = desk.get();
   if (losses.has(what)) desk.set({ losses: new Map([...losses].filter(([each]) => each !== what)) });
-}
-
-/** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
-export async function attempt<T>(what: string, run: () => Promise<T>, isTrue?: Claim): Promise<T | undefined> {
-  try {
-    const answer = await run();
-    if (desk.get().notice?.text.startsWith(`${what}: `)) desk.set({ notice: null });
-    return answer;
-  } catch (error) {
-    const text = `${what}: ${error instanceof Error ? error.message : error}`;
-    if (!isTrue || isTrue(desk.get().air)) desk.set({ notice: { text, problem: true, ...(isTrue && { isTrue }) } });
-    return undefined;
-  }
 }

@@ -3,13 +3,14 @@ import type { RenderTarget } from '../../../shared/protocol.ts';
 import type { Outcome, Show } from '../../../shared/show.ts';
 import { post, wordsOf } from '../../shared/api.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt } from '../../shared/notices.ts';
 import { type Cut, cutIn, meantBy } from '../model/cut.ts';
 import { addressIn, priorityIn } from '../model/page.ts';
 import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { take } from './air.ts';
 import { readConnections } from './connections.ts';
 import { sendCut } from './cuts.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 import { socket } from './events.ts';
 
 // Web pages are rows that the desktop carries out. Its own window does that, also for a browser, a Stream Deck or another

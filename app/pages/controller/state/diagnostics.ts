@@ -1,7 +1,7 @@
 import type { Trouble } from '../../../shared/show.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
-import { attempt } from './desk.ts';
 
 /** The last error that reached the desktop's diagnostics, or that the server told, and was not looked at. */
 export const diagnostics = createStore<{ error: Trouble | null }>({ error: null });

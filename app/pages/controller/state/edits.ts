@@ -1,10 +1,11 @@
 import type { TypedOver } from '../../../shared/rundown.ts';
 import { ApiError } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { attempt, say } from '../../shared/notices.ts';
 import { shortened } from '../model/deck.ts';
 import { numberIn, rowIn } from '../model/scene.ts';
 import { aimAtEdited } from './aim.ts';
-import { attempt, desk, forgetLoss, lose } from './desk.ts';
+import { desk, forgetLoss, lose } from './desk.ts';
 import { exchange, laidOver, layOver, type Patch, send, takeOff, takeOffAll } from './server.ts';
 
 interface Edits {
@@ -121,7 +122,7 @@ async function store({ turn, rows }: Edits, id: number, { patch, typedOver }: Ty
   const now = rows.get(id);
   const left = Object.fromEntries(Object.entries(now?.patch ?? {}).filter(([field, value]) => patch[field] !== value));
   rows.delete(id);
-  if (refused) desk.set({ notice: { text: `What was typed last is not stored: ${refused}`, problem: true } });
+  if (refused) say({ text: `What was typed last is not stored: ${refused}`, problem: true });
   else if (Object.keys(left).length)
     rows.set(id, { patch: left, typedOver: alike(left, { ...now?.typedOver, ...patch }) });
   return true;

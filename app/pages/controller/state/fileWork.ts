@@ -10,6 +10,7 @@ import type {
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { post, request } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { attempt } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import type { CatalogFile } from '../model/catalog.ts';
@@ -17,7 +18,7 @@ import { clipIn, fileKey, fileName, withEnding } from '../model/clip.ts';
 import { changeEntry, findEntry, readAgain } from './catalog.ts';
 import { addressOf, type Connection } from './connections.ts';
 import type { CopiedFile } from './copies.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 import { edit } from './edits.ts';
 import { keepItem, library } from './library.ts';
 import { mirrorSource, reloadSource } from './media.ts';

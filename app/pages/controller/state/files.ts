@@ -1,5 +1,6 @@
 import { get, post } from '../../shared/api.ts';
-import { attempt, desk } from './desk.ts';
+import { attempt } from '../../shared/notices.ts';
+import { desk } from './desk.ts';
 import { flushEdits } from './edits.ts';
 import { openRundown } from './rows.ts';
 import { send } from './server.ts';

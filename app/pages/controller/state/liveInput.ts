@@ -1,8 +1,8 @@
 import type { NdiSource } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
-import { attempt } from './desk.ts';
 
 /** What can be watched, and when the last picture came; every picture would be too often to draw the panel. */
 export const liveInput = createStore<{ sources: NdiSource[]; seenAt: number }>({ sources: [], seenAt: steady() });

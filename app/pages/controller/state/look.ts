@@ -1,6 +1,7 @@
 import { readColours } from '../../../shared/graphicColours.ts';
 import { get } from '../../shared/api.ts';
-import { attempt, desk } from './desk.ts';
+import { attempt } from '../../shared/notices.ts';
+import { desk } from './desk.ts';
 
 export interface ColourSetting {
   colors?: unknown;

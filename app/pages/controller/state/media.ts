@@ -1,12 +1,12 @@
 import type { MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 import { request, wordsOf } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { steady } from '../../shared/steady.ts';
 import { createStore } from '../../shared/store.ts';
 import { isAsset } from '../model/clip.ts';
 import { learnKeys, readAgain } from './catalog.ts';
 import { addressOf, type Connection, connections, readConnections } from './connections.ts';
-import { attempt } from './desk.ts';
 import { asChecked, checkFiles } from './fileChecks.ts';
 import { openLibrary, syncLibrary, type ToldListing } from './library.ts';
 import { mirror } from './mirror.ts';

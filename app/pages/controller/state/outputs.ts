@@ -1,10 +1,11 @@
 import { type Air, OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { NdiStatus, RtmpStatus } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt, say } from '../../shared/notices.ts';
 import { restoreSettings } from '../../shared/outputSettings.ts';
 import { createStore } from '../../shared/store.ts';
 import { testPicturesIn } from '../model/scene.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 
 /** What the desktop tells of its outputs; nothing in a plain browser. */
 export const outputs = createStore<{ status: NdiStatus | null; stream: RtmpStatus | null }>({
@@ -63,7 +64,7 @@ export function followOutputs(): void {
   desktop.onNdiStatus(keep);
   const keepStream = (stream: RtmpStatus) => {
     if (stream.state === 'error' && outputs.get().stream?.state !== 'error') {
-      desk.set({ notice: { text: `The stream broke off: ${stream.message}`, problem: true } });
+      say({ text: `The stream broke off: ${stream.message}`, problem: true });
     }
     outputs.set({ stream });
   };

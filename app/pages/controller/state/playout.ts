@@ -1,4 +1,5 @@
 import { type Air, targetOf } from '../../../shared/air.ts';
+import { foot, type Notice, note, say } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import { muteCommand } from '../model/clip.ts';
 import { commandFor, outputsFor } from '../model/command.ts';
@@ -8,7 +9,7 @@ import { keyOf, type Row, typeOf } from '../model/rundown.ts';
 import { type Aim, namedIn, rowIn } from '../model/scene.ts';
 import { CUT_LATE_MS } from '../model/timeline.ts';
 import { aim, aimAnew, atHand } from './aim.ts';
-import { desk, type Notice, note } from './desk.ts';
+import { desk } from './desk.ts';
 import { allSent, clear, goings, relay, takeOut } from './relay.ts';
 import { startTimeline, stopTimeline } from './runs.ts';
 import { selectBy } from './selection.ts';
@@ -47,18 +48,18 @@ export function press(name: keyof Deck): void {
     sayOnce(name);
     return;
   }
-  const { notice } = desk.get();
+  const { notice } = foot.get();
   obey(name);
   const now = desk.get();
-  last = { name, at: steady(), aim: now.aim, said: now.notice === notice ? null : now.notice };
+  last = { name, at: steady(), aim: now.aim, said: foot.get().notice === notice ? null : foot.get().notice };
 }
 
 /** Whoever meant it twice reads why nothing came of that, unless the first time had something to say itself. */
 function sayOnce(name: keyof Deck): void {
-  const { notice } = desk.get();
+  const { notice } = foot.get();
   if (notice?.problem || notice?.action || (notice && notice === last?.said)) return;
   if (!deckOf(atHand())[name].act) return;
-  desk.set({ notice: { text: 'Pressed twice at once: that counts once', isTrue: () => true } });
+  say({ text: 'Pressed twice at once: that counts once', isTrue: () => true });
 }
 
 function obey(name: keyof Deck): void {
@@ -76,13 +77,14 @@ function obey(name: keyof Deck): void {
 
 /** Touches nothing on air, as when a row is chosen. A finger that was on its way reads why at the foot. */
 function takeNextTarget(name: keyof Deck, why: string): void {
-  const { selected, aim: before, notice } = desk.get();
+  const { selected, aim: before } = desk.get();
+  const { notice } = foot.get();
   const target = { in: selected, out: before.out, next: before.next, send: null, clear: null }[name];
   if (name === 'in') selectBy(1, false);
   else if (name !== 'clear') aimAnew(name);
   if (!target || notice?.problem) return;
   const isOn = atHand().air.has(target);
-  desk.set({ notice: { text: why, isTrue: (air) => air.has(target) === isOn } });
+  say({ text: why, isTrue: (air) => air.has(target) === isOn });
 }
 
 /** Long enough for a line at the foot. */
@@ -91,10 +93,10 @@ let met: { notice: Notice; at: number } | null = null;
 
 /** What went wrong at an earlier key has been read by now: the show goes on. */
 function letGoOfOldNews(): void {
-  const { notice } = desk.get();
+  const { notice } = foot.get();
   if (!notice?.isTrue) return;
   if (met?.notice !== notice) met = { notice, at: steady() };
-  else if (steady() > met.at + READ_MS) desk.set({ notice: null });
+  else if (steady() > met.at + READ_MS) say(null);
 }
 
 /** Somebody types into a graphic that the key doesn't touch, and goes on typing. */

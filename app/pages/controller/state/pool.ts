@@ -1,10 +1,10 @@
 import type { CatalogScanAnswer, CatalogScanState, MediaCatalogStatsAnswer } from '../../../shared/mediaCatalog.ts';
 import type { MediaServerAnswer, MediaServerStatus } from '../../../shared/mediaServer.ts';
 import { get, post } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
 import { readAgain } from './catalog.ts';
 import type { Connection } from './connections.ts';
-import { attempt } from './desk.ts';
 
 interface Pool {
   /** The folder that this desktop shares with others; null before anybody has asked, and for strangers. */

@@ -1,12 +1,13 @@
 import type { AirTrouble } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
+import { note } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Clip, clipIn, fileKey } from '../model/clip.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { onTrouble } from './air.ts';
-import { desk, note } from './desk.ts';
+import { desk } from './desk.ts';
 import { play } from './playout.ts';
 import { obeys } from './remote.ts';
 

@@ -1,12 +1,13 @@
 import type { PublishAnswer, PublishRequest } from '../../../shared/mediaLibrary.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { ApiError, request } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { clipIn } from '../model/clip.ts';
 import type { Row } from '../model/rundown.ts';
 import type { Connection } from './connections.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 
 interface Publishing {
   /** Where the media are being sent. */

@@ -3,12 +3,13 @@ import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../shared/show.ts';
 import { ApiError, request } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { attempt, type Claim, unsayUntrue } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Leaving } from '../model/places.ts';
 import { namedIn } from '../model/scene.ts';
 import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
-import { attempt, type Claim, desk, type Sent } from './desk.ts';
+import { desk, type Sent } from './desk.ts';
 import { flushEdits } from './edits.ts';
 import { socket } from './events.ts';
 
@@ -88,6 +89,7 @@ function queue({ after, failure, isTrue, onHeard, isRowRead, patience = PATIENCE
     if (isRowRead) await flushEdits();
     if (await attempt(failure, () => insist(id, asked, until), isTrue)) void hearOf(id).then(onHeard);
     else forget(id);
+    unsayUntrue(desk.get().air);
   });
 }
 

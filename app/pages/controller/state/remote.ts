@@ -1,10 +1,11 @@
 import { inOrder } from '../../shared/inOrder.ts';
+import { foot } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import { aimAt } from '../model/aim.ts';
 import { type Deck, deckOf, playing } from '../model/deck.ts';
 import { rowIn } from '../model/scene.ts';
 import { atHand } from './aim.ts';
-import { type Desk, desk } from './desk.ts';
+import type { Desk } from './desk.ts';
 import { socket } from './events.ts';
 import { perform } from './playout.ts';
 import { openRundown } from './rows.ts';
@@ -51,13 +52,13 @@ export function followRemote(): void {
 /** Tells why it couldn't be done: whatever goes wrong on the way is said at the foot as well. */
 async function carryOut(command: () => unknown, call: string): Promise<string | undefined> {
   if (!(await ask('remote:awaits', call))) return undefined;
-  const { notice: before } = desk.get();
+  const { notice: before } = foot.get();
   try {
     await command();
   } catch (error) {
     return (error as Error).message;
   }
-  const { notice } = desk.get();
+  const { notice } = foot.get();
   return notice?.problem && notice !== before ? notice.text : undefined;
 }
 

@@ -1,9 +1,10 @@
 import { type OpenRundown, titleOf } from '../../../shared/rundown.ts';
 import { get } from '../../shared/api.ts';
+import { attempt, type Notice, say } from '../../shared/notices.ts';
 import { randomId } from '../../shared/randomId.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn } from '../model/scene.ts';
-import { attempt, type Desk, desk, type Notice } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
 import { flushEdits, leaveEdits } from './edits.ts';
 import { type Answer, countSent, exchange, send, show, timesSent } from './server.ts';
 
@@ -66,7 +67,8 @@ function takeDesk(open: OpenRundown, rows: Row[]): Partial<Desk> {
   leaveEdits(turn);
   if (before.turn === null) return { file, titles, turn };
   if (before.selected !== null) worked = { turn: before.turn, selected: before.selected };
-  const opened = { file, titles, turn, savedAt: null, marked: [], played: {}, steps: [], notice: null };
+  const opened = { file, titles, turn, savedAt: null, marked: [], played: {}, steps: [] };
+  say(null);
   // Only who opened it finds a row selected: the keys of the others must not put it on air.
   if (open.by !== WINDOW) return { ...opened, selected: null, losses: lossBy(open) };
   const row = rowIn({ rows }, worked.selected) ?? rows[0];

@@ -1,8 +1,9 @@
 import { CALL_HEADER, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import { keyOf } from '../model/rundown.ts';
 import { take } from './air.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 import { takeOut } from './relay.ts';
 
 // Timelines belong to all controllers of the account: the server knows which are running.

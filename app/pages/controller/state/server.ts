@@ -1,8 +1,9 @@
 import { TURN_HEADER } from '../../../shared/rundown.ts';
 import { CALL_HEADER } from '../../../shared/show.ts';
 import { request } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import type { Row } from '../model/rundown.ts';
-import { attempt, type Desk, desk } from './desk.ts';
+import { type Desk, desk } from './desk.ts';
 
 /** New values of a row's fields. */
 export type Patch = Record<string, unknown>;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { get, post } from '../../shared/api.ts';
-import { attempt } from './desk.ts';
+import { attempt } from '../../shared/notices.ts';
 
 export interface Suggestions {
   /** What to offer for an empty field, by its name. */

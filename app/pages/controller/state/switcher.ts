@@ -1,5 +1,6 @@
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { request, wordsOf } from '../../shared/api.ts';
+import { say, unsay } from '../../shared/notices.ts';
 import { createStore } from '../../shared/store.ts';
 import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } from '../model/cut.ts';
 import { cutKeyOf, layoutUnderWay } from '../model/cutKey.ts';
@@ -118,8 +119,8 @@ let problemAtFoot = '';
 
 function tell(text: string, problem = false): void {
   switcher.set({ says: { text, problem } });
-  if (problem) desk.set({ notice: { text, problem } });
-  else if (desk.get().notice?.text === problemAtFoot) desk.set({ notice: null });
+  if (problem) say({ text, problem });
+  else unsay(problemAtFoot);
   problemAtFoot = problem ? text : '';
 }
 

@@ -1,5 +1,6 @@
 import { hosted } from '../../shared/hosted.ts';
-import { attempt, desk, type Team } from './desk.ts';
+import { attempt } from '../../shared/notices.ts';
+import { desk, type Team } from './desk.ts';
 import { socket } from './events.ts';
 
 /** Everything on air also goes to the team's render pages while this is on. */

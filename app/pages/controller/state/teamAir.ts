@@ -1,8 +1,9 @@
 import { type Air, again, endOf, goingOut, type OnAir, type Output, staysHere, targetOf } from '../../../shared/air.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { hosted } from '../../shared/hosted.ts';
+import { attempt } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 import { leaveBroadcast, type TeamAnswer } from './teamAnswer.ts';
 
 // The team's render pages hang on the hosted service, which only the desktop can reach: they follow what is on air here.

@@ -1,3 +1,4 @@
+import { say } from '../../shared/notices.ts';
 import { desk } from './desk.ts';
 
 /** What an update answers that named a team. */
@@ -11,5 +12,6 @@ export function leaveBroadcast(token: string): void {
   const { team } = desk.get();
   if (!team.on || team.token !== token) return;
   const text = `${team.name} doesn’t get it any more: this account is no longer in that team`;
-  desk.set({ team: { ...team, on: false }, notice: { text, problem: true } });
+  desk.set({ team: { ...team, on: false } });
+  say({ text, problem: true });
 }

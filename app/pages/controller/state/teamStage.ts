@@ -2,6 +2,7 @@ import { type ApiError, wordsOf } from '../../shared/api.ts';
 import { gather } from '../../shared/gather.ts';
 import { hosted } from '../../shared/hosted.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { say } from '../../shared/notices.ts';
 import { desk } from './desk.ts';
 import { clock, stage, stateNow } from './stage.ts';
 import { remindTeam, whenTold } from './teamAir.ts';
@@ -69,7 +70,7 @@ async function send(update: { teamBroadcastToken: string; active: boolean; state
   }
   const problem = result.success ? null : result.error;
   if (problem && !isCutOff) {
-    desk.set({ notice: { text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true } });
+    say({ text: `The team's stage timers and prompters hear nothing: ${problem}`, problem: true });
   }
   isCutOff = problem !== null;
 }

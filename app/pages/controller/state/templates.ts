@@ -1,7 +1,8 @@
 import { get, post } from '../../shared/api.ts';
+import { attempt } from '../../shared/notices.ts';
 import { everydayFirst, orderAfterDrop } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
-import { attempt, desk } from './desk.ts';
+import { desk } from './desk.ts';
 
 export async function loadTemplates(): Promise<void> {
   await attempt('The templates could not be read', async () => {

@@ -1,12 +1,14 @@
 import { inOrder } from '../../shared/inOrder.ts';
-import { desk, note, type Step } from './desk.ts';
+import { note, say } from '../../shared/notices.ts';
+import { desk, type Step } from './desk.ts';
 
 export const remember = (step: Step) => offer([...desk.get().steps, step]);
 
 /** The last step can be taken back, then the one before it. */
 function offer(steps: readonly Step[]): void {
   const text = steps.at(-1)?.text;
-  desk.set({ steps, notice: null });
+  desk.set({ steps });
+  say(null);
   if (text) note(text, { label: 'Undo', run: undo });
 }
 

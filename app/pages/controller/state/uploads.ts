@@ -1,11 +1,11 @@
 import { inferMediaType } from '../../../shared/mediaType.ts';
 import { ApiError } from '../../shared/api.ts';
 import { inOrder } from '../../shared/inOrder.ts';
+import { attempt, note, say } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { createStore } from '../../shared/store.ts';
 import { isAsset } from '../model/clip.ts';
 import { addressOf, connections } from './connections.ts';
-import { attempt, desk, note } from './desk.ts';
 
 export interface Upload {
   id: number;
@@ -29,7 +29,7 @@ export function uploadFiles(connectionId: number, folder: string, files: readonl
   const others = files.filter((file) => !isMedia(file)).map(({ name }) => name);
   if (!others.length) return;
   const text = `Only video, sound and pictures can be uploaded, not ${others.slice(0, 3).join(', ')}`;
-  desk.set({ notice: { text: others.length > 3 ? `${text} and ${others.length - 3} more` : text, problem: true } });
+  say({ text: others.length > 3 ? `${text} and ${others.length - 3} more` : text, problem: true });
 }
 
 async function upload(connectionId: number, folder: string, file: File): Promise<void> {

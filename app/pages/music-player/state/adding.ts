@@ -2,12 +2,12 @@ import type { MediaClip } from '../../../shared/media.ts';
 import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
 import { inferMediaType } from '../../../shared/mediaType.ts';
 import { addressOf, type Connection, connections } from '../../controller/state/connections.ts';
-import { attempt, desk, note } from '../../controller/state/desk.ts';
 import { lengthIn, lengths, measure } from '../../controller/state/lengths.ts';
 import { library } from '../../controller/state/library.ts';
 import { media, reloadSource } from '../../controller/state/media.ts';
 import { isOwnPool } from '../../controller/state/pool.ts';
 import { upload } from '../../shared/api.ts';
+import { attempt, note, unsay } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { trackOf } from '../model/tracks.ts';
 import { addTracks, changeTrack } from './player.ts';
@@ -40,5 +40,5 @@ async function copyInto({ id, name }: Connection, file: File, before: string | u
   const paths = answer.items.map(({ path }) => path);
   const { clips = [] } = media.get().told[id]?.listing ?? {};
   for (const clip of clips) if (paths.includes(clip.path)) add(clip, before);
-  if (desk.get().notice?.text === says) desk.set({ notice: null });
+  unsay(says);
 }

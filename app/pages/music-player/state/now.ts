@@ -1,5 +1,5 @@
 import type { NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
-import { desk } from '../../controller/state/desk.ts';
+import { say } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import {
   crossfadeInto,
@@ -45,7 +45,7 @@ export function begin(track: Track, { position = 0, ...how }: Beginning = {}): v
     ...(isFollowing && { crossfadeSeconds: crossfadeInto(track, over) }),
   };
   void tell(command, places).then(async () => {
-    if (await isLost(sourceId)) desk.set({ notice: { text: 'The outputs are off: nothing is heard.', problem: true } });
+    if (await isLost(sourceId)) say({ text: 'The outputs are off: nothing is heard.', problem: true });
   });
 }
 

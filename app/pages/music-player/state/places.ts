@@ -1,7 +1,7 @@
 import type { NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
 import type { NdiStatus } from '../../../shared/outputs.ts';
-import { attempt } from '../../controller/state/desk.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { attempt } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Place } from '../model/tracks.ts';
 import { listenToSpeakers, speakers, tellSpeakers } from './speakers.ts';

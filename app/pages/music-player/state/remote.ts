@@ -1,10 +1,10 @@
 import type { MusicAction, MusicNodeInfo } from '../../../shared/musicDevices.ts';
-import { desk } from '../../controller/state/desk.ts';
 import { library, openLibrary } from '../../controller/state/library.ts';
 import { get } from '../../shared/api.ts';
 import { gather } from '../../shared/gather.ts';
 import { followPlayers } from '../../shared/musicPlayers.ts';
 import { readTrack } from '../../shared/musicState.ts';
+import { say } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import { MOST_TOLD, newKey, stateOf, type Track } from '../model/tracks.ts';
 import { isPlayer, network, ownId, socket } from './network.ts';
@@ -17,7 +17,7 @@ export function joinNetwork(): void {
   followPlayers(socket);
   socket.on('connect', isPlayer ? register : askToEnter);
   socket.on('music:network-status', () => network.set({ isOpen: true }));
-  socket.on('music:network-error', ({ error }) => desk.set({ notice: { text: error, problem: true } }));
+  socket.on('music:network-error', ({ error }) => say({ text: error, problem: true }));
   socket.on('music:remote-command', ({ action, value }) => obey(action, value));
   socket.on('music:pair-request', (asker, decide) => {
     const others = () => network.get().asks.filter(({ nodeId }) => nodeId !== asker.nodeId);

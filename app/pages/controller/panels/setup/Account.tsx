@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
-import { attempt, note } from '../../state/desk.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 const shell = desktop!;

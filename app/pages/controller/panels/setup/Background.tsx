@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react';
 import { post } from '../../../shared/api.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 interface Setting {

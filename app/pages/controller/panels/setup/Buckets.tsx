@@ -1,7 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import { post, put, remove } from '../../../shared/api.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { TextField } from '../../parts/TextField.tsx';
-import { attempt, desk } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 

@@ -1,8 +1,9 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { keepLooking } from '../../../shared/keepLooking.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import { Delete } from '../../parts/Delete.tsx';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import {
   clearMessages,
   type Message,

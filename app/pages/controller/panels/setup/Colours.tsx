@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { defaultColours, type GraphicColours, readColours } from '../../../../shared/graphicColours.ts';
 import { post, remove } from '../../../shared/api.ts';
-import { attempt, note } from '../../state/desk.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import type { ColourSetting } from '../../state/look.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 import { FiveColours } from './FiveColours.tsx';

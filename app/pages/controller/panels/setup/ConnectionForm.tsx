@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
+import { attempt } from '../../../shared/notices.ts';
 import {
   connections,
   deleteConnection,
@@ -7,7 +8,6 @@ import {
   storeConnection,
   testConnection,
 } from '../../state/connections.ts';
-import { attempt } from '../../state/desk.ts';
 import { loadSwitchers } from '../../state/switcher.ts';
 import { Certificate } from './Certificate.tsx';
 import { type AddressName, addressIn, isReviewed, LibraryAddresses, withApproval } from './LibraryAddresses.tsx';

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { get, post, put, remove } from '../../../shared/api.ts';
+import { attempt } from '../../../shared/notices.ts';
 import type { Source } from '../../model/sources.ts';
-import { attempt } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 interface Entry {

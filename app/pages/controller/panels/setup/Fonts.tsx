@@ -1,7 +1,7 @@
 import type { GraphicFont } from '../../../../shared/graphicPage.ts';
 import { post, upload } from '../../../shared/api.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
-import { attempt, note } from '../../state/desk.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
 interface FontFile {

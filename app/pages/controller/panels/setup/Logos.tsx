@@ -1,6 +1,7 @@
 import { post, upload } from '../../../shared/api.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
-import { attempt, desk } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import { type LogoType, loadLook } from '../../state/look.ts';
 
 /** The logo that opening and closing graphics show, for dark and for light grounds. */

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { GraphicColours } from '../../../../shared/graphicColours.ts';
 import { readColours } from '../../../../shared/graphicColours.ts';
 import { post } from '../../../shared/api.ts';
-import { attempt, note } from '../../state/desk.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 import { FiveColours } from './FiveColours.tsx';
 

@@ -1,10 +1,11 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import type { Template } from '../../model/templates.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
-import { attempt, desk, note } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 

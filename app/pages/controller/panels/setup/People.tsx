@@ -1,6 +1,6 @@
 import { type FormEvent, useCallback, useEffect, useState } from 'react';
 import { keepLooking } from '../../../shared/keepLooking.ts';
-import { attempt, note } from '../../state/desk.ts';
+import { attempt, note } from '../../../shared/notices.ts';
 import {
   accept,
   befriend,

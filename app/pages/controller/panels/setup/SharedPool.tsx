@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { copyOut } from '../../state/copyOut.ts';
-import { attempt } from '../../state/desk.ts';
 import { drawNewKey, movePool, pool, readPool, scanPool, sharePool } from '../../state/pool.ts';
 
 /** A folder of this computer that other desktops list, play from and fill. */

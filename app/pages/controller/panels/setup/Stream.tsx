@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { RtmpConfig, RtmpProfileStore, RtmpStatus } from '../../../../shared/outputs.ts';
 import { desktop } from '../../../shared/desktop.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { createStore } from '../../../shared/store.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
-import { attempt } from '../../state/desk.ts';
 
 /** A computer without a key store forgets the stream key at once, the controller only when it closes. */
 const draft = createStore<{ typed: Partial<RtmpConfig> }>({ typed: {} });

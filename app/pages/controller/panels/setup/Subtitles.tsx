@@ -1,7 +1,8 @@
 import { post } from '../../../shared/api.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
-import { attempt, desk } from '../../state/desk.ts';
+import { desk } from '../../state/desk.ts';
 import { loadLook } from '../../state/look.ts';
 import { useLoaded } from '../../state/useLoaded.ts';
 
