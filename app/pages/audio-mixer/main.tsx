@@ -1,8 +1,8 @@
 import { createRoot } from 'react-dom/client';
 import '../shared/tokens.css';
-import '../controller/look/layout.css';
-import '../controller/look/outputs.css';
-import '../controller/look/sheets.css';
+import '../shared/look/layout.css';
+import '../shared/look/outputs.css';
+import '../shared/look/sheets.css';
 import './mixer.css';
 import { desktop } from '../shared/desktop.ts';
 import { Mixer } from './Mixer.tsx';

@@ -1,12 +1,12 @@
 import { createRoot } from 'react-dom/client';
 import '../shared/tokens.css';
-import './look/layout.css';
-import './look/rundown.css';
-import './look/outputs.css';
+import '../shared/look/layout.css';
+import '../shared/look/rundown.css';
+import '../shared/look/outputs.css';
 import './look/form.css';
 import './look/dock.css';
-import './look/deck.css';
-import './look/sheets.css';
+import '../shared/look/deck.css';
+import '../shared/look/sheets.css';
 import './look/narrow.css';
 import { App } from './App.tsx';
 import { reportFailures } from './state/failures.ts';

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
 import { isFilmedWhole } from '../../shared/exports.ts';
-import { clock, timeOfDay } from '../controller/model/time.ts';
 import { desktop } from '../shared/desktop.ts';
 import { useNow } from '../shared/now.ts';
+import { clock, timeOfDay } from '../shared/time.ts';
 import { cancelExport, type FilmExport, films } from './exports.ts';
 import { folderText, shortReason } from './film.ts';
 import { useCloseOutside } from './useCloseOutside.ts';

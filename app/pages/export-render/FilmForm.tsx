@@ -1,10 +1,10 @@
 import { isFilmedWhole, MOST_FPS } from '../../shared/exports.ts';
 import { missingIn } from '../controller/model/templates.ts';
-import { TimeField } from '../controller/parts/TimeField.tsx';
 import { desk } from '../controller/state/desk.ts';
 import { desktop } from '../shared/desktop.ts';
-import { NoticeLine } from '../shared/NoticeLine.tsx';
 import { foot } from '../shared/notices.ts';
+import { NoticeLine } from '../shared/parts/NoticeLine.tsx';
+import { TimeField } from '../shared/parts/TimeField.tsx';
 import { addExport } from './exports.ts';
 import {
   commandOf,

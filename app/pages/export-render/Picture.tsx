@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { isFilmedWhole } from '../../shared/exports.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
-import { RenderFrame, type RenderPage } from '../controller/parts/RenderFrame.tsx';
 import { desk } from '../controller/state/desk.ts';
+import { RenderFrame, type RenderPage } from '../shared/parts/RenderFrame.tsx';
 import { commandOf, type Graphic, holdOf, secondsText, type Wishes } from './film.ts';
 import { news } from './live.ts';
 

@@ -6,7 +6,7 @@ import { faultOf } from '../controller/model/hindrance.ts';
 import { keyOf, lengthOf, type Row, typeOf } from '../controller/model/rundown.ts';
 import { rowsInOrder, type Scene } from '../controller/model/scene.ts';
 import { nameOf, type Template, wordsOn } from '../controller/model/templates.ts';
-import { clock } from '../controller/model/time.ts';
+import { clock } from '../shared/time.ts';
 
 /** A row that can become a film, as the operator knows it. */
 export interface Graphic {

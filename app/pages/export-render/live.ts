@@ -1,10 +1,10 @@
 import { defaults, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
-import { holdWithNote } from '../controller/state/closingNote.ts';
 import { desk } from '../controller/state/desk.ts';
 import { loadLook } from '../controller/state/look.ts';
 import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
+import { holdWithNote } from '../shared/closingNote.ts';
 import { followExportedRow } from '../shared/exportWindow.ts';
 import { attempt } from '../shared/notices.ts';
 import { openSocket } from '../shared/socket.ts';

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import '../shared/tokens.css';
-import '../controller/look/outputs.css';
+import '../shared/look/outputs.css';
 import './export.css';
 import { ExportRender } from './ExportRender.tsx';
 import { goLive } from './live.ts';

@@ -1,10 +1,10 @@
 import { createRoot } from 'react-dom/client';
 import '../shared/tokens.css';
-import '../controller/look/layout.css';
-import '../controller/look/rundown.css';
-import '../controller/look/outputs.css';
-import '../controller/look/deck.css';
-import '../controller/look/sheets.css';
+import '../shared/look/layout.css';
+import '../shared/look/rundown.css';
+import '../shared/look/outputs.css';
+import '../shared/look/deck.css';
+import '../shared/look/sheets.css';
 import '../controller/panels/media.css';
 import '../controller/parts/clip.css';
 import './player.css';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { AskingButton } from '../shared/AskingButton.tsx';
+import { AskingButton } from '../shared/parts/AskingButton.tsx';
 import { findOpenedBefore, openAnew, openEdited, type Planned } from './savedRundowns.ts';
 import { isOnAir } from './state.ts';
 

@@ -1,7 +1,7 @@
 import { io, type Socket } from 'socket.io-client';
 import type { Told } from '../../shared/stage.ts';
-import { timeOfDay } from '../controller/model/time.ts';
 import { ServerClock } from './ServerClock.ts';
+import { timeOfDay } from './time.ts';
 
 export interface Display {
   socket: Socket;

@@ -11,8 +11,8 @@ import {
   stageStateFrom,
   type Told,
 } from '../../shared/stage.ts';
-import { clock, timeOfDay } from '../controller/model/time.ts';
 import { openDisplay, watchContact } from '../shared/display.ts';
+import { clock, timeOfDay } from '../shared/time.ts';
 
 /** A countdown that nobody ended gives way to the time of day, once nobody is there to end it. */
 const FORGOTTEN_S = 600;

@@ -1,5 +1,5 @@
 import { OUTPUTS } from '../../../shared/air.ts';
-import { seat } from '../../controller/model/seats.ts';
+import { seat } from '../../shared/seats.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { engine } from './engine.ts';

@@ -6,11 +6,11 @@ import { recordOf } from '../../../shared/looseValues.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
+import { clock } from '../../shared/time.ts';
 import { clipIn } from './clip.ts';
 import { pageChanges, pageCommand } from './page.ts';
 import { keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
 import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
-import { clock } from './time.ts';
 import { joined, textOf, valueFor, valueIn } from './values.ts';
 
 /** Settings of the account that every graphic is played with. */

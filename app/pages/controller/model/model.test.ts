@@ -5,6 +5,7 @@ import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
+import { clock, readClock } from '../../shared/time.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { type Cut, meantBy, rowOfCut } from './cut.ts';
@@ -14,7 +15,6 @@ import { newPage } from './page.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
-import { clock, readClock } from './time.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
 import { textOf } from './values.ts';
 

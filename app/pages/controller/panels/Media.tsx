@@ -1,13 +1,13 @@
 import './media.css';
 import { type DragEvent, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
-import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
+import { FindField, NO_SEARCH } from '../../shared/parts/FindField.tsx';
+import { useInSight } from '../../shared/useInSight.ts';
 import { connections, openConnections } from '../state/connections.ts';
 import { socket } from '../state/events.ts';
 import { hasFiles, loadMedia, media } from '../state/media.ts';
 import { addClip } from '../state/rundown.ts';
 import { uploadFiles, uploads } from '../state/uploads.ts';
-import { useInSight } from '../state/useInSight.ts';
 import { Tiles } from './MediaTiles.tsx';
 import { BringIn } from './media/BringIn.tsx';
 import { EVERYTHING, Filters } from './media/Filters.tsx';

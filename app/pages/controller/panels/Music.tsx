@@ -4,7 +4,7 @@ import type { MusicDeviceListItem } from '../../../shared/musicDevices.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
 import { useSteadyNow } from '../../shared/now.ts';
-import { clock } from '../model/time.ts';
+import { clock } from '../../shared/time.ts';
 import { Film } from '../parts/Film.tsx';
 import { library, openLibrary } from '../state/library.ts';
 import { openPlayer, PLAYER_KEY } from '../state/music.ts';

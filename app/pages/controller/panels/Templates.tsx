@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { FindField, NO_SEARCH } from '../../shared/parts/FindField.tsx';
 import { bucketsOf, find } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
-import { FindField, NO_SEARCH } from '../parts/FindField.tsx';
 import { Thumb } from '../parts/Thumb.tsx';
 import { desk } from '../state/desk.ts';
 import { addGraphic } from '../state/rundown.ts';

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { phaseOf } from '../../../shared/stage.ts';
 import { useNow } from '../../shared/now.ts';
-import { clock, timeOfDay } from '../model/time.ts';
+import { TimeField } from '../../shared/parts/TimeField.tsx';
+import { clock, timeOfDay } from '../../shared/time.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import { TimeField } from '../parts/TimeField.tsx';
 import { addMinutes, arrange, setTimer, showMessage, stage, timeLeft } from '../state/stage.ts';
 import './stage.css';
 

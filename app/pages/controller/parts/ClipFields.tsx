@@ -2,15 +2,15 @@ import './clip.css';
 import type { CSSProperties, PointerEvent } from 'react';
 import type { OnAir } from '../../../shared/air.ts';
 import { useSteadyNow } from '../../shared/now.ts';
+import { LevelFader } from '../../shared/parts/LevelFader.tsx';
+import { TimeField } from '../../shared/parts/TimeField.tsx';
+import { clock, point } from '../../shared/time.ts';
 import { type Clip, clipIn, fileKey, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
-import { clock, point } from '../model/time.ts';
 import { Copies } from '../panels/media/Copies.tsx';
 import { preparation } from '../state/preparation.ts';
 import { Film } from './Film.tsx';
-import { LevelFader } from './LevelFader.tsx';
-import { TimeField } from './TimeField.tsx';
 
 interface Props {
   row: Row;

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useState } from 'react';
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { TimeField } from '../../shared/parts/TimeField.tsx';
 import {
   type Choice,
   type Composition,
@@ -16,7 +17,6 @@ import { type Row, startOf } from '../model/rundown.ts';
 import { desk } from '../state/desk.ts';
 import { followSwitcher, type Offered, UNKNOWN } from '../state/switcher.ts';
 import { Segments } from './FieldLine.tsx';
-import { TimeField } from './TimeField.tsx';
 
 interface Props {
   row: Row;

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { AskingButton } from '../../shared/AskingButton.tsx';
+import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 
 interface Props {
   remove: () => void;

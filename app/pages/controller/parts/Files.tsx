@@ -1,8 +1,8 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
-import { AskingButton } from '../../shared/AskingButton.tsx';
 import { openExport } from '../../shared/exportWindow.ts';
+import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 import { desk } from '../state/desk.ts';
 import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
 import { isAnythingOnAir } from '../state/outputs.ts';

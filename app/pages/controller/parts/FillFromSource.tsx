@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useState } from 'react';
 import { get, put } from '../../shared/api.ts';
 import { attempt } from '../../shared/notices.ts';
+import { useLoaded } from '../../shared/useLoaded.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { rowIn, titleIn } from '../model/scene.ts';
 import { filled, type Mapping, type Pairs, type Source, withPreset } from '../model/sources.ts';
 import { fieldsOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
 import { edit } from '../state/edits.ts';
-import { useLoaded } from '../state/useLoaded.ts';
 
 /** Fills the fields of the selected graphic from a data source; nothing goes on air by it. */
 export function FillFromSource() {

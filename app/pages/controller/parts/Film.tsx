@@ -1,8 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { useInSight } from '../../shared/useInSight.ts';
 import { fileKey } from '../model/clip.ts';
 import { pictureOf } from '../state/pictures.ts';
-import { useInSight } from '../state/useInSight.ts';
 
 interface Props {
   file: MediaFile;

@@ -1,6 +1,6 @@
 import { desktop } from '../../shared/desktop.ts';
-import { NoticeLine } from '../../shared/NoticeLine.tsx';
 import { foot } from '../../shared/notices.ts';
+import { NoticeLine } from '../../shared/parts/NoticeLine.tsx';
 import { faultOf } from '../model/hindrance.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
 import { desk, forgetLoss } from '../state/desk.ts';

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
+import { TimeField } from '../../shared/parts/TimeField.tsx';
 import { lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
 import { cutIn } from '../model/cut.ts';
@@ -19,7 +20,6 @@ import { FieldLine } from './FieldLine.tsx';
 import { PageFields } from './PageFields.tsx';
 import { PlaceField } from './PlaceField.tsx';
 import { TextField } from './TextField.tsx';
-import { TimeField } from './TimeField.tsx';
 
 /** The fields of whatever is selected. What is typed here reaches the air only by "Send change". */
 export function Form({ inert }: { inert: boolean }) {

@@ -2,8 +2,8 @@ import { ChevronDown, ChevronRight } from 'lucide-react';
 import { memo } from 'react';
 import type { Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
+import { clock } from '../../shared/time.ts';
 import type { Group } from '../model/rundown.ts';
-import { clock } from '../model/time.ts';
 import { foldGroup } from '../state/rundown.ts';
 
 interface Props {

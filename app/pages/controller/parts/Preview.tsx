@@ -2,9 +2,9 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { type Air, goingOut, type Output } from '../../../shared/air.ts';
 import type { PreviewFrame } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { RenderFrame, type RenderPage } from '../../shared/parts/RenderFrame.tsx';
 import { steady } from '../../shared/steady.ts';
 import { desk } from '../state/desk.ts';
-import { RenderFrame, type RenderPage } from './RenderFrame.tsx';
 
 /** What an output shows now: the engine's own pictures in the desktop, the render page itself elsewhere. */
 export const Preview = ({ output }: { output: Output }) => (

@@ -2,7 +2,7 @@ import { endOf, type OnAir } from '../../../shared/air.ts';
 import type { Outcome } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { steady } from '../../shared/steady.ts';
-import { clock, timeOfDay } from '../model/time.ts';
+import { clock, timeOfDay } from '../../shared/time.ts';
 
 export const TimeTo = ({ at }: { at: number }) => clock((at - useSteadyNow()) / 1000);
 

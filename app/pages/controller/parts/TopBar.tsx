@@ -2,7 +2,7 @@ import { Copy, Globe, Group, StickyNote, Trash2 } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
-import { timeOfDay } from '../model/time.ts';
+import { timeOfDay } from '../../shared/time.ts';
 import { removeSelected } from '../state/deletion.ts';
 import { desk } from '../state/desk.ts';
 import { addNote, addPage, duplicate, groupSelected } from '../state/rundown.ts';

@@ -1,4 +1,4 @@
-import { holdWithNote } from './closingNote.ts';
+import { holdWithNote } from '../../shared/closingNote.ts';
 import { desk } from './desk.ts';
 import { isAnythingOnAir, outputs } from './outputs.ts';
 import { uploads } from './uploads.ts';

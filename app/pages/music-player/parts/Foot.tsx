@@ -1,5 +1,5 @@
-import { NoticeLine } from '../../shared/NoticeLine.tsx';
 import { foot } from '../../shared/notices.ts';
+import { NoticeLine } from '../../shared/parts/NoticeLine.tsx';
 import { toggleKeys } from '../state/keys.ts';
 import { network } from '../state/network.ts';
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { LevelFader } from '../../controller/parts/LevelFader.tsx';
 import { players } from '../../shared/musicPlayers.ts';
+import { LevelFader } from '../../shared/parts/LevelFader.tsx';
 import { PLACES } from '../model/tracks.ts';
 import { command, isPlayer, sendList } from '../state/network.ts';
 import { player, togglePlace } from '../state/player.ts';

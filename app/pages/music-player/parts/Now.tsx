@@ -1,9 +1,9 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
-import { clock } from '../../controller/model/time.ts';
 import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import { type Heard, timesOf } from '../../shared/musicPlayers.ts';
 import { useSteadyNow } from '../../shared/now.ts';
+import { clock } from '../../shared/time.ts';
 
 interface Props {
   state: Heard;

@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import type { MusicDeviceListItem } from '../../../shared/musicDevices.ts';
-import { clock } from '../../controller/model/time.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
 import { useSteadyNow } from '../../shared/now.ts';
+import { clock } from '../../shared/time.ts';
 import { addAddress, isPlayer, network, ownId, pair, watch } from '../state/network.ts';
 
 /** Who plays what: this computer first, then those that are near. */

@@ -1,9 +1,9 @@
 import { type HTMLAttributes, useEffect, useRef } from 'react';
-import { clock, timeOfDay } from '../../controller/model/time.ts';
 import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
 import type { Heard } from '../../shared/musicPlayers.ts';
 import type { ListedTrack } from '../../shared/musicState.ts';
+import { clock, timeOfDay } from '../../shared/time.ts';
 import { Left } from './Now.tsx';
 
 interface Props extends HTMLAttributes<HTMLLIElement> {

@@ -1,4 +1,4 @@
-import { holdWithNote } from '../../controller/state/closingNote.ts';
+import { holdWithNote } from '../../shared/closingNote.ts';
 import { isOnAir, isSounding } from '../model/tracks.ts';
 import { player } from './player.ts';
 

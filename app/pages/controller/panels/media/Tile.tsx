@@ -1,9 +1,10 @@
 import { Cloud, Ellipsis, Star } from 'lucide-react';
 import { type CSSProperties, memo, useRef } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
+import { clock } from '../../../shared/time.ts';
+import { useInSight } from '../../../shared/useInSight.ts';
 import { fileKey } from '../../model/clip.ts';
 import { nameOfFile, type Shelf } from '../../model/shelf.ts';
-import { clock } from '../../model/time.ts';
 import { FileName } from '../../parts/FileName.tsx';
 import { Film } from '../../parts/Film.tsx';
 import { MEDIA } from '../../parts/Rundown.tsx';
@@ -11,7 +12,6 @@ import { copies, lookForCopy } from '../../state/copies.ts';
 import { openAbout } from '../../state/fileWork.ts';
 import { lengthIn, lengths, measure } from '../../state/lengths.ts';
 import { library } from '../../state/library.ts';
-import { useInSight } from '../../state/useInSight.ts';
 
 interface Props {
   file: Shelf['files'][number];

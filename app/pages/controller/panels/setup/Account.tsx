@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
 import { attempt, note } from '../../../shared/notices.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 
 const shell = desktop!;
 

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { post } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { desk } from '../../state/desk.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 interface Setting {
   mode: 'transparent' | 'chroma-green' | 'video-input';

@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from 'react';
 import { post, put, remove } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 interface OwnBucket {
   id: number;

@@ -2,8 +2,8 @@ import { type FormEvent, useState } from 'react';
 import { defaultColours, type GraphicColours, readColours } from '../../../../shared/graphicColours.ts';
 import { post, remove } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { ColourSetting } from '../../state/look.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 import { FiveColours } from './FiveColours.tsx';
 
 interface Profile {

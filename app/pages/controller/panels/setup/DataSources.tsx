@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import { get, post, put, remove } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { Source } from '../../model/sources.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 interface Entry {
   id?: number;

@@ -1,8 +1,8 @@
 import type { GraphicFont } from '../../../../shared/graphicPage.ts';
 import { post, upload } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { FileButton } from '../../parts/FileButton.tsx';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 interface FontFile {
   name: string;

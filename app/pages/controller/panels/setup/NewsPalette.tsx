@@ -3,7 +3,7 @@ import type { GraphicColours } from '../../../../shared/graphicColours.ts';
 import { readColours } from '../../../../shared/graphicColours.ts';
 import { post } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { FiveColours } from './FiveColours.tsx';
 
 /** One palette for each rundown: the four News graphics of a show share it. */

@@ -2,9 +2,9 @@ import { type FormEvent, useState } from 'react';
 import type { StreamingOverview, StreamingStatus } from '../../../../shared/switchers.ts';
 import { post, request } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { addressOf, type Connection } from '../../state/connections.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 /** A TriCaster waits until it has seen its stream start or stop. */
 const SLOW_MS = 60_000;

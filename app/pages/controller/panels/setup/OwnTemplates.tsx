@@ -2,12 +2,12 @@ import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { Template } from '../../model/templates.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { desk } from '../../state/desk.ts';
 import { loadTemplates } from '../../state/templates.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 /** The folder of a template: what came in one package lies in one, and goes together. */
 const folderOf = ({ filename }: Template) => placeOf(filename).folder;

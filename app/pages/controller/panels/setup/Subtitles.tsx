@@ -1,10 +1,10 @@
 import { post } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { useLoaded } from '../../../shared/useLoaded.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
 import { loadLook } from '../../state/look.ts';
-import { useLoaded } from '../../state/useLoaded.ts';
 
 /** Moves graphics at the lower edge up, so that subtitles stay readable. */
 export function Subtitles() {

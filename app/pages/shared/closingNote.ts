@@ -1,6 +1,6 @@
-import { desktop } from '../../shared/desktop.ts';
-import { holdWindow } from '../../shared/holdWindow.ts';
-import { note, unsay } from '../../shared/notices.ts';
+import { desktop } from './desktop.ts';
+import { holdWindow } from './holdWindow.ts';
+import { note, unsay } from './notices.ts';
 
 /** Holds back the window while something would be lost with it, and says so at the foot for as long as it is true. */
 export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(look: () => void): unknown }[]): void {

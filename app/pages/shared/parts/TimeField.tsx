@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import { clock, readClock } from '../model/time.ts';
+import { clock, readClock } from '../time.ts';
 
 interface Props {
   label: string;

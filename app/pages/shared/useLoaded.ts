@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { get } from '../../shared/api.ts';
-import { attempt } from '../../shared/notices.ts';
+import { get } from './api.ts';
+import { attempt } from './notices.ts';
 
 /** What a path of the server answers, and a way to ask again. */
 export function useLoaded<T>(path: string): [T | undefined, () => Promise<void>] {

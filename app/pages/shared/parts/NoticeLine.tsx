@@ -1,4 +1,4 @@
-import { type Notice, say } from './notices.ts';
+import { type Notice, say } from '../notices.ts';
 
 interface Props {
   notice: Notice;
