@@ -280,8 +280,8 @@ test('everything is reached by keys, and enlarged to 200 % the air and its keys 
   await page.locator('.menu').focus();
   await page.keyboard.press('Enter');
   const old = page.locator('.files li', { hasText: 'Old' });
-  await old.getByRole('button', { name: 'Delete', exact: true }).focus();
-  await page.keyboard.press('Enter');
+  await old.waitFor();
+  for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key);
   await old.getByRole('button', { name: 'Delete for good' }).waitFor();
   await page.keyboard.press('Enter');
   await old.waitFor({ state: 'detached' });
@@ -290,13 +290,22 @@ test('everything is reached by keys, and enlarged to 200 % the air and its keys 
   await page.getByRole('button', { name: 'Set up' }).focus();
   await page.keyboard.press('Enter');
   await page.locator('.setup.sheet').waitFor();
-  const isCovered = `document.activeElement.closest('.form, .dock') !== null`;
   for (let stop = 0; stop < 6; stop++) {
     await page.keyboard.press('Tab');
-    assert.equal(await page.evaluate(isCovered), false);
+    assert.ok(await page.evaluate(`document.activeElement.closest('.setup') !== null`));
   }
   await page.keyboard.press('Escape');
-  await page.getByLabel('Find a template').focus();
+  await page.keyboard.press('/');
+  await page.keyboard.type('lower');
+  await page.keyboard.press('Enter');
+  await page.locator('.form :focus').waitFor();
+  assert.ok(
+    await page.evaluate(`{
+      const { left, top, height } = document.activeElement.getBoundingClientRect();
+      document.elementFromPoint(left + 5, top + height / 2) === document.activeElement;
+    }`),
+    'what was just added is typed into in sight',
+  );
   for (const part of await page.locator('.tally, .deck button').all()) {
     const { x, y, width, height } = (await part.boundingBox())!;
     assert.ok(x >= 0 && y >= 0 && x + width <= 683 && y + height <= 384, await part.innerText());

@@ -27,6 +27,7 @@ export function App() {
   const [clearHeld, setClearHeld] = useState(false);
   useEffect(() => listenToKeys(setClearHeld), []);
   useCloseOutside(sheet !== null);
+  useTabInto(sheet);
   const covered = (sheet && COVERED[sheet]) ?? [];
   return (
     <>
@@ -60,4 +61,20 @@ function useCloseOutside(open: boolean) {
     window.addEventListener('pointerdown', close);
     return () => window.removeEventListener('pointerdown', close);
   }, [open]);
+}
+
+/** Whoever opens a sheet by key goes on in it, and after it has closed from where he opened it. */
+function useTabInto(sheet: Sheet) {
+  useEffect(() => {
+    const opener = document.activeElement;
+    const opened = document.querySelector<HTMLElement>('.sheet');
+    if (!sheet || !opened || !(opener instanceof HTMLElement) || !opener.matches('button:focus-visible')) return;
+    opened.tabIndex = -1;
+    opened.focus();
+    return () => {
+      if (document.activeElement !== document.body) return;
+      opener.focus();
+      opener.blur(); // the keys are for the rundown again
+    };
+  }, [sheet]);
 }

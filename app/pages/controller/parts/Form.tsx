@@ -160,7 +160,9 @@ function useFreshRowFocus(row: Row, fields: RefObject<HTMLDivElement | null>) {
   useEffect(() => {
     if (desk.get().fresh !== row.id) return;
     desk.set({ fresh: null });
-    fields.current?.querySelector<HTMLInputElement>('input, textarea')?.select();
+    const first = fields.current?.querySelector<HTMLInputElement>('input, textarea');
+    first?.focus(); // which brings it into sight, too
+    first?.select();
   }, [row.id, fields]);
 }
 

@@ -31,7 +31,7 @@ export function Rundown() {
   const isThere = lines.some(({ key }) => key === edge);
   useEffect(() => {
     if (isThere) list.current?.querySelector(`[data-key="${CSS.escape(edge)}"]`)?.scrollIntoView({ block: 'nearest' });
-  }, [edge, isThere]);
+  }, [edge, isThere, state.moves]);
 
   const click = (event: MouseEvent) => {
     const key = lineUnder(event)?.dataset.key;

@@ -31,6 +31,8 @@ export interface Desk extends Scene, OutputStates {
   bucketOrder: readonly string[];
   /** Further rows of a selection, by key; for grouping, moving and deleting, never for the air. */
   marked: readonly string[];
+  /** How often rows were moved by key here: they stay in sight. */
+  moves: number;
   /** A row that was just added, until its first field has the focus. */
   fresh: number | null;
   /** What this window has sent, and the server hasn't told of yet. */
@@ -86,6 +88,7 @@ export const desk = createStore<Desk>({
   current: null,
   latest: null,
   marked: [],
+  moves: 0,
   bucketOrder: [],
   fresh: null,
   played: {},

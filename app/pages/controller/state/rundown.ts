@@ -92,7 +92,9 @@ function contentOf(id: number): string {
 
 export async function moveSelected(by: -1 | 1): Promise<void> {
   const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
-  if (order) await arrange(() => change('The rows were not moved', 'reorder', { order }));
+  if (!order) return;
+  await arrange(() => change('The rows were not moved', 'reorder', { order }));
+  desk.set({ moves: desk.get().moves + 1 });
 }
 
 /** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */
