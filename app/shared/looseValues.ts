@@ -4,15 +4,16 @@ export type Unread<Value> = Value extends readonly unknown[]
   : Value extends object
     ? { readonly [Name in keyof Value]?: unknown }
     : unknown;
+export type Sent<Value> = Unread<Value> | null | undefined;
 
-export function isRecord(value: unknown): value is Record<string, unknown> {
+export function isRecord<Value>(value: Value): value is Value & Members<NonNullable<Value>> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
-type Members<Sent> = [keyof Sent] extends [never] ? Record<string, unknown> : Partial<Sent>;
+type Members<Value> = [keyof Value] extends [never] ? Record<string, unknown> : Partial<Value>;
 
 /** The value where it is an object with members; an empty one for everything else. */
-export function recordOf<Sent>(value: Sent): Members<NonNullable<Sent>>;
+export function recordOf<Value>(value: Value): Members<NonNullable<Value>>;
 export function recordOf(value: unknown): object {
   return isRecord(value) ? value : {};
 }

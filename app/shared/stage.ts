@@ -1,4 +1,4 @@
-import { recordOf } from './looseValues.ts';
+import { recordOf, type Unread } from './looseValues.ts';
 
 /** What is read at one row of the rundown. */
 export interface Passage {
@@ -73,10 +73,10 @@ const numberOf = (value: unknown, otherwise = 0) => (Number.isFinite(value) ? (v
  * for nothing, and what has no countdown is no state at all.
  */
 export function stageStateFrom(told: unknown): (StageState & Told) | null {
-  const { timer, message, onAir, next, script, changedAt, arrangement, prompter, transport, generatedAt } =
-    recordOf(told);
+  const state: Unread<StageState & Told> = recordOf(told);
+  const { timer, message, onAir, next, script, changedAt, arrangement, prompter, transport, generatedAt } = state;
   if (typeof timer !== 'object' || timer === null) return null;
-  const { length, left, running, warnAt } = recordOf(timer);
+  const { length, left, running, warnAt }: Unread<Timer> = recordOf(timer);
   return {
     timer: { length: numberOf(length), left: numberOf(left), running: running === true, warnAt: numberOf(warnAt, 60) },
     message: textOf(message),
@@ -92,18 +92,19 @@ export function stageStateFrom(told: unknown): (StageState & Told) | null {
 }
 
 function passageFrom(sent: unknown): Passage {
-  const { rowId, title, text } = recordOf(sent);
+  const { rowId, title, text }: Unread<Passage> = recordOf(sent);
   return { rowId: textOf(rowId), title: textOf(title), text: textOf(text) };
 }
 
 export function arrangementFrom(told: unknown): StageTimerLayout {
-  const { layout, sizing } = recordOf(told);
+  const { layout, sizing }: Unread<StageTimerLayout> = recordOf(told);
   const message = numberOf(recordOf(sizing).message);
   return { layout: layout === 'production' ? layout : 'classic', sizing: message ? { message } : null };
 }
 
 export function steeringFrom(told: unknown): Steering & Told {
-  const { sourceId, ownerId, rowId, scrollRatio, fontSize, speed, running, transport, generatedAt } = recordOf(told);
+  const steering: Unread<Steering & Told> = recordOf(told);
+  const { sourceId, ownerId, rowId, scrollRatio, fontSize, speed, running, transport, generatedAt } = steering;
   return {
     sourceId: textOf(sourceId),
     ownerId: textOf(ownerId),

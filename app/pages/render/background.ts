@@ -1,8 +1,4 @@
-export interface RenderBackground {
-  mode: 'transparent' | 'chroma-green' | 'video-input';
-  deviceId: string;
-  renderTarget: '1' | '2' | 'both';
-}
+import type { RenderBackground } from '../../shared/hubEvents.ts';
 
 const CHROMA_GREEN = '#00b140';
 

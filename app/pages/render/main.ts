@@ -1,19 +1,17 @@
-import type { Socket } from 'socket.io-client';
-import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicFont } from '../../shared/graphicPage.ts';
+import type { RenderBackground } from '../../shared/hubEvents.ts';
 import type { ClipEnd } from '../../shared/media.ts';
 import {
   AIR,
-  type AirQuestion,
   type AirReport,
   type AirTrouble,
   type GraphicCommand,
   type PictureReport,
 } from '../../shared/protocol.ts';
-import { openSocket, withoutPictures } from '../shared/socket.ts';
+import { type HubSocket, openSocket, withoutPictures } from '../shared/socket.ts';
 import { steady } from '../shared/steady.ts';
 import { readAddress } from './address.ts';
-import { type RenderBackground, showBackground } from './background.ts';
+import { showBackground } from './background.ts';
 import type { GraphicFilm } from './film/GraphicFilm.ts';
 import { Clips } from './media/Clips.ts';
 import { watchPicture } from './picture.ts';
@@ -48,7 +46,7 @@ if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), add
 
 function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate'> = {}): void {
   if (film) film.trouble ??= trouble;
-  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, ...more } satisfies AirTrouble);
+  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, ...more });
 }
 
 function handleUpdate(command: GraphicCommand): void {
@@ -71,12 +69,10 @@ function connect() {
   // What was changed before this page heard of changes, or while the server was away.
   channel.on('connect', readSettings);
   channel.on('render:reload', () => location.reload());
-  channel.on('colors:change', ({ colors, enabled }: { colors?: GraphicColours; enabled?: boolean }) =>
-    stage.wear({ colors: enabled && colors ? colors : null }),
-  );
-  channel.on('font:change', (font: GraphicFont | null) => stage.wear({ font }));
+  channel.on('colors:change', ({ colors, enabled }) => stage.wear({ colors: enabled && colors ? colors : null }));
+  channel.on('font:change', (font) => stage.wear({ font }));
   channel.on('news-suite-package:change', ({ colours, playlistId }) => stage.wearPalette(playlistId ?? null, colours));
-  channel.on('render-background:change', ({ mode, scope }: { mode: RenderBackground; scope: string }) => {
+  channel.on('render-background:change', ({ mode, scope }) => {
     // A page without a token hears the team's changes too, and is not the team's.
     if (address.token || scope === 'individual') putBackground(mode);
   });
@@ -88,31 +84,31 @@ function connect() {
  * A team that goes off the air can't reach its pages any more, so nothing may stay on them. What a page is greeted with
  * says nothing: a service that has just begun doesn't know its teams yet.
  */
-function clearWithTeam(channel: Socket): void {
+function clearWithTeam(channel: HubSocket): void {
   let isGreeting = false;
   channel.on('connect', () => {
     isGreeting = true;
   });
-  channel.on('broadcast:status', ({ active }: { active: boolean }) => {
+  channel.on('broadcast:status', ({ active }) => {
     if (address.token && !active && !isGreeting) clear();
     isGreeting = false;
   });
 }
 
 /** The server goes by what the pages of an output tell of it, and brings them up to date. */
-function tellOfPicture(channel: Socket): void {
-  const tell = (event: string, news: AirReport | PictureReport) =>
+function tellOfPicture(channel: HubSocket): void {
+  const tell = (event: 'air:shown' | 'template:size', news: AirReport | PictureReport) =>
     channel.connected && channel.emit(event, withoutPictures(news));
   const tellPicture = watchPicture(address, (picture) => tell('template:size', picture));
-  const tellAir = (event: string) => {
+  const tellAir = (event: 'air:shown' | 'template:size') => {
     const graphics = [...clips.onAir(), ...stage.onAir()];
     tell(event, { itemId: AIR, output: address.output, now: steady(), graphics });
   };
-  for (const event of ['connect', 'air:ask']) channel.on(event, () => tellAir('air:shown'));
+  for (const event of ['connect', 'air:ask'] as const) channel.on(event, () => tellAir('air:shown'));
   channel.on('connect', tellPicture);
-  channel.on('template:size', ({ itemId, asks }: Partial<AirQuestion>) => {
-    if (!asks) return;
-    if (itemId === AIR) tellAir('template:size');
+  channel.on('template:size', (news) => {
+    if (!('asks' in news)) return;
+    if (news.itemId === AIR) tellAir('template:size');
     tellPicture();
   });
 }

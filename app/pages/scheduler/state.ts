@@ -52,7 +52,7 @@ export function stayUpToDate(): void {
   };
   socket.on('connect', () => socket.emit('show:join', hearShow));
   socket.on('show', hearShow);
-  for (const event of ['connect', 'playlist-scheduler:update']) socket.on(event, look);
+  for (const event of ['connect', 'playlist-scheduler:update'] as const) socket.on(event, look);
   window.addEventListener('focus', look);
   keepLooking(look, LOOK_AGAIN_MS);
 }

@@ -1,17 +1,22 @@
-import { io, type Socket } from 'socket.io-client';
+import { io } from 'socket.io-client';
 import type { Told } from '../../shared/stage.ts';
 import { ServerClock } from './ServerClock.ts';
+import type { HubSocket } from './socket.ts';
 import { timeOfDay } from './time.ts';
 
 export interface Display {
-  socket: Socket;
+  socket: HubSocket;
   clock: ServerClock;
   /** Follows a team; without a token a display is this studio's own. */
   isTeam: boolean;
   /** Painted into an output of the desktop. */
   ndi: boolean;
   /** Runs for every state that is meant for this display, as `read` understands it. */
-  follow<State extends Told>(event: string, read: (told: unknown) => State | null, run: (state: State) => void): void;
+  follow<State extends Told>(
+    event: 'stage-timer:update' | 'prompter:update',
+    read: (told: unknown) => State | null,
+    run: (state: State) => void,
+  ): void;
 }
 
 /**
@@ -20,7 +25,7 @@ export interface Display {
  */
 export function openDisplay(catchUp: () => void): Display {
   const token = /\/(?:stage-?timer|prompter)\/([^/]+)/i.exec(location.pathname)?.[1];
-  const socket = io({
+  const socket: HubSocket = io({
     auth: token ? { renderToken: decodeURIComponent(token) } : { localDisplay: true },
     transports: ['websocket', 'polling'],
     reconnectionDelay: 250,
@@ -53,7 +58,7 @@ const SILENCE_MS = 30_000;
 export function watchContact({ socket, isTeam }: Display, line: HTMLElement): void {
   let heardAt = Date.now();
   let isLive: boolean | undefined;
-  socket.on('broadcast:status', ({ active }: { active: boolean }) => {
+  socket.on('broadcast:status', ({ active }) => {
     isLive = active;
   });
   socket.onAny(() => {

@@ -1,6 +1,6 @@
-import type { Socket } from 'socket.io-client';
-import type { MusicDeviceListItem, MusicEvents, MusicRequests } from '../../shared/musicDevices.ts';
+import type { MusicDeviceListItem } from '../../shared/musicDevices.ts';
 import { type MusicState, readMusicState } from './musicState.ts';
+import type { HubSocket } from './socket.ts';
 import { steady } from './steady.ts';
 import { createStore } from './store.ts';
 
@@ -18,10 +18,8 @@ interface Players {
 /** The music players of this account, and those of other computers that are near. */
 export const players = createStore<Players>({ list: [], states: {} });
 
-export type MusicSocket = Socket<MusicEvents, MusicRequests>;
-
 /** Asks each new player what it does; from then on it tells. */
-export function followPlayers(socket: MusicSocket): void {
+export function followPlayers(socket: HubSocket): void {
   const known = new Set<string>();
   socket.on('music:devices', (list) => {
     const { states } = players.get();

@@ -1,7 +1,10 @@
 import { io, type Socket } from 'socket.io-client';
+import type { HubEvents, HubMessages } from '../../shared/hubEvents.ts';
+
+export type HubSocket = Socket<HubEvents, HubMessages>;
 
 /** The page's one event channel; the session cookie or the desktop's account says whose it is. */
-export function openSocket(auth: Record<string, unknown> = {}): Socket {
+export function openSocket(auth: Record<string, unknown> = {}): HubSocket {
   return io({ auth, transports: ['websocket', 'polling'], reconnectionDelay: 250, reconnectionDelayMax: 2000 });
 }
 

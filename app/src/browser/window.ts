@@ -1,6 +1,6 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { ActionBrowserSettings, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
-import type { Unread } from '../../shared/looseValues.ts';
+import type { Sent } from '../../shared/looseValues.ts';
 import type { Answer, DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
 import { isOwnAddress } from '../utils/ownAddress.ts';
@@ -48,7 +48,7 @@ export function register(shell: BrowserShell): WebPages {
     }
   }
 
-  function open(settings: Unread<ActionBrowserSettings> | null | undefined): true {
+  function open(settings: Sent<ActionBrowserSettings>): true {
     const given = recordOf(settings);
     const url = webUrl(given.url);
     const target = renderTarget(given.target);

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, normalize } from 'node:path';
 import type { DesktopEvents, HardwareActionMode, SwitcherConnectionState } from '../../shared/desktop.ts';
-import type { Unread } from '../../shared/looseValues.ts';
+import type { Sent } from '../../shared/looseValues.ts';
 import type { DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 import type { Guards } from './guards.ts';
@@ -18,9 +18,7 @@ interface Surroundings {
   controllerWindow(): DesktopWindow | null;
 }
 
-export function normalizeSwitcherConnectionState(
-  published: Unread<SwitcherConnectionState> | null | undefined,
-): SwitcherConnectionState {
+export function normalizeSwitcherConnectionState(published: Sent<SwitcherConnectionState>): SwitcherConnectionState {
   const { status, connections, error } = recordOf(published);
   const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
   return {

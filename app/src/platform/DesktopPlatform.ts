@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
 import type { BridgeLink, DesktopEvents, DesktopMessages, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
-import type { Unread } from '../../shared/looseValues.ts';
+import type { Sent } from '../../shared/looseValues.ts';
 
 /** What stands under the desktop shell, the NDI engine and the exporter. Only this folder knows browsers. */
 export interface DesktopPlatform {
@@ -29,7 +29,7 @@ export interface DesktopPlatform {
   /** Takes the one-way messages of a channel. */
   listen<Channel extends keyof DesktopMessages>(
     channel: Channel,
-    take: (from: Sender, ...values: Sent<DesktopMessages[Channel]>) => void,
+    take: (from: Sender, ...values: AllSent<DesktopMessages[Channel]>) => void,
   ): void;
 
   /** Null when the operator cancels. */
@@ -45,10 +45,10 @@ export interface DesktopPlatform {
 }
 
 /** A page can send anything. */
-type Sent<Values extends unknown[]> = { [Place in keyof Values]: Unread<Values[Place]> | null | undefined };
+type AllSent<Values extends unknown[]> = { [Place in keyof Values]: Sent<Values[Place]> };
 /** What answers the pages on a channel. */
 export type Answer<Channel extends keyof DesktopRequests> = (
-  ...values: Sent<Parameters<DesktopRequests[Channel]>>
+  ...values: AllSent<Parameters<DesktopRequests[Channel]>>
 ) => ReturnType<DesktopRequests[Channel]> | Promise<ReturnType<DesktopRequests[Channel]>>;
 
 export interface HelperOptions {

@@ -8,13 +8,7 @@ import { answerError, type Body, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { onceInTime } from '../middleware/inTime.ts';
 import { isDesktopOperator } from '../middleware/localOperator.ts';
-import {
-  broadcastTokenOf,
-  commandOf,
-  type GraphicUpdateCommand,
-  requestedToken,
-  targetOf,
-} from '../services/relay/GraphicsRelay.ts';
+import { broadcastTokenOf, commandOf, requestedToken, targetOf } from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
@@ -43,7 +37,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
     const { commands, run, isChange } = bodyOf(request);
     const bodies = Array.isArray(commands) ? commands.slice(0, LONGEST_PRESS).map(recordOf) : [];
     const room = userRoom(auth.getUserId(request));
-    const first = commandOf(bodies[0] ?? {}) as unknown as GraphicCommand;
+    const first = commandOf(bodies[0] ?? {});
     const by = asText(run);
     if (by && !remote.isAwaited(by) && !shows.mayPlay(room, by, first)) response.json({ status: 'stopped' });
     else if (isChange && !shows.of(room).air.has(itemOf(first))) response.json({ status: 'out' });
@@ -58,7 +52,7 @@ export function registerGraphicsUpdate(server: ServerContext): void {
 
 interface Played {
   /** As the render pages get them. */
-  commands: GraphicUpdateCommand[];
+  commands: GraphicCommand[];
   /** Says so when the team that was named got nothing of them. */
   team: { teamError?: string };
 }
@@ -93,9 +87,8 @@ function playerOf(server: ServerContext) {
       const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
       const programmes = relay.send(command, body, sender);
       isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length < 2);
-      const told = command as unknown as GraphicCommand;
-      const hearer = actionOf(told) ? desktopWork : shows;
-      if (target) for (const room of programmes) hearer.hear(room, told, target, by, sender?.id);
+      const hearer = actionOf(command) ? desktopWork : shows;
+      if (target) for (const room of programmes) hearer.hear(room, command, target, by, sender?.id);
     }
     return { commands, team: isForeign ? { teamError: FOREIGN_TEAM } : {} };
   };

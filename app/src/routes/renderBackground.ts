@@ -1,9 +1,7 @@
+import type { RenderBackground } from '../../shared/hubEvents.ts';
 import { answerError } from '../controllers/answers.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
-import {
-  normalizeRenderBackgroundSetting,
-  type RenderBackgroundSetting,
-} from '../services/settings/renderBackground.ts';
+import { normalizeRenderBackgroundSetting } from '../services/settings/renderBackground.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import { messageOf } from '../utils/errors.ts';
 import type { ServerContext } from './context.ts';
@@ -50,13 +48,13 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
     }
   });
 
-  function saveForUser(userId: number, mode: RenderBackgroundSetting): RenderBackgroundSetting {
+  function saveForUser(userId: number, mode: RenderBackground): RenderBackground {
     look.saveRenderBackgroundForUser(userId, mode);
     hub.emitToUser('render-background:change', { mode, scope: 'individual' }, userId);
     return look.loadRenderBackgroundForUser(userId);
   }
 
-  function saveForTeam(userId: number, mode: RenderBackgroundSetting): RenderBackgroundSetting | null {
+  function saveForTeam(userId: number, mode: RenderBackground): RenderBackground | null {
     const team = getActiveRenderTeamForUser(userId);
     if (!team) return null;
     look.saveRenderBackgroundForTeam(team.id, mode);

@@ -16,7 +16,7 @@ export function refuseLateCommands({ app, hub }: ServerContext): void {
   });
 }
 
-const CONTROLS = ['play', 'stop', 'next', 'previous', 'move-up', 'move-down', 'toggle'];
+const CONTROLS = ['play', 'stop', 'next', 'previous', 'move-up', 'move-down', 'toggle'] as const;
 
 export function registerStreamDeckRoutes({ app, io, auth, container, hub }: ServerContext): void {
   const users = container.resolve('userRepository');

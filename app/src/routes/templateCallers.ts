@@ -1,15 +1,8 @@
 import type { Request } from 'express';
+import type { TemplateCatalogUpdate } from '../../shared/hubEvents.ts';
 import type { TemplateScope } from '../services/templates/TemplateScopes.ts';
 import { teamRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './context.ts';
-
-/** What pages are told when the templates of an account or its team changed. */
-export interface TemplateCatalogUpdate {
-  action: 'upload' | 'metadata' | 'delete' | 'create' | 'update';
-  templateName: string | null;
-  teamId: number | null;
-  updatedAt: string;
-}
 
 export const scopeOfRequest = ({ auth, container }: ServerContext, request: Request): Promise<TemplateScope> =>
   container.resolve('templateScopes').resolveTemplateScope(auth.senderOf(request)?.id);

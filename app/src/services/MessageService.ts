@@ -1,26 +1,8 @@
+import type { ChatMessage, TeamChatMessage } from '../../shared/hubEvents.ts';
 import { config } from '../config/index.ts';
 import type { UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
 import { Shelf } from '../utils/Shelf.ts';
-
-interface Message {
-  sender_id: number;
-  sender_email: string;
-  text: string;
-  /** ISO time; also names the message when it is deleted. */
-  timestamp: string;
-  type: string;
-  metadata: unknown;
-}
-
-export interface ChatMessage extends Message {
-  receiver_id: number;
-}
-
-export interface TeamChatMessage extends Message {
-  team_id: number;
-  sender_name: string;
-}
 
 type Sent = ChatMessage | TeamChatMessage;
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { InvitationNotice } from '../../shared/hubEvents.ts';
 import { parseStoredTime } from '../../shared/storedTime.ts';
 import type {
   InvitationWithInviter,
@@ -20,7 +21,7 @@ import { refuseLongNames } from '../utils/refuseLongNames.ts';
 
 /** What the hub does for the service: reach one account's pages, and let it neither hear a team any more nor play there. */
 interface UserNotifier {
-  emitToUser(event: string, data: unknown, userId: number): void;
+  emitToUser(event: 'team:invitation', invitation: InvitationNotice, userId: number): void;
   leaveTeam(userId: number, broadcastToken: string): void;
 }
 
@@ -123,7 +124,7 @@ export class TeamService {
     const team = this.teams.findById(invitation.team_id)!;
     const inviter = this.users.findById(invitation.invited_by)!;
     const invitedBy = inviter.name || inviter.email;
-    const notice = {
+    const notice: InvitationNotice = {
       type: 'team_invitation',
       invitation_id: invitation.id,
       team_name: team.name,

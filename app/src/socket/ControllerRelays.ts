@@ -1,19 +1,19 @@
-import type { Server } from 'socket.io';
+import type { PictureNews, StationColours } from '../../shared/hubEvents.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
-import { accountOf, type HubSocket, isGuest } from './hubState.ts';
+import { accountOf, type Heard, type HubServer, type HubSocket, isGuest } from './hubState.ts';
 import { GUEST, userRoom } from './rooms.ts';
 
-const hasItem = (payload: unknown): payload is { itemId: unknown } =>
+const hasItem = <News extends { itemId?: unknown }>(payload: News | null | undefined): payload is News =>
   isRecord(payload) && payload.itemId !== undefined && payload.itemId !== null;
 
-/** Passes on what controllers tell the render pages, and what render pages report back. */
+/** Passes on what controllers tell the render pages, and what render pages report back, as they sent it. */
 export class ControllerRelays {
-  constructor(private readonly io: Server) {}
+  constructor(private readonly io: HubServer) {}
 
-  handleColorsChange(sender: HubSocket, payload: unknown): void {
+  handleColorsChange(sender: HubSocket, payload: Heard<'colors:change'>): void {
     log('colors:change', sender);
-    this.io.to(ownRooms(sender)).emit('colors:change', payload);
+    this.io.to(ownRooms(sender)).emit('colors:change', payload as StationColours);
   }
 
   handleRenderReload(sender: HubSocket, payload: unknown): void {
@@ -22,15 +22,15 @@ export class ControllerRelays {
   }
 
   /** Measured by a render page; the account's controller needs it as much as the other pages. */
-  handleTemplateSize(sender: HubSocket, payload: unknown): void {
+  handleTemplateSize(sender: HubSocket, payload: Heard<'template:size'>): void {
     if (!hasItem(payload)) return;
     log(`template:size of ${asText(payload.itemId).slice(0, 80)}`, sender);
     const account = accountOf(sender);
     const rooms = account === undefined ? ownRooms(sender) : [...ownRooms(sender), userRoom(account)];
-    this.io.to(rooms).emit('template:size', payload);
+    this.io.to(rooms).emit('template:size', payload as PictureNews);
   }
 
-  handleRenderAutoStop(sender: HubSocket, payload: unknown): void {
+  handleRenderAutoStop(sender: HubSocket, payload: Heard<'item:auto-stop'>): void {
     if (!sender.data.isRenderClient || !hasItem(payload)) return;
     const account = accountOf(sender);
     const room = account === undefined ? sender.data.roomName : userRoom(account);

@@ -1,4 +1,3 @@
-import type { Server } from 'socket.io';
 import type { StageTimerLayout } from '../../shared/stage.ts';
 import { isRecord } from '../utils/looseValues.ts';
 import {
@@ -8,7 +7,7 @@ import {
   stageTimerLayout,
   stageTimerState,
 } from './displayStates.ts';
-import { accountOf, type HubSocket } from './hubState.ts';
+import { accountOf, type Heard, type HubServer, type HubSocket } from './hubState.ts';
 import { LOCAL_DISPLAY_ROOM } from './rooms.ts';
 
 /** The studio's own stage timers and prompters: what they show, kept for those that connect later. */
@@ -17,26 +16,26 @@ export class LocalDisplays {
   private layout?: StageTimerLayout;
   private prompter?: PrompterState;
 
-  constructor(private readonly io: Server) {}
+  constructor(private readonly io: HubServer) {}
 
-  updateStageTimer(sender: HubSocket, payload: unknown): void {
+  updateStageTimer(sender: HubSocket, payload: Heard<'stage-timer:local-update'>): void {
     const known = accountOf(sender) !== undefined || sender.data.isTeamBroadcast;
     if (!isRecord(payload) || !known) return;
     this.stageTimer = stageTimerState(payload, { transport: 'local' });
-    this.show('stage-timer:update', this.stageTimer);
+    this.displays.emit('stage-timer:update', this.stageTimer);
   }
 
-  updateLayout(sender: HubSocket, payload: unknown): void {
+  updateLayout(sender: HubSocket, payload: Heard<'stage-timer:layout-update'>): void {
     const layout = sender.data.isLocalDisplay ? stageTimerLayout(payload) : undefined;
     if (!layout) return;
     this.layout = layout;
-    this.show('stage-timer:layout', layout);
+    this.displays.emit('stage-timer:layout', layout);
   }
 
-  updatePrompter(sender: HubSocket, payload: unknown): void {
+  updatePrompter(sender: HubSocket, payload: Heard<'prompter:local-update'>): void {
     if (!sender.data.isLocalDisplay || !isRecord(payload)) return;
     this.prompter = prompterState(payload, { transport: 'local' });
-    this.show('prompter:update', this.prompter);
+    this.displays.emit('prompter:update', this.prompter);
   }
 
   replay(socket: HubSocket): void {
@@ -45,7 +44,7 @@ export class LocalDisplays {
     if (this.prompter) socket.emit('prompter:update', this.prompter);
   }
 
-  private show(event: string, state: object): void {
-    this.io.to(LOCAL_DISPLAY_ROOM).emit(event, state);
+  private get displays() {
+    return this.io.to(LOCAL_DISPLAY_ROOM);
   }
 }

@@ -2,7 +2,7 @@ import { callerOf, hasNamedThisComputer } from '../middleware/localOperator.ts';
 import { isPrivateAddress, plainAddress } from '../services/musicNetwork/privateNetwork.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
-import { accountOf, type HubSocket } from './hubState.ts';
+import { accountOf, type Heard, type HubSocket } from './hubState.ts';
 import { isOnThisComputer, type MusicRelay } from './MusicRelay.ts';
 
 /** Brings the music here together with other computers: with their players, and with pages that they open here. */
@@ -10,7 +10,7 @@ export class MusicNeighbours {
   constructor(private readonly music: MusicRelay) {}
 
   /** Without an account a page can't be a player, but on another computer a remote control. */
-  async register(socket: HubSocket, payload: unknown, answer: unknown): Promise<void> {
+  async register(socket: HubSocket, payload: Heard<'music:device-register'>, answer: unknown): Promise<void> {
     const register = async () => {
       if (accountOf(socket) === undefined) await this.letIn(socket, payload);
       else this.music.registerMusicDevice(socket, payload);
@@ -23,12 +23,12 @@ export class MusicNeighbours {
     if (this.networkOf(socket)) socket.emit('music:network-status', { enabled: true });
   }
 
-  async add(socket: HubSocket, payload: unknown, answer: unknown): Promise<void> {
+  async add(socket: HubSocket, payload: Heard<'music:network-add'>, answer: unknown): Promise<void> {
     const { address } = recordOf(payload);
     await acknowledge(answer, async () => ({ targetId: await this.needNetwork(socket).addAddress(address) }));
   }
 
-  async connect(socket: HubSocket, payload: unknown, answer: unknown): Promise<void> {
+  async connect(socket: HubSocket, payload: Heard<'music:network-connect'>, answer: unknown): Promise<void> {
     const { targetId } = recordOf(payload);
     await acknowledge(answer, async () => {
       await this.needNetwork(socket).connect(targetId, socket.data.musicRoom!);
@@ -47,7 +47,7 @@ export class MusicNeighbours {
     return network;
   }
 
-  private async letIn(socket: HubSocket, payload: unknown): Promise<void> {
+  private async letIn(socket: HubSocket, payload: Heard<'music:device-register'>): Promise<void> {
     const { musicNetwork } = this.music;
     const address = plainAddress(socket.handshake.address);
     const caller = callerOf({ socket: { remoteAddress: address }, headers: socket.handshake.headers });

@@ -1,5 +1,4 @@
 import { networkInterfaces } from 'node:os';
-import type { Server } from 'socket.io';
 import { isMusicAction, type MusicPairingRequest } from '../../shared/musicDevices.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import type { Decision } from '../services/musicNetwork/Approvals.ts';
@@ -7,7 +6,7 @@ import { DISCOVERY_PORT } from '../services/musicNetwork/Discovery.ts';
 import { MusicNetworkService } from '../services/musicNetwork/MusicNetworkService.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
-import { accountOf, type HubSocket } from './hubState.ts';
+import { accountOf, type Heard, type HubServer, type HubSocket } from './hubState.ts';
 import { musicRoom } from './rooms.ts';
 
 /** A music player's page. */
@@ -35,7 +34,7 @@ export class MusicRelay {
   readonly musicNetwork: MusicNetworkService<MusicDevice> | undefined;
   private gathering: NodeJS.Timeout | undefined;
 
-  constructor(private readonly io: Server) {
+  constructor(private readonly io: HubServer) {
     if (!isDesktopRuntime()) return;
     this.musicNetwork = new MusicNetworkService({
       hooks: {
@@ -63,7 +62,7 @@ export class MusicRelay {
     socket.join(roomName);
   }
 
-  registerMusicDevice(socket: HubSocket, payload: unknown): void {
+  registerMusicDevice(socket: HubSocket, payload: Heard<'music:device-register'>): void {
     const roomName = socket.data.musicRoom;
     const { deviceId: id, name, platform } = recordOf(payload);
     const deviceId = asText(id).slice(0, 120);
@@ -98,7 +97,7 @@ export class MusicRelay {
     this.io.to(roomName).emit('music:devices', [...own, ...(this.musicNetwork?.devices(roomName) ?? [])]);
   }
 
-  routeMusicCommand(socket: HubSocket, payload: unknown): void {
+  routeMusicCommand(socket: HubSocket, payload: Heard<'music:device-command'>): void {
     const roomName = socket.data.musicRoom;
     if (!isRecord(payload) || !roomName) return;
     const { action, value } = payload;
@@ -115,7 +114,7 @@ export class MusicRelay {
     } else this.publishMusicDevices(roomName);
   }
 
-  publishMusicDeviceState(socket: HubSocket, payload: unknown): void {
+  publishMusicDeviceState(socket: HubSocket, payload: Heard<'music:device-state'>): void {
     const device = this.musicDevices.get(socket.id);
     if (!device || !isRecord(payload)) return;
     const { deviceId, name, roomName, networkEligible } = device;

@@ -1,5 +1,6 @@
+import type { EventEmitter } from 'node:events';
 import type { Express } from 'express';
-import type { Server } from 'socket.io';
+import type { HubEvents, RemoteOrders } from '../../shared/hubEvents.ts';
 import type { OutputStates } from '../../shared/show.ts';
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
@@ -10,7 +11,7 @@ import { messageOf } from '../utils/errors.ts';
 import { asText, isTooDeep, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
-import { accountOf, type HubSocket } from './hubState.ts';
+import { accountOf, type Heard, type HubListeners, type HubServer, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { MusicNeighbours } from './MusicNeighbours.ts';
@@ -25,7 +26,7 @@ import { clipStart, shownGraphics } from './shows/readings.ts';
 import { Shows } from './shows/Shows.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
 
-type Listening = (event: string, handle: (payload: unknown, answer: unknown) => void) => void;
+type Listening = <Event extends keyof HubListeners>(event: Event, handle: HubListeners[Event]) => void;
 
 /** The real-time hub: every page that shows or drives graphics is connected to it. */
 export class SocketHandler {
@@ -42,7 +43,7 @@ export class SocketHandler {
   private outputs: OutputStates = { silent: [], muted: [] };
 
   constructor(
-    private readonly io: Server,
+    private readonly io: HubServer,
     private readonly container: AppContainer,
     app: Express,
   ) {
@@ -94,8 +95,9 @@ export class SocketHandler {
   }
 
   private listen(socket: HubSocket): void {
+    const page: EventEmitter = socket;
     const on: Listening = (event, handle) =>
-      socket.on(event, (payload, answer) => survives(event, () => !isTooDeep(payload) && handle(payload, answer)));
+      page.on(event, (payload, answer) => survives(event, () => !isTooDeep(payload) && handle(payload, answer)));
     if (!socket.data.isTeamBroadcast) this.listenToOperator(socket, on);
     on('template:size', (payload) => this.relays.handleTemplateSize(socket, payload));
     on('item:auto-stop', (payload) => this.handleRenderAutoStop(socket, payload));
@@ -108,7 +110,7 @@ export class SocketHandler {
     this.listenForShow(socket, on);
     this.listenForRemote(socket, on);
     this.listenForMusic(socket, on);
-    on('disconnect', () => this.handleDisconnect(socket));
+    socket.on('disconnect', () => survives('disconnect', () => this.handleDisconnect(socket)));
   }
 
   /** Whoever has a team's address sees its programme, and doesn't steer it: former members keep the address. */
@@ -139,7 +141,7 @@ export class SocketHandler {
   }
 
   private listenForRemote(socket: HubSocket, on: Listening): void {
-    const answering = (event: string, tell: (asked: unknown) => boolean) =>
+    const answering = (event: 'remote:awaits' | 'remote:obeys', tell: (asked: unknown) => boolean) =>
       on(event, (asked, answer) => typeof answer === 'function' && answer(tell(asked)));
     on('remote:used', (idleMs) => this.remote.used(socket, idleMs));
     answering('remote:awaits', (call) => this.remote.isAwaited(asText(call)));
@@ -156,7 +158,7 @@ export class SocketHandler {
     return isDesktopRuntime() ? resolveDesktopSessionUser(this.container.resolve('userRepository')) : null;
   }
 
-  private handleRenderAutoStop(socket: HubSocket, payload: unknown): void {
+  private handleRenderAutoStop(socket: HubSocket, payload: Heard<'item:auto-stop'>): void {
     this.relays.handleRenderAutoStop(socket, payload);
     const { isRenderClient, output } = socket.data;
     if (isRenderClient || output) this.outputPages.ended(socket, asText(recordOf(payload).itemId));
@@ -175,7 +177,7 @@ export class SocketHandler {
 
   /** Pages that a session opened come back as whoever they are by then; render pages have a token of their own. */
   private endSessions(account: number): void {
-    for (const socket of this.io.of('/').sockets.values() as Iterable<HubSocket>)
+    for (const socket of this.io.of('/').sockets.values())
       if (accountOf(socket) === account && !socket.data.isRenderClient) socket.conn.close();
   }
 
@@ -192,7 +194,12 @@ export class SocketHandler {
   }
 
   /** Sends one event to an account's pages. Its render pages are in both rooms and get it twice. */
-  emitToUser(event: string, payload: unknown, userId: number | string, except?: HubSocket): void {
+  emitToUser<Event extends keyof HubEvents>(
+    event: Event,
+    payload: Parameters<HubEvents[Event]>[0],
+    userId: number | string,
+    except?: HubSocket,
+  ): void {
     const room = userId === GUEST ? GUEST : userRoom(userId);
     if (event === 'playlist:update') logRundownUpdate(room, payload);
     else console.log(`[Socket] ${event} to ${room}`);
@@ -205,16 +212,18 @@ export class SocketHandler {
   }
 
   /** A long rundown costs milliseconds to write out, also for a room that nobody is in. */
-  private send(room: string, event: string, payload: unknown, except?: HubSocket): void {
+  private send(room: string, event: keyof HubEvents, payload: unknown, except?: HubSocket): void {
     if (!this.io.of('/').adapter.rooms.has(room)) return;
-    this.io
-      .to(room)
-      .except(except?.id ?? [])
-      .emit(event, payload);
+    const pages: Pick<EventEmitter, 'emit'> = this.io.to(room).except(except?.id ?? []);
+    pages.emit(event, payload);
   }
 
   /** Tells an account's pages what a caller from outside asks for. One controller carries it out, and answers for it. */
-  async command(event: string, payload: object, account: number): Promise<void> {
+  async command<Event extends keyof RemoteOrders>(
+    event: Event,
+    payload: Parameters<RemoteOrders[Event]>[0],
+    account: number,
+  ): Promise<void> {
     const controller = this.remote.obeying(userRoom(account));
     this.emitToUser(event, payload, account, controller);
     await this.remote.order(controller, event, payload);
@@ -234,7 +243,7 @@ export class SocketHandler {
     if (wasPlaying && !isDesktopRuntime()) this.clearRooms([userRoom(account)], account);
   }
 
-  publishStageTimerForToken(broadcastToken: string, payload: unknown): boolean {
+  publishStageTimerForToken(broadcastToken: string, payload: Heard<'stage-timer:update'>): boolean {
     return this.teams.publishStageTimer(broadcastToken, payload);
   }
 
@@ -286,7 +295,7 @@ export class SocketHandler {
     for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme, by);
   }
 
-  private handleBroadcastStatus(socket: HubSocket, payload: unknown): void {
+  private handleBroadcastStatus(socket: HubSocket, payload: Heard<'broadcast:status'>): void {
     const account = accountOf(socket);
     const token = this.activeTeamOf(account, 'broadcast:status')?.broadcast_token;
     if (!token || account === undefined) return;
@@ -295,12 +304,12 @@ export class SocketHandler {
     this.setBroadcastTokenActive(token, asked.active === true && meansThisTeam, account);
   }
 
-  private handleStageTimerUpdate(socket: HubSocket, payload: unknown): void {
+  private handleStageTimerUpdate(socket: HubSocket, payload: Heard<'stage-timer:update'>): void {
     const team = payload ? this.activeTeamOf(accountOf(socket), 'stage-timer:update') : undefined;
     this.teams.publishStageTimer(team?.broadcast_token ?? undefined, payload);
   }
 
-  private handlePrompterUpdate(socket: HubSocket, payload: unknown): void {
+  private handlePrompterUpdate(socket: HubSocket, payload: Heard<'prompter:update'>): void {
     const token =
       socket.data.broadcastToken ?? this.activeTeamOf(accountOf(socket), 'prompter:update')?.broadcast_token;
     this.teams.publishPrompter(token ?? undefined, payload);

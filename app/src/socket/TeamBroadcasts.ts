@@ -1,9 +1,8 @@
-import type { Server } from 'socket.io';
 import { isDesktopRuntime } from '../config/index.ts';
 import { LatestMap } from '../utils/LatestMap.ts';
 import { isRecord, lettersIn } from '../utils/looseValues.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
-import type { HubSocket } from './hubState.ts';
+import type { Heard, HubServer, HubSocket } from './hubState.ts';
 import { teamRoom } from './rooms.ts';
 
 /** In letters: anybody may have teams without number. Displays of one that was forgotten wait for its next update. */
@@ -23,7 +22,7 @@ export class TeamBroadcasts {
   private readonly live = new Map<string, Map<number, number>>();
   private readonly shown = new LatestMap<string, Shown>(REMEMBERED, lettersIn);
 
-  constructor(private readonly io: Server) {}
+  constructor(private readonly io: HubServer) {}
 
   isLive = (token: string) => this.live.has(token);
   isPlaying = (token: string, account: number) => this.live.get(token)?.has(account) === true;
@@ -52,7 +51,7 @@ export class TeamBroadcasts {
     if (!isDesktopRuntime()) pages.emit('clear:all', {});
   }
 
-  publishStageTimer(token: string | undefined, payload: unknown): boolean {
+  publishStageTimer(token: string | undefined, payload: Heard<'stage-timer:update'>): boolean {
     if (!token || !isRecord(payload) || !this.live.has(token)) return false;
     const state = stageTimerState(payload, { teamToken: token });
     this.shown.set(token, { ...this.shown.get(token), stageTimer: state });
@@ -60,7 +59,7 @@ export class TeamBroadcasts {
     return true;
   }
 
-  publishPrompter(token: string | undefined, payload: unknown): void {
+  publishPrompter(token: string | undefined, payload: Heard<'prompter:update'>): void {
     if (!token || !isRecord(payload) || !this.live.has(token)) return;
     const state = prompterState(payload, { teamToken: token });
     this.shown.set(token, { ...this.shown.get(token), prompter: state });

@@ -1,5 +1,4 @@
-import type { Server } from 'socket.io';
-import type { HubSocket } from './hubState.ts';
+import type { HubServer, HubSocket } from './hubState.ts';
 
 type Connection = HubSocket['conn'];
 
@@ -7,7 +6,7 @@ type Connection = HubSocket['conn'];
 const MOST_UNHEARD = 100_000_000;
 
 /** A page that takes nothing any more is let go: what it should hear would fill the memory until the event library notices. */
-export function letGoDeafPages(io: Server): void {
+export function letGoDeafPages(io: HubServer): void {
   io.engine.on('connection', (connection: Connection) => {
     let unheard = 0;
     connection.on('drain', () => {

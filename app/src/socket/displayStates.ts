@@ -1,3 +1,4 @@
+import type { Sent, Unread } from '../../shared/looseValues.ts';
 import type { StageTimerLayout, Steering } from '../../shared/stage.ts';
 import { asText, isRecord, limited } from '../utils/looseValues.ts';
 
@@ -17,7 +18,7 @@ export function stageTimerState(payload: object, audience: Audience): StageTimer
   return { ...payload, type: 'torva-stage-timer-state', ...audience, generatedAt: Date.now() };
 }
 
-export function prompterState(payload: Record<string, unknown>, audience: Audience): PrompterState {
+export function prompterState(payload: Unread<Steering>, audience: Audience): PrompterState {
   const text = (value: unknown, length: number) => (value ? asText(value).slice(0, length) : '');
   return {
     type: 'torva-prompter-state',
@@ -33,7 +34,7 @@ export function prompterState(payload: Record<string, unknown>, audience: Audien
   };
 }
 
-export function stageTimerLayout(payload: unknown): StageTimerLayout | undefined {
+export function stageTimerLayout(payload: Sent<StageTimerLayout>): StageTimerLayout | undefined {
   if (!isRecord(payload)) return undefined;
   const layout = asText(payload.layout);
   if (layout !== 'classic' && layout !== 'production') return undefined;

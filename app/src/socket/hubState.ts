@@ -1,5 +1,7 @@
-import type { DefaultEventsMap, Socket } from 'socket.io';
+import type { DefaultEventsMap, Server, Socket } from 'socket.io';
 import type { Output } from '../../shared/air.ts';
+import type { HubEvents, HubMessages } from '../../shared/hubEvents.ts';
+import type { Sent } from '../../shared/looseValues.ts';
 import type { GUEST } from './rooms.ts';
 
 /** What the hub found out about a socket when it connected; its handlers read nothing else. */
@@ -32,7 +34,11 @@ export interface HubSocketState {
   isSilent?: boolean;
 }
 
-export type HubSocket = Socket<DefaultEventsMap, DefaultEventsMap, DefaultEventsMap, HubSocketState>;
+/** What a page told by an event, as the hub hears it: anybody can connect, and send anything. */
+export type Heard<Event extends keyof HubMessages> = Sent<Parameters<HubMessages[Event]>[0]>;
+export type HubListeners = { [Event in keyof HubMessages]: (told: Heard<Event>, answer: unknown) => void };
+export type HubServer = Server<HubListeners, HubEvents, DefaultEventsMap, HubSocketState>;
+export type HubSocket = Socket<HubListeners, HubEvents, DefaultEventsMap, HubSocketState>;
 
 export const isGuest = (socket: HubSocket) => socket.data.userId === 'guest';
 

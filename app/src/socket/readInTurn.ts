@@ -1,8 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import type { Server } from 'socket.io';
 import { inTurn } from '../utils/inTurn.ts';
 import { hasMoreValues } from '../utils/looseValues.ts';
-import type { HubSocket } from './hubState.ts';
+import type { HubServer, HubSocket } from './hubState.ts';
 
 type Connection = HubSocket['conn'];
 type Message = string | Buffer;
@@ -34,7 +33,7 @@ const known = new WeakSet<Connection>();
 export const readAtOnce = (connection: Connection) => known.add(connection);
 
 /** Stands between the connections and the event library: a message costs most when that makes values and events of it. */
-export function readInTurn(io: Server): void {
+export function readInTurn(io: HubServer): void {
   // Else thousands of short messages that came in one piece are read without a pause.
   (io.engine as unknown as WebSocketEngine).ws.options.allowSynchronousEvents = false;
   // Who is cut off may come back at once, and again.

@@ -1,5 +1,5 @@
 import type { Output } from '../../../shared/air.ts';
-import { type AirQuestion, PICTURE, type PictureReport, TEST_PICTURE } from '../../../shared/protocol.ts';
+import { PICTURE, TEST_PICTURE } from '../../../shared/protocol.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { createStore } from '../../shared/store.ts';
 
@@ -8,9 +8,9 @@ export const pictures = createStore<Partial<Record<Output, boolean>>>({});
 
 export function followPictures(): void {
   const socket = openSocket();
-  socket.on('connect', () => socket.emit('template:size', { itemId: PICTURE, asks: true } satisfies AirQuestion));
-  socket.on('template:size', (report: PictureReport) => {
-    if (report.itemId !== PICTURE || !report.isPainted) return;
+  socket.on('connect', () => socket.emit('template:size', { itemId: PICTURE, asks: true }));
+  socket.on('template:size', (report) => {
+    if (!('isPainted' in report) || !report.isPainted) return;
     const isCovered = report.hasGraphics || report.besides.some((name) => name !== TEST_PICTURE);
     pictures.set({ [report.output]: isCovered });
   });

@@ -9,7 +9,7 @@ export interface Row {
   placement: string;
   renderTarget: RenderTarget;
   /** Seconds on air; 0: until taken out. */
-  duration: number;
+  duration: number | null;
   fields: string;
   bucketId: string | null;
 }

@@ -1,11 +1,11 @@
-import { type AirQuestion, PICTURE } from '../../../shared/protocol.ts';
+import { PICTURE } from '../../../shared/protocol.ts';
 import { openSocket } from '../../shared/socket.ts';
 
 /** Like a display, it follows the studio's stage timers and prompters; only those may steer them. */
 export const socket = openSocket({ localDisplay: true });
 
 /** Every render page of the account answers with what its viewers see. */
-export const askForPictures = () => socket.emit('template:size', { itemId: PICTURE, asks: true } satisfies AirQuestion);
+export const askForPictures = () => socket.emit('template:size', { itemId: PICTURE, asks: true });
 
 /** What this page knows may be told to a server that began anew for so long. */
 const BRIEF_MS = 30_000;

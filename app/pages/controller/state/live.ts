@@ -1,4 +1,3 @@
-import { AIR, type AirTrouble, type GraphicCommand, PICTURE, type PictureReport } from '../../../shared/protocol.ts';
 import { followRundown } from './aim.ts';
 import { followShow, onPicture, onTrouble, readShow } from './air.ts';
 import { keepTime } from './clockwork.ts';
@@ -47,15 +46,15 @@ export function goLive(): void {
   socket.on('templates:updated', loadTemplates);
   socket.on('colors:change', loadLook);
 
-  for (const event of ['update', 'update:render1', 'update:render2'])
-    socket.on(event, ({ ndiVideo }: GraphicCommand) => ndiVideo?.action === 'play' && forgetAwaited());
+  for (const event of ['update', 'update:render1', 'update:render2'] as const)
+    socket.on(event, ({ ndiVideo }) => ndiVideo?.action === 'play' && forgetAwaited());
   socket.on('clear:all', () => {
     forgetAwaited();
     hideTestPictures();
   });
-  socket.on('template:size', (news: AirTrouble | PictureReport) => {
-    if (news.itemId === PICTURE) onPicture(news);
-    else if (news.itemId === AIR && 'trouble' in news) (news.isLate ? onLate : onTrouble)(news);
+  socket.on('template:size', (news) => {
+    if ('isPainted' in news) onPicture(news);
+    else if ('trouble' in news) (news.isLate ? onLate : onTrouble)(news);
   });
 
   askBeforeClosing();

@@ -1,3 +1,4 @@
+import type { RemoteOrders } from '../../../shared/hubEvents.ts';
 import { inOrder } from '../../shared/inOrder.ts';
 import { foot } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
@@ -14,33 +15,31 @@ import { selectBy } from './selection.ts';
 
 // What a Stream Deck and other callers from outside ask for. The server lets one controller carry it out.
 
-/** Keys name neither. */
-interface Asked {
-  playlistId: number;
-  itemId: number;
-}
+const road = inOrder();
 
-const COMMANDS: Record<string, (call: string, asked: Asked) => unknown> = {
-  'control:play': toggle,
-  'control:toggle': toggle,
-  'control:stop': takeOut,
-  'control:next': () => selectBy(1, false),
-  'control:previous': () => selectBy(-1, false),
-  'control:move-up': () => moveSelected(-1),
-  'control:move-down': () => moveSelected(1),
-  'torvaconnect:load-playlist': (call, { playlistId }) =>
+/** Only the controller that is to obey gets a call, and can answer it. */
+const obeying =
+  <Asked>(command: (call: string, asked: Asked) => unknown) =>
+  (asked: Asked, call?: string, answer?: (why?: string) => void) => {
+    if (call && answer) void road(async () => answer(await carryOut(() => command(call, asked), call)));
+  };
+
+const ORDERS: RemoteOrders = {
+  'control:play': obeying(toggle),
+  'control:toggle': obeying(toggle),
+  'control:stop': obeying(takeOut),
+  'control:next': obeying(() => selectBy(1, false)),
+  'control:previous': obeying(() => selectBy(-1, false)),
+  'control:move-up': obeying(() => moveSelected(-1)),
+  'control:move-down': obeying(() => moveSelected(1)),
+  'torvaconnect:load-playlist': obeying((call, { playlistId }) =>
     openRundown('The rundown was not opened', { playlistId }, call),
-  'torvaconnect:play-item': (call, { itemId }) => playNamed(call, String(itemId)),
+  ),
+  'torvaconnect:play-item': obeying((call, { itemId }) => playNamed(call, String(itemId))),
 };
 
 export function followRemote(): void {
-  const road = inOrder();
-  for (const [event, command] of Object.entries(COMMANDS)) {
-    // Only the controller that is to obey gets a call, and can answer it.
-    socket.on(event, (asked: Asked, call?: string, answer?: (why?: string) => void) => {
-      if (call && answer) void road(async () => answer(await carryOut(() => command(call, asked), call)));
-    });
-  }
+  for (const [event, obey] of Object.entries(ORDERS)) socket.on(event as keyof RemoteOrders, obey);
   socket.on('disconnect', () => {
     isReady = false;
   });
@@ -96,7 +95,7 @@ function act({ act, says }: Deck['in'], run: string): Promise<void> {
   return perform(act, { run });
 }
 
-const ask = (question: string, about?: string): Promise<boolean> =>
+const ask = (question: 'remote:awaits' | 'remote:obeys', about?: string): Promise<boolean> =>
   socket.emitWithAck(question, about).catch(() => false); // the line broke
 
 /** Whether this is the controller that obeys. */

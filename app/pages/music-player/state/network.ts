@@ -1,6 +1,6 @@
 import { APPROVE_FIRST, type MusicAction, type MusicPairingRequest } from '../../../shared/musicDevices.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { type MusicSocket, players } from '../../shared/musicPlayers.ts';
+import { players } from '../../shared/musicPlayers.ts';
 import type { ListedTrack } from '../../shared/musicState.ts';
 import { openSocket } from '../../shared/socket.ts';
 import { createStore } from '../../shared/store.ts';
@@ -40,7 +40,7 @@ export const network = createStore<Network>({
   entry: 'open',
 });
 
-export const socket: MusicSocket = openSocket();
+export const socket = openSocket();
 const ID = 'torva-music-device';
 export const ownId = localStorage.getItem(ID) ?? Math.random().toString(36).slice(2);
 localStorage.setItem(ID, ownId);

@@ -56,7 +56,8 @@ export class PlaylistController {
     const texts = rundown ? {} : this.openRundowns.unseenTexts(userId, body);
     const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
     if (!rundown) this.openRundowns.changed(userId);
-    if (Object.keys(texts).length) this.socketHandler.emitToUser('playlist:typed-over', { id: body.id, texts }, userId);
+    const id = Number(body.id);
+    if (Object.keys(texts).length) this.socketHandler.emitToUser('playlist:typed-over', { id, texts }, userId);
     const filename = savedRundownOf(request);
     if (filename && !rundown) this.projectService.savePlaylist(userId, filename, playlist);
     response.json({ status: 'ok', playlist });

@@ -1,14 +1,14 @@
 import type { Request, RequestHandler, Response } from 'express';
-import type { Server } from 'socket.io';
 import type { RundownReader } from '../../services/rundown/RundownReader.ts';
 import { resolveSchedulerDataScope, type SchedulerScope } from '../../services/scheduler/SchedulerScope.ts';
 import type { SchedulerService } from '../../services/scheduler/SchedulerService.ts';
 import type { TeamService } from '../../services/TeamService.ts';
+import type { HubServer } from '../../socket/hubState.ts';
 import { teamRoom } from '../../socket/rooms.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { answering, type Body, bodyOf } from '../answers.ts';
 
-type Change = (scope: SchedulerScope, body: Body, editor: number) => { update: Body; answer: Body };
+type Change = (scope: SchedulerScope, body: Body, editor: number) => { update: { type: string }; answer: Body };
 
 /** The calendars over HTTP. Every change is told to the pages of those who share the calendar. */
 export class SchedulerController {
@@ -16,7 +16,7 @@ export class SchedulerController {
     private readonly scheduler: SchedulerService,
     private readonly teams: TeamService,
     private readonly hub: SocketHandler,
-    private readonly io: Server,
+    private readonly io: HubServer,
     private readonly reader?: RundownReader,
   ) {}
 
@@ -60,7 +60,7 @@ export class SchedulerController {
     return resolveSchedulerDataScope(request.user!.id, asked || request.query.scope, this.teams);
   }
 
-  private emitSchedulerUpdate({ owner, team }: SchedulerScope, update: Body): void {
+  private emitSchedulerUpdate({ owner, team }: SchedulerScope, update: { type: string; serverTime: string }): void {
     if (owner.scopeType === 'user') this.hub.emitToUser('playlist-scheduler:update', update, owner.userId);
     else if (team?.broadcast_token)
       this.io.to(teamRoom(team.broadcast_token)).emit('playlist-scheduler:update', update);

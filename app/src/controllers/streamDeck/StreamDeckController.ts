@@ -1,5 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
 import { escapeHtml } from '../../../shared/htmlText.ts';
+import type { RemoteOrders } from '../../../shared/hubEvents.ts';
 import { isDesktopRuntime } from '../../config/index.ts';
 import { getLocalNetworkInfo, isLoopbackHost } from '../../desktop/localNetwork.ts';
 import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
@@ -39,7 +40,7 @@ export class StreamDeckController {
   }
 
   /** A controller acts on the event; the browser that a key opened closes itself, unless there is something to read. */
-  control(event: string | null): RequestHandler {
+  control(event: keyof RemoteOrders | null): RequestHandler {
     return async (request, response) => {
       response.type('html');
       try {

@@ -10,6 +10,7 @@ import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type {
+  LibraryChangedEvent,
   MediaChangeAnswer,
   MediaLibraryAnswer,
   MediaUploadAnswer,
@@ -43,7 +44,7 @@ before(async () => {
   source = `${sources}/${id}`;
   const hub = container.resolve('socketHandler');
   const emit = hub.emitToUser.bind(hub);
-  mock.method(hub, 'emitToUser', (event: string, payload: { action: string }, user: number) => {
+  mock.method(hub, 'emitToUser', (event: 'libraryChanged', payload: LibraryChangedEvent, user: number) => {
     if (event === 'libraryChanged') changes.push(payload.action);
     emit(event, payload, user);
   });

@@ -1,5 +1,5 @@
 import type { HostedRequest, Relayed, TeamBroadcastInfo } from '../../../shared/desktop.ts';
-import type { Unread } from '../../../shared/looseValues.ts';
+import type { Sent } from '../../../shared/looseValues.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
@@ -52,7 +52,7 @@ export function hostedRequests(hosted: HostedService, keyStore: KeyStore) {
 
   const request =
     (name: string, allowed: (path: string) => string) =>
-    async (payload: Unread<HostedRequest> | null | undefined): Promise<Relayed> => {
+    async (payload: Sent<HostedRequest>): Promise<Relayed> => {
       const operator = session();
       if (!operator || !hasCredentials(operator)) return refused(NO_TOKEN);
       const { method: asked, path, body } = recordOf(payload);

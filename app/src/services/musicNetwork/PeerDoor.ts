@@ -6,6 +6,7 @@ import {
   type MusicAction,
   type MusicNodeInfo,
   type MusicPairingRequest,
+  type MusicRemoteState,
 } from '../../../shared/musicDevices.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord } from '../../utils/looseValues.ts';
@@ -22,7 +23,7 @@ export interface MusicHooks<Player> {
   /** A player that other computers may control, of this room or of any. */
   getPlayer(roomName?: string): Player | undefined;
   deliverCommand(player: Player, command: { action: MusicAction; value: unknown }): void;
-  deliverState(roomName: string, state: Record<string, unknown>): void;
+  deliverState(roomName: string, state: MusicRemoteState): void;
   askOperator(player: Player, asker: MusicPairingRequest): Promise<Decision>;
 }
 

@@ -1,13 +1,12 @@
 import type { Express } from 'express';
-import type { Server } from 'socket.io';
-import type { RenderTarget } from '../../../shared/protocol.ts';
+import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { UserRecord } from '../../repositories/UserRepository.ts';
+import type { HubServer } from '../../socket/hubState.ts';
 import { GUEST, loggedRoom, teamRoom, userRoom, VISITORS } from '../../socket/rooms.ts';
 import { numericReading } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
 import { namesUploadedTemplate } from './uploadedTemplates.ts';
 
-export type GraphicUpdateCommand = Record<string, unknown>;
 export type Sender = Pick<UserRecord, 'id' | 'email'>;
 
 const RESERVED_KEYS = new Set([
@@ -26,15 +25,16 @@ export function broadcastTokenOf(value: unknown): string | undefined {
   return BROADCAST_TOKEN.test(token) ? token : undefined;
 }
 
-export function commandOf(body: Record<string, unknown>): GraphicUpdateCommand {
-  return Object.fromEntries(Object.entries(body).filter(([key]) => !RESERVED_KEYS.has(key)));
+/** The pages get it as it was sent. */
+export function commandOf(body: Record<string, unknown>): GraphicCommand {
+  return Object.fromEntries(Object.entries(body).filter(([key]) => !RESERVED_KEYS.has(key))) as GraphicCommand;
 }
 
 /** Carries a controller's decisions to every render page that should play them, each exactly once. */
 export class GraphicsRelay {
   constructor(
     private readonly app: Express,
-    private readonly io: Server,
+    private readonly io: HubServer,
     private readonly teams: TeamService,
   ) {}
 
@@ -51,7 +51,7 @@ export class GraphicsRelay {
    * One emission to the union of the rooms: a page that got an out command twice could stop a graphic played anew. Gives
    * back the rooms whose show it belongs to: the account's, and the team's that it was broadcast to.
    */
-  send(command: GraphicUpdateCommand, body: Record<string, unknown>, sender: Sender | undefined): string[] {
+  send(command: GraphicCommand, body: Record<string, unknown>, sender: Sender | undefined): string[] {
     // A desktop whose account was deleted: what it tells its team is for no guest's ears.
     if (!sender && body.broadcast && requestedToken(body)) return [];
     const programmes = sender ? this.programmesOf(body, sender) : [];
@@ -62,9 +62,9 @@ export class GraphicsRelay {
     return programmes;
   }
 
-  sendTo(rooms: string[], command: GraphicUpdateCommand, target: RenderTarget): void {
+  sendTo(rooms: string[], command: GraphicCommand, target: RenderTarget): void {
     const pages = this.io.to(rooms);
-    const event = target === 'both' ? 'update' : `update:render${target}`;
+    const event = target === 'both' ? 'update' : (`update:render${target}` as const);
     (namesUploadedTemplate(command) ? pages.except(VISITORS) : pages).emit(event, command);
   }
 

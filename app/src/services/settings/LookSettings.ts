@@ -1,9 +1,10 @@
+import type { RenderBackground } from '../../../shared/hubEvents.ts';
 import type { Connection } from '../../database/connection.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { isRecord, leadingInteger } from '../../utils/looseValues.ts';
 import type { ConfigService } from '../ConfigService.ts';
-import { normalizeRenderBackgroundSetting, type RenderBackgroundSetting } from './renderBackground.ts';
+import { normalizeRenderBackgroundSetting } from './renderBackground.ts';
 
 export interface ColourSettings {
   colors?: unknown;
@@ -111,23 +112,23 @@ export class LookSettings {
     this.saveDocumentValue('user_fonts', userId, font);
   }
 
-  loadRenderBackgroundForUser(userId: number): RenderBackgroundSetting {
+  loadRenderBackgroundForUser(userId: number): RenderBackground {
     return this.loadRenderBackground('user', userId, 'render_background');
   }
 
-  loadRenderBackgroundForTeam(teamId: number): RenderBackgroundSetting {
+  loadRenderBackgroundForTeam(teamId: number): RenderBackground {
     return this.loadRenderBackground('team', teamId, 'team render_background');
   }
 
-  saveRenderBackgroundForUser(userId: number, setting: RenderBackgroundSetting): void {
+  saveRenderBackgroundForUser(userId: number, setting: RenderBackground): void {
     this.settings.set('user', userId, 'render_background', JSON.stringify(setting));
   }
 
-  saveRenderBackgroundForTeam(teamId: number, setting: RenderBackgroundSetting): void {
+  saveRenderBackgroundForTeam(teamId: number, setting: RenderBackground): void {
     this.settings.set('team', teamId, 'render_background', JSON.stringify(setting));
   }
 
-  private loadRenderBackground(owner: 'user' | 'team', ownerId: number, what: string): RenderBackgroundSetting {
+  private loadRenderBackground(owner: 'user' | 'team', ownerId: number, what: string): RenderBackground {
     try {
       return normalizeRenderBackgroundSetting(this.settings.get(owner, ownerId, 'render_background'));
     } catch (error) {

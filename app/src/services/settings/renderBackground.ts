@@ -1,17 +1,10 @@
+import type { RenderBackground } from '../../../shared/hubEvents.ts';
 import { asText, isRecord, parseJson } from '../../utils/looseValues.ts';
-
-/** What stands behind the graphics on the render outputs. */
-export interface RenderBackgroundSetting {
-  mode: 'transparent' | 'chroma-green' | 'video-input';
-  deviceId: string;
-  deviceLabel: string;
-  renderTarget: '1' | '2' | 'both';
-}
 
 const textOf = (value: unknown, length: number) => (typeof value === 'string' ? value.slice(0, length) : '');
 
 /** Reads a setting from whatever was stored or sent; older ones are the mode alone. */
-export function normalizeRenderBackgroundSetting(value: unknown): RenderBackgroundSetting {
+export function normalizeRenderBackgroundSetting(value: unknown): RenderBackground {
   const setting = parseJson(value, value);
   const { mode, deviceId, deviceLabel, renderTarget } = isRecord(setting) ? setting : { mode: setting };
   const device = textOf(deviceId, 500);

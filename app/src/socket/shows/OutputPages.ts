@@ -1,4 +1,3 @@
-import type { Server } from 'socket.io';
 import {
   afterCommand,
   again,
@@ -15,7 +14,7 @@ import {
 import { countedInFile, covers } from '../../../shared/media.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
-import { accountOf, type HubSocket } from '../hubState.ts';
+import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
 import { userRoom, VISITORS } from '../rooms.ts';
 import { isBare } from './Bounds.ts';
 import { endedSince } from './Programme.ts';
@@ -37,7 +36,7 @@ const now = () => performance.now();
 /** What render pages tell of their picture, and what they are told when they come late. */
 export class OutputPages {
   constructor(
-    private readonly io: Server,
+    private readonly io: HubServer,
     private readonly shows: Shows,
     /** When this server began to hear what is put on air. */
     private readonly startedAt = now(),
@@ -157,13 +156,13 @@ export class OutputPages {
     if (data.isTeamBroadcast) return false;
     if (data.isPainted) return true;
     const { sockets, adapter } = this.io.of('/');
-    const others = [...(adapter.rooms.get(room) ?? [])].map((id) => sockets.get(id)?.data as HubSocket['data']);
+    const others = [...(adapter.rooms.get(room) ?? [])].map((id) => sockets.get(id)?.data);
     return !others.some((other) => other?.isPainted && other.output === data.output);
   }
 
   private send(page: HubSocket, command: GraphicCommand, { command: kept } = { command }): void {
     if (isBare(kept) || (page.rooms.has(VISITORS) && namesUploadedTemplate(command))) return;
-    page.emit(`update:render${page.data.output}`, command);
+    page.emit(`update:render${page.data.output!}`, command);
   }
 }
 

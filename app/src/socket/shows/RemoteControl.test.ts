@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { describe, it } from 'node:test';
-import type { Server } from 'socket.io';
-import type { HubSocket } from '../hubState.ts';
+import type { HubServer, HubSocket } from '../hubState.ts';
 import { RemoteControl } from './RemoteControl.ts';
 
 const ROOM = 'user_7';
@@ -12,7 +11,7 @@ const failed = (statusCode: number) => (error: { statusCode?: number }) => error
 function connect<Name extends string>(...names: Name[]) {
   const sockets = new Map<string, HubSocket>();
   const adapter = { rooms: new Map([[`desk_${ROOM}`, new Set(names)]]) };
-  const remote = new RemoteControl({ of: () => ({ adapter, sockets }) } as unknown as Server);
+  const remote = new RemoteControl({ of: () => ({ adapter, sockets }) } as unknown as HubServer);
   const orders: { call: string; answer: (why?: string) => void }[] = [];
   const desks = {} as Record<Name, HubSocket>;
   for (const name of names) {

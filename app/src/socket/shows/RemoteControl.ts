@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import type { Server } from 'socket.io';
+import type { RemoteOrders } from '../../../shared/hubEvents.ts';
 import { refusal, type ServiceError } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-import type { HubSocket } from '../hubState.ts';
+import type { HubServer, HubSocket } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
 
 /** Whoever says nothing for so long sleeps, or hangs. */
@@ -22,7 +22,7 @@ interface Call {
 export class RemoteControl {
   private readonly calls = new Map<string, Call>();
 
-  constructor(private readonly io: Server) {}
+  constructor(private readonly io: HubServer) {}
 
   /** A controller is ready, or somebody uses it. One that tells no time was never touched. */
   used({ data }: HubSocket, idleMs: unknown): void {
@@ -32,13 +32,13 @@ export class RemoteControl {
   /** Of the controllers that answer, the one that was used last. */
   obeying(room: string): HubSocket | undefined {
     const { sockets, adapter } = this.io.of('/');
-    const desks = [...(adapter.rooms.get(deskRoom(room)) ?? [])].map((id) => sockets.get(id) as HubSocket);
+    const desks = [...(adapter.rooms.get(deskRoom(room)) ?? [])].map((id) => sockets.get(id)!);
     const ready = desks.filter(({ data }) => data.usedAt !== undefined && !data.isSilent);
     return ready.sort((a, b) => b.data.usedAt! - a.data.usedAt!)[0];
   }
 
   /** Lets a controller carry out what the event says. Nobody else tries it when that fails. */
-  async order(controller: HubSocket | undefined, event: string, payload: unknown): Promise<void> {
+  async order(controller: HubSocket | undefined, event: keyof RemoteOrders, payload: object): Promise<void> {
     if (!controller) throw refusal('No controller is open, or none answers', 503);
     const id = randomUUID();
     const failure = await new Promise<ServiceError | undefined>((end) => {

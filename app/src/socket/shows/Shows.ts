@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import type { Server } from 'socket.io';
 import {
   type Air,
   afterCommand,
@@ -17,6 +16,7 @@ import {
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
+import type { HubServer } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
 import { Alarm } from './Alarm.ts';
 import { Bounds } from './Bounds.ts';
@@ -65,7 +65,7 @@ export class Shows {
   onWebPage = (_room: string, _page: OnAir | undefined): void => {};
 
   constructor(
-    private readonly io: Server,
+    private readonly io: HubServer,
     readonly relay: Relay,
     /** On a desktop nobody else can fill the memory. */
     private readonly bounds: Bounds | null,

@@ -1,4 +1,5 @@
 import { itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
+import type { Sent } from '../../../shared/looseValues.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import type { Outcome, Run, Show, TimelineStep } from '../../../shared/show.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
@@ -20,7 +21,7 @@ const listOf = (value: unknown, most = REMEMBERED_ROWS): unknown[] =>
 const namesOf = (value: unknown) => listOf(value).map(asText).filter(isName);
 
 /** What a page shows, with its times on the server's clock: no two computers agree on the time. */
-export function shownGraphics(told: unknown, now: number): AirReport['graphics'] {
+export function shownGraphics(told: Sent<AirReport>, now: number): AirReport['graphics'] {
   const { now: theirs, graphics } = recordOf(told);
   return listOf(graphics, MOST_SHOWN).flatMap((graphic) => {
     const { command, since } = recordOf(graphic);
@@ -30,13 +31,13 @@ export function shownGraphics(told: unknown, now: number): AirReport['graphics']
   });
 }
 
-export function clipStart(told: unknown): ClipStart | undefined {
+export function clipStart(told: Sent<ClipStart>): ClipStart | undefined {
   const { itemId, now, since, trimStart } = recordOf(told);
   if (!isTime(now) || !isTime(since) || !isTime(trimStart)) return undefined;
   return { itemId: asText(itemId), now, since, trimStart };
 }
 
-export function timelineStep(told: unknown): TimelineStep {
+export function timelineStep(told: Sent<TimelineStep>): TimelineStep {
   const { group, run, due, missed, late, isOver } = recordOf(told);
   return {
     group: asText(group),
@@ -48,7 +49,7 @@ export function timelineStep(told: unknown): TimelineStep {
   };
 }
 
-export function rememberedShow(told: unknown): Show | undefined {
+export function rememberedShow(told: Sent<Show>): Show | undefined {
   const { now, items, played, runs, current } = recordOf(told);
   if (!isTime(now)) return undefined;
   return {

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import type { Server } from 'socket.io';
 import { endOf, stopCommand } from '../../../shared/air.ts';
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import type { HubSocket, HubSocketState } from '../hubState.ts';
+import type { HubServer, HubSocket, HubSocketState } from '../hubState.ts';
 import { Bounds } from './Bounds.ts';
 import { DesktopWork } from './DesktopWork.ts';
 import { OutputPages } from './OutputPages.ts';
@@ -33,7 +32,7 @@ const out = (itemId: string) => graphic(itemId, { animation: 'animate-out' });
 function startShows({ hasRunFor = 3_600_000, bounds = null as Bounds | null } = {}) {
   const sockets = new Map<string, HubSocket>();
   const adapter = { rooms: new Map([[ROOM, new Set<string>()]]) };
-  const io = { to: () => ({ emit() {} }), of: () => ({ adapter, sockets }) } as unknown as Server;
+  const io = { to: () => ({ emit() {} }), of: () => ({ adapter, sockets }) } as unknown as HubServer;
   const relayed: [string, RenderTarget][] = [];
   const shows = new Shows(io, (_, command, target) => relayed.push([wordsOf(command), target]), bounds);
   const pages = new OutputPages(io, shows, performance.now() - hasRunFor);
@@ -283,7 +282,7 @@ describe('a cut', () => {
 
 it('what has a length is taken out, in thousands of shows at once', async () => {
   const ended = new Set<string>();
-  const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as Server;
+  const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as HubServer;
   const shows = new Shows(io, (room) => ended.add(room), new Bounds());
   shows.hear('user_1', graphic('since ever', { hold: 1, airedFor: Number.POSITIVE_INFINITY }), 1);
   for (let team = 0; team < 2000; team++) {
