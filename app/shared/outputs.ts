@@ -43,10 +43,15 @@ export interface NdiBufferSettings {
   outputs: Record<string, { fps: number; videoBufferMs?: number; audioBufferMs?: number }>;
 }
 
-export interface OutputAudioControls {
+/** Where a fader and its mute stand. */
+export interface Level {
+  /** 0 to 2. */
+  gain: number;
+  muted: boolean;
+}
+
+export interface OutputAudioControls extends Partial<Level> {
   outputId: string;
-  gain?: number;
-  muted?: boolean;
 }
 
 export interface TestPatternCommand {
@@ -59,10 +64,7 @@ export interface MicrophoneTarget {
   inputId: string;
 }
 
-export interface MicrophoneControls extends MicrophoneTarget {
-  gain?: number;
-  muted?: boolean;
-}
+export interface MicrophoneControls extends MicrophoneTarget, Partial<Level> {}
 
 export interface MicrophoneConfig extends MicrophoneControls {
   name: string;
@@ -98,10 +100,8 @@ export interface NdiSource {
 export interface NdiReceiverStatus {
   state: string;
   source: NdiSource | null;
-  frames: number;
   droppedFrames: number;
   targetBufferMs: number;
-  lastFrameAt: string | null;
 }
 
 /** A JPEG on its way to the page, whose listeners get RGBA. */

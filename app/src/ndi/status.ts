@@ -21,10 +21,12 @@ export interface NdiDiscoveryState {
 
 export interface NdiReceiverState extends NdiReceiverStatus {
   pid: number | null;
+  frames: number;
   videoQueueFrames: number;
   videoUnderruns: number;
   presentationLatencyMs: number;
   restarts: number;
+  lastFrameAt: string | null;
   message: string | null;
   lastError: SerializedError | null;
 }

@@ -1,13 +1,9 @@
+import type { Level } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { createStore } from '../../shared/store.ts';
 import { keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { ask, engine } from './engine.ts';
 import { keepGain } from './kept.ts';
-
-interface Level {
-  gain: number;
-  muted: boolean;
-}
 
 /** What was moved here and the outputs have not taken yet, by strip. */
 const moved = createStore<Record<string, Partial<Level> | undefined>>({});
