@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { type ChildProcess, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -107,12 +107,13 @@ async function play(controller: Page, name: string, until = 'ON AIR'): Promise<v
   await lineOf(controller, name).getByText(until).waitFor();
 }
 
-async function renderToken(): Promise<string> {
-  const answer = (await (await fetch(`${url}/api/auth/me`)).json()) as { user: TestAccount };
-  return answer.user.render_token;
+/** Of somebody elsewhere who has the address of an output. */
+function withRenderToken(): Record<string, string> {
+  const session = JSON.parse(readFileSync(join(home, '.torva/desktop-session.json'), 'utf8')) as TestAccount;
+  return { 'X-Render-Token': session.render_token, 'X-Forwarded-For': '192.168.1.20' };
 }
 
-/** Each page has a browser for itself. */
+/** Web pages have one for themselves. */
 const browsers = () =>
   processesOf(home).flatMap(({ pid, command }) => (/^\S*chrom\S* .*--user-data-dir/.test(command) ? pid : []));
 
@@ -150,7 +151,7 @@ test('only the row says what is opened, and a new address comes in place of the 
   const order = { itemId: 2, action: 'web', animation: 'animate-in', url: `${siteUrl()}/blue`, renderTarget: 1 };
   asked = [];
   seen = ['empty'];
-  await postJson(`${url}/api/update`, order, { 'X-Render-Token': await renderToken() });
+  await postJson(`${url}/api/update`, order, withRenderToken());
   await until('red');
   await lineOf(controller, 'Page 2').getByText('ON AIR').waitFor();
   assert.ok(!asked.includes('/blue'));
@@ -208,6 +209,7 @@ test('a page and an opaque clip make room for each other once the new one is in 
 test('a page goes off with everything else, also while the desktop’s window hangs, and when somebody signs out', async () => {
   const controller = await openController(page(2, '/red'));
   await play(controller, 'Page 2');
+  await until('red');
   const windows = processesOf(home).filter(({ command }) => command.includes('.torva/browser'));
   for (const { pid } of windows) process.kill(pid, 'SIGSTOP');
   await controller.keyboard.down('F12');

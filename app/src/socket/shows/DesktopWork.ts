@@ -67,7 +67,7 @@ export class DesktopWork {
   /** Whether the window is to do it: it may have been taken back meanwhile. */
   take(room: string, row: string): boolean {
     const isAsked = this.takeBack(room, row);
-    if (isAsked && !this.shows.of(room).air.has(row)) this.underWay.add(row);
+    if (isAsked && this.actionIn(row) === 'switcher') this.underWay.add(row);
     return isAsked;
   }
 
