@@ -67,6 +67,8 @@ export class VideoLayer implements Layer {
     await this.isLoading;
     const { element } = this;
     if (!element.isConnected) return false;
+    // one that has failed already would be waited for in vain
+    if (element.error) throw new Error(element.error.message);
     const firstFrame = new Promise<void>((done, fail) => {
       element.requestVideoFrameCallback(() => done());
       element.addEventListener('emptied', () => done()); // it was taken away before that
