@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -176,6 +176,25 @@ test('a clip is given up when nothing comes from its source, but not for what is
   await painted.waitForFunction(`document.querySelector('#media > audio')?.error`);
   assert.equal(await painted.locator('#media > audio').count(), 1);
   await Promise.all([painted.close(), page.close()]);
+});
+
+test('a clip whose damage shows while it is made ready is not waited for', async () => {
+  const url = join(server.folder, 'Damaged');
+  mkdirSync(url);
+  const path = join(url, 'cut off.mp4');
+  const picture = ['-f', 'lavfi', '-i', 'testsrc2=size=320x180:rate=25:duration=4', '-pix_fmt', 'yuv420p'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-movflags', '+faststart', path]);
+  truncateSync(path, Math.floor(statSync(path).size / 2));
+  const source = { name: 'Damaged', url, sourceType: 'local_folder' };
+  const added = await postJson(`${server.url}/api/tricaster-connections`, source);
+  const { connection } = (await added.json()) as { connection: { id: number } };
+  const painted = await browser.newPage();
+  await painted.goto(`${server.url}/1/${renderToken}?ndi=1`);
+  const clip = { action: 'play', connectionId: connection.id, path, mediaType: 'video', trimStart: 3.8 };
+  await painted.evaluate(`__torvaHandleUpdate(${JSON.stringify({ itemId: 'cut', ndiVideo: clip })})`);
+  await painted.waitForFunction(`document.querySelector('#media > video')?.error`);
+  await assert.rejects(painted.evaluate(`__torvaStartNdiVideo('cut')`));
+  await painted.close();
 });
 
 test('operators hear of a clip whose pictures don’t come any more', async () => {
