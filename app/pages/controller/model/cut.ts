@@ -134,6 +134,23 @@ export function fillSlots(
   return Object.fromEntries(filled);
 }
 
+/** The same on another switcher, as far as it has something of that name. What it lacks has to be chosen anew. */
+export function sameOn(capabilities: SwitcherCapabilities, cut: Cut): Pick<Cut, 'choice' | 'sources' | 'output'> {
+  const { kind, name } = cut.choice;
+  if (kind === 'input') {
+    const input = capabilities.inputs.find(({ label }) => label === name);
+    return { choice: { kind, name, id: input?.id ?? '' }, sources: {}, output: '' };
+  }
+  const composition = compositionsOf(capabilities).find((each) => each.name === name);
+  if (!composition) return { choice: { kind, name, id: '' }, sources: cut.sources, output: '' };
+  const named = composition.slots.map(({ key }) => {
+    const source = sourcesFor(capabilities, key).find(({ label }) => label === cut.sources[key]?.label);
+    return [key, { id: source?.id ?? '' }];
+  });
+  const sources = fillSlots(capabilities, composition, Object.fromEntries(named));
+  return { choice: { ...composition.choice, name }, sources, output: '' };
+}
+
 /** Where a composition can be built, first where it is when nobody says it; nothing to choose on an ATEM. */
 export function outputsFor(
   capabilities: SwitcherCapabilities,

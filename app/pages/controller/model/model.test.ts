@@ -5,10 +5,11 @@ import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
+import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { clock, readClock } from '../../shared/time.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
-import { type Cut, meantBy, rowOfCut } from './cut.ts';
+import { type Cut, meantBy, rowOfCut, sameOn } from './cut.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { newPage } from './page.ts';
@@ -455,6 +456,17 @@ describe('the bottom row', () => {
     ];
     const meant = (id: number, name: string) => meantBy({ switcher: { id, name } } as Cut, all)?.id;
     assert.deepEqual([meant(3, 'Van'), meant(2, 'Van'), meant(2, 'Studio')], [3, 1, undefined]);
+  });
+
+  it('takes what is called the same on another switcher, and nothing else by its number', () => {
+    const inputs = ['Crane', 'Guest'].map((label, at) => ({ id: `input${at}`, label }));
+    const other = { type: 'tricaster', inputs, layoutSources: inputs, pipStates: [] } as object as SwitcherCapabilities;
+    const moved = (choice: Cut['choice'], sources = {}) => sameOn(other, { choice, sources } as Cut);
+    const idOf = (name: string) => moved({ kind: 'input', id: 'input0', name }).choice.id;
+    assert.deepEqual([idOf('Guest'), idOf('Harbour')], ['input1', '']);
+    const boxes = { input1: { id: '4', label: 'Guest' }, input2: { id: '5', label: 'Harbour' } };
+    const { sources } = moved({ kind: 'layout', id: 'side-by-side', name: 'Side by side' }, boxes);
+    assert.deepEqual([sources.input1, sources.input2], [inputs[1], inputs[1]]);
   });
 
   it('does nothing without a server', () => {

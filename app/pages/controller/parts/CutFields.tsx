@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useId, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
 import {
@@ -11,6 +11,7 @@ import {
   isSame,
   meantBy,
   outputsFor,
+  sameOn,
   sourcesFor,
 } from '../model/cut.ts';
 import { type Row, startOf } from '../model/rundown.ts';
@@ -38,6 +39,13 @@ export function CutFields({ row, set }: Props) {
   const cut = cutIn(row);
   const switcher = meantBy(cut, switchers);
   const { capabilities, away } = useOffered(switcher?.id);
+  /** A switcher that hasn't told yet what it has. */
+  const chosen = useRef<number>(null);
+  useEffect(() => {
+    if (!capabilities || capabilities.connectionId !== chosen.current) return;
+    chosen.current = null;
+    set(sameOn(capabilities, cut));
+  });
   const compositions = capabilities ? compositionsOf(capabilities) : [];
   const composition = compositions.find(({ choice }) => isSame(choice, cut.choice));
   const takes = [
@@ -60,7 +68,9 @@ export function CutFields({ row, set }: Props) {
         ]}
         choose={(id) => {
           const { name } = switchers.find((each) => String(each.id) === id)!;
-          set({ switcher: { id: Number(id), name } });
+          chosen.current = Number(id);
+          // Its inputs have other ids: until they are known, nothing can be cut.
+          set({ switcher: { id: Number(id), name }, choice: { ...cut.choice, id: '' } });
         }}
       >
         {!switcher && 'Not here'}
@@ -95,12 +105,17 @@ function Slots({ cut, capabilities, composition, set }: SlotsProps) {
       {slots.map(({ key, label }) => {
         const known = cut.sources[key] ?? { id: '', label: '' };
         const offered = capabilities ? sourcesFor(capabilities, key) : [];
-        const all = offered.some(({ id }) => id === known.id) ? offered : [known, ...offered];
+        const isOffered = offered.some(({ id }) => id === known.id);
+        const all = isOffered ? offered : [known, ...offered];
         const choose = (id: string) => {
           const source = all.find((each) => each.id === id)!;
           set({ sources: { ...cut.sources, [key]: { id, label: source.label } } });
         };
-        return <Choose key={key} {...{ label, offered: all, choose }} value={known.id} />;
+        return (
+          <Choose key={key} {...{ label, offered: all, choose }} value={known.id}>
+            {capabilities && !isOffered && 'Not offered'}
+          </Choose>
+        );
       })}
       {(outputs.length > 0 || cut.output) && (
         <Choose
