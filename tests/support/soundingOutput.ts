@@ -41,8 +41,8 @@ export function soundingOutput(server: Server) {
   /** The next 200 ms. */
   const hear = () => {
     const sound = samplesOf(nextBlock(core, render1));
-    render1.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
-    render1.nextAudioBlockAt = clockNow() + 200;
+    render1.timeline.moveSound(BLOCK_SAMPLES);
+    render1.timeline.expectBlock(clockNow() + 200);
     return sound;
   };
   return { core, diagnostics, render1, hear };

@@ -4,12 +4,11 @@ import type { NdiSource } from '../../shared/outputs.ts';
 import type { DesktopPlatform } from '../platform/DesktopPlatform.ts';
 import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
+import { EngineState, type NdiReceiverState } from './EngineState.ts';
 import type { NdiLiveInputFrame, NdiReceiverNotice } from './liveInput/receiverMessages.ts';
-import { OutputFeeds } from './OutputFeeds.ts';
-import { OUTPUT_IDS, type OutputId } from './outputIds.ts';
-import { makeOutput, type NdiOutput } from './outputs.ts';
+import type { NdiOutput } from './outputs.ts';
 import type { EngineSettings, NdiLogger } from './settings.ts';
-import { buildStatus, type NdiDiscoveryState, type NdiReceiverState, type NdiServiceStatus } from './status.ts';
+import { buildStatus, type NdiServiceStatus } from './status.ts';
 
 /** What the engine needs of the desktop: pages painted out of sight, and processes for native code. */
 export type EnginePlatform = Pick<DesktopPlatform, 'openPaintedPage' | 'startHelper'>;
@@ -36,67 +35,24 @@ export interface NdiEvents {
 
 const DIAGNOSTIC_INTERVAL_MS = 10_000;
 
-/** What every concern of the engine shares: its outputs, its state and how it speaks to the outside. */
-export class EngineCore {
-  readonly outputs: Record<OutputId, NdiOutput>;
-  readonly feeds: OutputFeeds;
-  /** The page server and account of the current run. */
-  session: { serverBaseUrl: string; renderToken: string } | null = null;
-  started = false;
-  starting = false;
-  stopping = false;
-  startupError: SerializedError | null = null;
-  ndiVersion: string | null = null;
-  /** A sender process is ready to take frames. */
-  senderReady = false;
-  senderPid: number | null = null;
-  buffer: Pick<EngineSettings, 'bufferMode' | 'adaptiveBuffering' | 'bufferMs'>;
-  localAudioEnabled = false;
-  eventLoopDelayP95Ms = 0;
+/** What every concern of the engine shares: its state, and how it speaks to the outside. */
+export class EngineCore extends EngineState {
   /** How many tracks have made way for others: each fades out under an id of its own. */
   retiredTracks = 0;
-  sources: NdiSource[] = [];
-  discovery: NdiDiscoveryState = { state: 'idle', lastRefreshAt: null, lastChangeAt: null, lastError: null };
-  receiver: NdiReceiverState;
   private lastStatus = '';
 
   constructor(
-    readonly settings: EngineSettings,
-    readonly logger: NdiLogger,
+    settings: EngineSettings,
+    logger: NdiLogger,
     private readonly desktop: EnginePlatform | undefined,
     private readonly events: EventEmitter<NdiEvents>,
   ) {
-    const { bufferMode, adaptiveBuffering, bufferMs } = settings;
-    this.buffer = { bufferMode, adaptiveBuffering, bufferMs };
-    this.feeds = new OutputFeeds(logger);
-    this.receiver = {
-      state: 'idle',
-      source: null,
-      pid: null,
-      frames: 0,
-      droppedFrames: 0,
-      targetBufferMs: bufferMs,
-      videoQueueFrames: 0,
-      videoUnderruns: 0,
-      presentationLatencyMs: 0,
-      restarts: 0,
-      lastFrameAt: null,
-      message: null,
-      lastError: null,
-    };
-    this.outputs = Object.fromEntries(OUTPUT_IDS.map((id) => [id, makeOutput(id, settings, clockNow())])) as Record<
-      OutputId,
-      NdiOutput
-    >;
+    super(settings, logger);
   }
 
   get platform(): EnginePlatform {
     if (this.desktop) return this.desktop;
     throw new ServiceError('The NDI service requires the desktop main process', { code: 'NDI_DESKTOP_REQUIRED' });
-  }
-
-  get allOutputs(): NdiOutput[] {
-    return Object.values(this.outputs);
   }
 
   /** A listener that fails is logged; the outputs go on. */
@@ -132,8 +88,9 @@ export class EngineCore {
     this.emitStatus();
   }
 
+  /** Only errors of these codes; any error when none is named. */
   clearOutputError(output: NdiOutput, ...codes: string[]): void {
-    if (!output.lastError || !codes.includes(output.lastError.code)) return;
+    if (!output.lastError || (codes.length > 0 && !codes.includes(output.lastError.code))) return;
     output.lastError = null;
     this.emitStatus();
   }

@@ -14,6 +14,7 @@ import { ServiceError, serializeError } from '../utils/errors.ts';
 import { setBufferSettings } from './bufferSettings.ts';
 import { Discovery } from './discovery/Discovery.ts';
 import { EngineCore, type EnginePlatform, type NdiEvents } from './EngineCore.ts';
+import type { NdiReceiverState } from './EngineState.ts';
 import { EventLoopWatch } from './EventLoopWatch.ts';
 import { keepPictureMemory } from './helpers.ts';
 import { LiveInput, type LiveInputOptions } from './liveInput/LiveInput.ts';
@@ -38,7 +39,7 @@ import {
   setMicrophoneControls,
   stopMicrophone,
 } from './sound/microphones.ts';
-import { buildStatus, type NdiReceiverState, type NdiServiceStatus } from './status.ts';
+import { buildStatus, type NdiServiceStatus } from './status.ts';
 import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
 
 const STATUS_INTERVAL_MS = 1000;

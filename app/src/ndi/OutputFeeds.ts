@@ -65,7 +65,7 @@ export class OutputFeeds {
     const feed = this.previews.get(output.id);
     if (!feed) return;
     feed.sequence += 1;
-    const { id: outputId, width, height, latestFrame: frame } = output;
+    const { id: outputId, width, height, picture } = output;
     for (const take of [...feed.takers]) {
       try {
         take({
@@ -75,7 +75,7 @@ export class OutputFeeds {
           height,
           fourCC: FOURCC_BGRA,
           lineStrideBytes: width * 4,
-          frame,
+          frame: picture.frame,
         });
       } catch (error) {
         this.logger.error?.(`[NDI] Output preview subscriber failed for ${outputId}:`, error);

@@ -37,18 +37,14 @@ function applyProfile(
   output: NdiOutput,
   profile: Unread<NdiBufferSettings['outputs'][string]>,
 ): void {
-  output.maxFrameRate = wholeNumber(profile.fps, 1, core.settings.clockRate, output.maxFrameRate);
-  output.adaptiveFrameRate = output.maxFrameRate;
-  output.adaptiveOverloadSamples = 0;
-  output.adaptiveRecoverySamples = 0;
-  output.adaptiveReason = null;
+  output.pace.set(wholeNumber(profile.fps, 1, core.settings.clockRate, output.pace.setRate));
   output.videoBufferMs = bufferMs(profile.videoBufferMs, core.buffer.bufferMs);
   output.audioBufferMs = bufferMs(profile.audioBufferMs, core.buffer.bufferMs);
   applyCaptureFrameRate(core, output, true);
 }
 
-const profileOf = ({ maxFrameRate: fps, videoBufferMs, audioBufferMs }: NdiOutput) => ({
-  fps,
+const profileOf = ({ pace, videoBufferMs, audioBufferMs }: NdiOutput) => ({
+  fps: pace.setRate,
   videoBufferMs,
   audioBufferMs,
 });

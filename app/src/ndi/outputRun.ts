@@ -1,5 +1,5 @@
 import type { EngineCore } from './EngineCore.ts';
-import { type NdiOutput, resetTimeline } from './outputs.ts';
+import type { NdiOutput } from './outputs.ts';
 import { createRenderWindow, dropWindow, windowFailed } from './pictures/renderWindows.ts';
 import { runVideoLoop } from './pictures/videoLoop.ts';
 import type { SenderSupervisor } from './sender/SenderSupervisor.ts';
@@ -8,7 +8,9 @@ import { runAudioLoop } from './sound/audioBus.ts';
 /** Starts the two clocks of an output and opens its page. A page that fails is opened again by itself. */
 export async function startOutput(core: EngineCore, output: NdiOutput, sender: SenderSupervisor): Promise<void> {
   output.active = true;
-  resetTimeline(output);
+  output.timeline.restart();
+  output.brokenOff.length = 0;
+  output.lastSamples = [];
   output.loops = [
     runVideoLoop(core, output, (...frame) => sender.sendVideo(...frame)),
     runAudioLoop(core, output, (...block) => sender.sendAudio(...block)),
@@ -33,10 +35,8 @@ export async function stopOutput(output: NdiOutput): Promise<void> {
   output.restartTimer = undefined;
   dropWindow(output);
   await loopsEnded(output);
-  output.advertisedName = null;
-  output.nativeUnpremultiply = false;
-  output.connectedReceivers = 0;
-  output.captureFrameRate = 0;
+  output.sending.end();
+  output.pace.paintAt(0);
 }
 
 /** The loops pause on timers that don't hold the process; while they are waited for, something has to. */

@@ -1,35 +1,15 @@
 import type { MusicEnds } from '../../shared/music.ts';
-import type { NdiReceiverStatus } from '../../shared/outputs.ts';
 import type { SerializedError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
-import type { EngineCore } from './EngineCore.ts';
+import type { EngineState, NdiDiscoveryState, NdiReceiverState } from './EngineState.ts';
 import { musicStatus } from './music/musicOn.ts';
 import type { OutputId } from './outputIds.ts';
 import type { NdiOutput } from './outputs.ts';
-import { adaptiveRate, advertisedRate, sendFrameRate } from './pictures/pacing.ts';
+import { advertisedRate, sendFrameRate } from './pictures/frameRates.ts';
 import { microphoneStatus } from './sound/microphones.ts';
 
 /** One picture a second goes out when nobody watches. */
 const LONGEST_PAUSE_MS = 3000;
-
-export interface NdiDiscoveryState {
-  state: 'idle' | 'starting' | 'active' | 'error';
-  lastRefreshAt: string | null;
-  lastChangeAt: string | null;
-  lastError: SerializedError | null;
-}
-
-export interface NdiReceiverState extends NdiReceiverStatus {
-  pid: number | null;
-  frames: number;
-  videoQueueFrames: number;
-  videoUnderruns: number;
-  presentationLatencyMs: number;
-  restarts: number;
-  lastFrameAt: string | null;
-  message: string | null;
-  lastError: SerializedError | null;
-}
 
 export interface NdiServiceStatus {
   available: boolean;
@@ -46,7 +26,7 @@ export interface NdiServiceStatus {
 export type NdiOutputStatus = ReturnType<typeof outputStatus>;
 
 /** A snapshot that shares nothing with the engine's own records. */
-export function buildStatus(core: EngineCore): NdiServiceStatus {
+export function buildStatus(core: EngineState): NdiServiceStatus {
   return {
     available: core.senderReady && !core.startupError,
     started: core.started,
@@ -63,13 +43,14 @@ export function buildStatus(core: EngineCore): NdiServiceStatus {
   };
 }
 
-export const copyOfReceiver = ({ receiver }: EngineCore): NdiReceiverState => ({
+export const copyOfReceiver = ({ receiver }: EngineState): NdiReceiverState => ({
   ...receiver,
   source: copy(receiver.source),
   lastError: copy(receiver.lastError),
 });
 
-function outputStatus(core: EngineCore, output: NdiOutput) {
+function outputStatus(core: EngineState, output: NdiOutput) {
+  const { pace, picture, sending } = output;
   const microphone = microphoneStatus(output);
   const openMicrophones = microphone.inputs.filter(({ active }) => active);
   const sources = [...output.audioSources.values()];
@@ -80,35 +61,35 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     renderReady: output.renderReady,
     responsive: output.responsive,
     goesOut: goesOut(core, output),
-    sourceName: output.advertisedName ?? output.sourceName,
+    sourceName: sending.advertisedName ?? output.sourceName,
     width: output.width,
     height: output.height,
-    ...advertisedRate(core, adaptiveRate(output)),
-    configuredFrameRate: output.maxFrameRate,
+    ...advertisedRate(core, pace.frameRate),
+    configuredFrameRate: pace.setRate,
     activeFrameRate: sendFrameRate(core, output),
-    adaptiveFrameRate: adaptiveRate(output),
-    adaptiveReason: output.adaptiveReason,
-    capturedFps: output.capturedFps,
-    sentFps: output.sentFps,
-    captureWorkMs: output.captureWorkMs,
-    captureWorkEmaMs: output.captureWorkEmaMs,
-    captureWorkMaxMsLastSecond: output.captureWorkMaxMsLastSecond,
-    audioLoopLagMs: output.audioLoopLagMs,
-    audioLoopMaxLagMs: output.audioLoopMaxLagMsLastSecond,
-    senderQueueDepth: output.senderQueueDepth,
-    senderQueuePeak: output.senderQueuePeak,
-    audioSenderQueueWaitMs: output.audioSenderQueueWaitMs,
-    audioSenderQueueWaitMaxMsLastSecond: output.audioSenderQueueWaitMaxMsLastSecond,
-    audioSenderSendDurationMs: output.audioSenderSendDurationMs,
-    audioSenderSendMaxMsLastSecond: output.audioSenderSendMaxMsLastSecond,
-    videoSenderQueueWaitMs: output.videoSenderQueueWaitMs,
-    videoSenderSendDurationMs: output.videoSenderSendDurationMs,
-    senderVideoPending: output.senderVideoPending,
-    senderPrebufferMs: output.senderPrebufferMs,
-    connectedReceivers: output.connectedReceivers,
-    capturedFrames: output.capturedFrames,
-    sentFrames: output.sentFrames,
-    droppedFrames: output.droppedFrames,
+    adaptiveFrameRate: pace.frameRate,
+    adaptiveReason: pace.reason,
+    capturedFps: pace.paintedFps,
+    sentFps: pace.sentFps,
+    captureWorkMs: picture.work.newest,
+    captureWorkEmaMs: picture.workMs,
+    captureWorkMaxMsLastSecond: picture.work.longestLastSecond,
+    audioLoopLagMs: output.soundLag.newest,
+    audioLoopMaxLagMs: output.soundLag.longestLastSecond,
+    senderQueueDepth: sending.queue.queueDepth,
+    senderQueuePeak: sending.queue.queuePeak,
+    audioSenderQueueWaitMs: sending.soundWait.newest,
+    audioSenderQueueWaitMaxMsLastSecond: sending.soundWait.longestLastSecond,
+    audioSenderSendDurationMs: sending.soundSend.newest,
+    audioSenderSendMaxMsLastSecond: sending.soundSend.longestLastSecond,
+    videoSenderQueueWaitMs: sending.pictureWaitMs,
+    videoSenderSendDurationMs: sending.pictureSendMs,
+    senderVideoPending: sending.onTheWay,
+    senderPrebufferMs: sending.queue.prebufferMs,
+    connectedReceivers: sending.receivers,
+    capturedFrames: picture.version,
+    sentFrames: sending.sentPictures,
+    droppedFrames: sending.droppedPictures,
     testPatternActive,
     audioMode: audioMode(testPatternActive, names.length),
     audioSource: names.length > 0 ? names.join(', ') : null,
@@ -116,27 +97,27 @@ function outputStatus(core: EngineCore, output: NdiOutput) {
     music: musicStatus(output),
     musicEnds: Object.fromEntries(output.musicEnds) as MusicEnds,
     microphone,
-    audioFrames: output.audioFrames,
+    audioFrames: sending.sentBlocks,
     audioMasterGain: output.audioMasterGain,
     audioMasterMuted: output.audioMasterMuted,
     audioPeak: output.audioPeak,
     audioBufferMs: Math.max(microphone.bufferMs, ...sources.map(({ buffer }) => Math.round(buffer.length / 384))),
     audioUnderruns: output.audioUnderruns + microphone.underflows,
-    audioDroppedFrames: output.audioDroppedFrames + microphone.droppedBlocks,
+    audioDroppedFrames: sending.droppedBlocks + microphone.droppedBlocks,
     bufferMode: core.buffer.bufferMode,
     adaptiveBuffering: core.buffer.adaptiveBuffering,
     targetBufferMs: core.buffer.bufferMs,
     videoBufferMs: output.videoBufferMs,
     configuredAudioBufferMs: output.audioBufferMs,
-    lastFrameAt: output.lastFrameAt,
-    lastSentAt: output.lastSentAt,
+    lastFrameAt: picture.lastFrameAt,
+    lastSentAt: sending.lastSentAt,
     lastError: copy(output.lastError),
   };
 }
 
 /** The sender lives, and pictures come through it; or they leave as a stream. */
-function goesOut({ senderReady, feeds }: EngineCore, { id, leftAt }: NdiOutput): boolean {
-  return feeds.isStreamed(id) || (senderReady && clockNow() - leftAt < LONGEST_PAUSE_MS);
+function goesOut({ senderReady, feeds }: EngineState, { id, sending }: NdiOutput): boolean {
+  return feeds.isStreamed(id) || (senderReady && clockNow() - sending.leftAt < LONGEST_PAUSE_MS);
 }
 
 function audioMode(testPattern: boolean, sources: number): string {

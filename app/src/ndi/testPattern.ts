@@ -3,7 +3,7 @@ import type { TestPatternCommand } from '../../shared/outputs.ts';
 import { limited } from '../utils/looseValues.ts';
 import { clockNow } from './clock.ts';
 import { resolveNdiOutputTargets } from './outputIds.ts';
-import { type NdiOutput, soundPositionAt } from './outputs.ts';
+import type { NdiOutput } from './outputs.ts';
 import { bytesOf, CHANNELS, clampSample, SAMPLE_RATE, samplesOf } from './sound/audioBlocks.ts';
 
 const BEEP_SAMPLES = 3840;
@@ -42,11 +42,11 @@ export function commandTestPattern(outputs: Record<string, NdiOutput>, command: 
   const targets = resolveNdiOutputTargets(command.renderTarget ?? command.outputId).map((id) => outputs[id]!);
   for (const output of targets) {
     if (starts) {
-      const startSample = soundPositionAt(output, clockNow() + startAtMs - now);
+      const startSample = output.timeline.soundAt(clockNow() + startAtMs - now);
       output.testPattern = { enabled: true, startAtMs, startSample };
     } else if (output.testPattern?.enabled) {
       output.testPattern.enabled = false;
-      output.testPattern.fadeOutEndSample = output.ndiAudioCursorSamples + BigInt(STOP_FADE_SAMPLES);
+      output.testPattern.fadeOutEndSample = output.timeline.sound + BigInt(STOP_FADE_SAMPLES);
     }
   }
   return targets;
@@ -57,13 +57,13 @@ export function testPatternForPage(output: NdiOutput): object {
   if (!output.testPattern?.enabled) return { enabled: false };
   const { startAtMs } = output.testPattern;
   const outputLabel = output.id === 'render2' ? 'RENDER 2' : 'RENDER 1';
-  return { enabled: true, startAtMs, frameRate: output.adaptiveFrameRate || output.maxFrameRate, outputLabel };
+  return { enabled: true, startAtMs, frameRate: output.pace.frameRate, outputLabel };
 }
 
 /** The pips of the block at the output's cursor. */
 export function testTone(output: NdiOutput, pattern: NdiTestPatternState, samples: number): Buffer {
   const tone = new Float32Array(samples * CHANNELS);
-  const first = Number(output.ndiAudioCursorSamples - pattern.startSample);
+  const first = Number(output.timeline.sound - pattern.startSample);
   for (let frame = Math.max(0, -first); frame < samples; frame += 1) {
     const phase = (first + frame) % SAMPLE_RATE;
     if (phase >= BEEP_SAMPLES) continue;
@@ -87,7 +87,7 @@ export function fadeOutTestTone(
 ): Buffer {
   const tone = samplesOf(testTone(output, pattern, samples));
   const sound = samplesOf(programme);
-  const left = Number((pattern.fadeOutEndSample ?? 0n) - output.ndiAudioCursorSamples);
+  const left = Number((pattern.fadeOutEndSample ?? 0n) - output.timeline.sound);
   for (let index = 0; index < tone.length; index += 1) {
     const weight = Math.min(1, Math.max(0, (left - Math.floor(index / CHANNELS)) / STOP_FADE_SAMPLES));
     tone[index] = clampSample(sound[index]! * programmeGain * (1 - weight) + tone[index]! * weight);

@@ -40,7 +40,7 @@ export class Discovery {
   constructor(private readonly core: EngineCore) {}
 
   listSources(): NdiSource[] {
-    const own = new Set(this.core.allOutputs.map(({ advertisedName }) => advertisedName));
+    const own = new Set(this.core.allOutputs.map(({ sending }) => sending.advertisedName));
     return this.core.sources.filter(({ name }) => !own.has(name)).map((source) => ({ ...source }));
   }
 
@@ -48,7 +48,7 @@ export class Discovery {
   getOutputSource(outputId: unknown): NdiSource | null {
     const id = String(outputId);
     if (!isOutputId(id)) return null;
-    const name = this.core.outputs[id].advertisedName ?? this.core.outputs[id].sourceName;
+    const name = this.core.outputs[id].sending.advertisedName ?? this.core.outputs[id].sourceName;
     const source = sourceNamed(this.core.sources, name);
     return source ? { ...source } : null;
   }
@@ -56,7 +56,7 @@ export class Discovery {
   /** The source that a live input means; the engine's own outputs are refused. */
   resolve(requested: unknown): NdiSource {
     const source = sanitizeSource(requested);
-    if (this.core.allOutputs.some(({ advertisedName }) => advertisedName === source.name)) {
+    if (this.core.allOutputs.some(({ sending }) => sending.advertisedName === source.name)) {
       throw coded('A Torva NDI output cannot be selected as its own live input', 'NDI_FEEDBACK_LOOP_BLOCKED');
     }
     if (source.urlAddress) return source;

@@ -9,8 +9,9 @@ import { type Camera, startCamera } from '../../../../tests/support/devices/came
 import { syntheticPlatform } from '../../../../tests/support/paintedPages.ts';
 import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { EngineCore } from '../EngineCore.ts';
+import type { NdiReceiverState } from '../EngineState.ts';
 import { NdiService } from '../NdiService.ts';
-import type { NdiReceiverState, NdiServiceStatus } from '../status.ts';
+import type { NdiServiceStatus } from '../status.ts';
 import { READY_TIMEOUT_MS, ReceiverProcess } from './ReceiverProcess.ts';
 import type { NdiReceiverConfig } from './receiverMessages.ts';
 

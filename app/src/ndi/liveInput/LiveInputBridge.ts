@@ -2,8 +2,8 @@ import type { NdiSource } from '../../../shared/outputs.ts';
 import { ServiceError } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/SerialQueue.ts';
+import type { NdiReceiverState } from '../EngineState.ts';
 import type { NdiService } from '../NdiService.ts';
-import type { NdiReceiverState } from '../status.ts';
 import type { NdiLiveInputFrame } from './receiverMessages.ts';
 
 /** The receiver goes on by then, however busy the page is. */

@@ -51,8 +51,8 @@ function sourceFrameRate(core: EngineCore, output: NdiOutput, itemId: string, me
     area: 'Media playback',
     code: 'VIDEO_SOURCE_FRAME_RATE',
     title: 'Source frame rate detected',
-    message: `${name} is ${sourceFps} fps and is delivered on the ${output.maxFrameRate} fps NDI output.`,
-    details: { output: output.id, sourceFps, ndiOutputFps: output.maxFrameRate },
+    message: `${name} is ${sourceFps} fps and is delivered on the ${output.pace.setRate} fps NDI output.`,
+    details: { output: output.id, sourceFps, ndiOutputFps: output.pace.setRate },
   });
 }
 

@@ -12,11 +12,11 @@ const RESTART_DELAY_MS = 1000;
 export async function createRenderWindow(core: EngineCore, output: NdiOutput): Promise<void> {
   if (!output.active || core.stopping || !core.session) return;
   dropWindow(output);
-  const { width, height, maxFrameRate: fps } = output;
+  const { width, height, pace } = output;
   const page = core.platform.openPaintedPage({
     width,
     height,
-    fps,
+    fps: pace.setRate,
     cameraOrigins: [new URL(originFor(core, output)).origin],
   });
   output.window = page;
@@ -108,7 +108,7 @@ function renderUrl(core: EngineCore, output: NdiOutput): string {
 
 function pageLoaded(core: EngineCore, output: NdiOutput): void {
   output.renderReady = true;
-  output.lastError = null;
+  core.clearOutputError(output);
   applyTestPatternToRender(core, output);
   core.emitStatus();
 }

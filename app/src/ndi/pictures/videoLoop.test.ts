@@ -3,7 +3,6 @@ import { test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { engineCore } from '../../../../tests/support/engineCore.ts';
 import { clockNow } from '../clock.ts';
-import { soundPositionAt } from '../outputs.ts';
 import { runAudioLoop } from '../sound/audioBus.ts';
 import { runVideoLoop } from './videoLoop.ts';
 
@@ -22,7 +21,9 @@ test('the picture is not ahead of the sound after the computer stood still', asy
   for (const [times, { first, whileSoundIsMadeUp }] of Object.entries(cases)) {
     const { core } = engineCore();
     const output = core.outputs.render1;
-    Object.assign(output, { active: true, latestFrameVersion: 1, lastReceiverAt: Number.POSITIVE_INFINITY });
+    output.active = true;
+    output.picture.replace(Buffer.alloc(0));
+    output.sending.take({ type: 'connections', outputId: output.id, count: 1 });
     let pictures = 0;
     let blocks = Number.NEGATIVE_INFINITY;
     const countPicture = async () => {
@@ -43,7 +44,7 @@ test('the picture is not ahead of the sound after the computer stood still', asy
     blocks = 0;
     standStill(first);
     await sent(5);
-    const ahead = Number(output.ndiTimelineSamples - soundPositionAt(output, clockNow())) / 48_000;
+    const ahead = Number(output.timeline.picture - output.timeline.soundAt(clockNow())) / 48_000;
     output.active = false;
     assert.ok(ahead < 1, `${ahead} s ahead after it stood still ${times}`);
   }

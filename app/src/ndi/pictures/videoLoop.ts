@@ -1,10 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { type NdiOutput, soundPositionAt, timecodeAt } from '../outputs.ts';
+import type { NdiOutput } from '../outputs.ts';
+import type { EngineSettings } from '../settings.ts';
 import { SAMPLE_RATE } from '../sound/audioBlocks.ts';
+import { advertisedRate, sendFrameRate } from './frameRates.ts';
 import { hold, letGo } from './heldPictures.ts';
-import { advertisedRate, sendFrameRate } from './pacing.ts';
 
 /** The loop looks at its schedule at least so often: a new rate or a stop is noticed in that time. */
 const WAKE_INTERVAL_MS = 50;
@@ -30,9 +31,10 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
   let rate = 0;
   let phase = 0;
   let steer = steering();
+  const nextSamples = samplesPerFrame(core.settings);
   let id = 0;
   while (output.active) {
-    if (output.latestFrameVersion === 0) {
+    if (output.picture.version === 0) {
       // an output without a picture sends nothing: receivers would keep a black flash
       due = clockNow();
       await sleep(FIRST_FRAME_POLL_MS);
@@ -52,18 +54,16 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
     }
     const atClockRate = rate === core.settings.clockRate;
     const interval = atClockRate ? (1000 * core.settings.frameRateD) / core.settings.frameRateN : 1000 / rate;
-    const samples = BigInt(atClockRate ? samplesForNextFrame(core, output) : Math.round(SAMPLE_RATE / rate));
-    phase = steer(phase, interval, clockNow() - output.latestFrameAt);
+    const samples = BigInt(atClockRate ? nextSamples() : Math.round(SAMPLE_RATE / rate));
+    phase = steer(phase, interval, clockNow() - output.picture.paintedAt);
     id += 1;
     const delivered = await deliver(core, output, id, rate, sendVideo);
-    output.ndiTimelineSamples += samples;
+    output.timeline.movePicture(samples);
     due += interval;
     if (!delivered) await sleep(FAILURE_PAUSE_MS);
     // one frame late is made up for, more would come as a burst
     if (clockNow() - due - phase > interval) due = clockNow() - phase;
-    // after a stall the picture joins the sound again, never the other way round
-    const sound = soundPositionAt(output, due);
-    if (sound - output.ndiTimelineSamples > samples) output.ndiTimelineSamples = sound;
+    output.timeline.joinSound(due, samples);
   }
 }
 
@@ -91,7 +91,7 @@ function steering() {
 /** The frame before had its time until `due`; what it doesn't use is given back, so that picture and sound stay together. */
 function startAtOnce(output: NdiOutput, due: number): number {
   const now = clockNow();
-  if (due > now) output.ndiTimelineSamples -= BigInt(Math.round(((due - now) * SAMPLE_RATE) / 1000));
+  if (due > now) output.timeline.movePicture(-BigInt(Math.round(((due - now) * SAMPLE_RATE) / 1000)));
   return now;
 }
 
@@ -102,10 +102,10 @@ async function deliver(
   rate: number,
   sendVideo: SendVideo,
 ): Promise<boolean> {
-  const { latestFrame: frame, latestFrameVersion: version, width, height } = output;
-  const timecode = timecodeAt(output, output.ndiTimelineSamples);
-  const sentBefore = output.lastSentVersion;
-  output.lastSentVersion = Math.max(sentBefore, version);
+  const { picture, timeline, width, height } = output;
+  const { frame } = picture;
+  const timecode = timeline.timecodeAt(timeline.picture);
+  const wasNotSent = picture.markSent();
   hold(frame);
   if (core.feeds.isStreamed(output.id)) hold(frame); // for good: nobody knows when a stream has written it
   core.feeds.notifyStream(output.id, 'video', {
@@ -130,14 +130,16 @@ async function deliver(
   } finally {
     letGo(frame);
   }
-  output.lastSentVersion = sentBefore;
+  wasNotSent();
   return false;
 }
 
 /** Spreads 48 kHz over frames of a rate that doesn't divide it: 800, 801, 801, … at 60000/1001. */
-export function samplesForNextFrame(core: EngineCore, output: NdiOutput): number {
-  const { frameRateN, frameRateD } = core.settings;
-  const due = output.audioSampleRemainder + SAMPLE_RATE * frameRateD;
-  output.audioSampleRemainder = due % frameRateN;
-  return Math.max(1, Math.floor(due / frameRateN));
+export function samplesPerFrame({ frameRateN, frameRateD }: EngineSettings): () => number {
+  let left = 0;
+  return () => {
+    const due = left + SAMPLE_RATE * frameRateD;
+    left = due % frameRateN;
+    return Math.max(1, Math.floor(due / frameRateN));
+  };
 }

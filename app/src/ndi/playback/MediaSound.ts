@@ -104,7 +104,7 @@ export class MediaSound implements NdiMediaAudioSource {
     this.fadeIn = fadeOf(secondsOf(command.crossfadeSeconds));
     this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
     this.decodedFrom = this.firstSecond;
-    this.startSample = options.resumes?.atSample ?? output.ndiAudioCursorSamples;
+    this.startSample = options.resumes?.atSample ?? output.timeline.sound;
   }
 
   get isDecoding(): boolean {
@@ -243,13 +243,13 @@ export class MediaSound implements NdiMediaAudioSource {
     if (this.bufferReady) return;
     this.bufferReady = true;
     if (this.options.resumes) this.enter(this.options.resumes.atSample);
-    else this.startSample = this.output.ndiAudioCursorSamples + CUSHION_SAMPLES;
+    else this.startSample = this.output.timeline.sound + CUSHION_SAMPLES;
     this.options.onReady(this);
   }
 
   /** Its first sound belongs to that sample. Where a later block is the next one, that begins with what belongs there. */
   enter(firstSample: bigint): void {
-    const { ndiAudioCursorSamples: next } = this.output;
+    const { sound: next } = this.output.timeline;
     this.startSample = next > firstSample ? next : firstSample;
     this.missed = Number(this.startSample - firstSample);
     this.playbackReady = true;
@@ -361,10 +361,10 @@ export class MediaSound implements NdiMediaAudioSource {
         decoderAlive: this.isDecoding,
         lastPcmAgeMs: this.lastBufferAt ? Math.round(now - this.lastBufferAt) : null,
         stdoutPaused: this.isPaused,
-        audioLoopLagMs: output.audioLoopLagMs,
-        senderQueueDepth: output.senderQueueDepth,
-        senderQueuePeak: output.senderQueuePeak,
-        droppedAudioPackets: output.audioDroppedFrames,
+        audioLoopLagMs: output.soundLag.newest,
+        senderQueueDepth: output.sending.queue.queueDepth,
+        senderQueuePeak: output.sending.queue.queuePeak,
+        droppedAudioPackets: output.sending.droppedBlocks,
         decoderPid: this.decoder?.pid ?? null,
         ...core.processIds(output),
       },

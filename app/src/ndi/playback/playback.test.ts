@@ -35,7 +35,8 @@ function output(media = server) {
   };
   const block = () => {
     const loudest = Math.max(...hear());
-    render1.ndiTimelineSamples = render1.ndiAudioCursorSamples; // the picture keeps pace, however long a decoder takes
+    const { timeline } = render1;
+    timeline.movePicture(timeline.sound - timeline.picture); // the picture keeps pace, however long a decoder takes
     return loudest;
   };
   const until = async (holds: () => boolean) => {
@@ -96,7 +97,7 @@ test('sound and picture of a clip are compared as they go out, not as they are m
   const now = performance.now();
   t.mock.method(performance, 'now', () => now);
   block(); // of 200 ms
-  const drawn = 1 / render1.captureFrameRate - 0.2;
+  const drawn = 1 / render1.pace.paintRate - 0.2;
   const picture = { sourceId: 'clip', mediaTime: sound('clip')!.position + drawn + 0.01 };
   for (let sample = 0; sample < 3; sample += 1) handleVideoSyncSample(core, render1, picture);
   const { code, details } = diagnostics.at(-1)!;
@@ -115,9 +116,9 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
   checkAudioSources(core);
   const next = sound('clip')!;
   assert.notEqual(next, lost);
-  render1.ndiAudioCursorSamples += 3n * 48_000n; // more than is decoded ahead
+  render1.timeline.moveSound(3 * 48_000); // more than is decoded ahead
   while (block() < 0.01) await pause(10);
-  const picture = 2 + Number(render1.ndiAudioCursorSamples - entry.startedAtSample!) / 48_000;
+  const picture = 2 + Number(render1.timeline.sound - entry.startedAtSample!) / 48_000;
   const heard = next.firstSecond + next.mediaSamplesConsumed / 48_000;
   assert.ok(Math.abs(picture - heard) < 0.001, `${heard} s are heard under ${picture} s`);
   assert.deepEqual(

@@ -39,7 +39,7 @@ export function startOutputAudio(core: EngineCore, output: NdiOutput, id: string
 /** A clip that is on air goes on where its picture is by then. */
 function resumption(output: NdiOutput, { startedAtSample, command }: NdiMediaCommandEntry) {
   if (startedAtSample === undefined) return {};
-  const atSample = output.ndiAudioCursorSamples + BigInt(BLOCKS_AHEAD * BLOCK_SAMPLES);
+  const atSample = output.timeline.sound + BigInt(BLOCKS_AHEAD * BLOCK_SAMPLES);
   const seconds = secondsOf(command.trimStart) + Number(atSample - startedAtSample) / SAMPLE_RATE;
   return { resumes: { atSample, seconds } };
 }

@@ -3,7 +3,7 @@ import { groupOf } from '../../../shared/clipCommands.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { type NdiOutput, soundPositionAt } from '../outputs.ts';
+import type { NdiOutput } from '../outputs.ts';
 import { dropItem, fadeOutItem, itemsMeant, scheduleOutputMediaEnd } from './items.ts';
 import { askPage, localAudioScript, startScript } from './layers.ts';
 import type { MediaSound } from './MediaSound.ts';
@@ -66,14 +66,14 @@ const deadlineMs = (core: EngineCore, { videoBufferMs, audioBufferMs }: NdiOutpu
   );
 
 /** Picture and sound of the output have both reached the place from which the clip may begin. */
-const untilBoth = ({ ndiTimelineSamples, ndiAudioCursorSamples }: NdiOutput, { startSample }: MediaSound) =>
-  ndiTimelineSamples < startSample || ndiAudioCursorSamples < startSample ? POLL_MS : 0;
+const untilBoth = ({ timeline }: NdiOutput, { startSample }: MediaSound) =>
+  timeline.picture < startSample || timeline.sound < startSample ? POLL_MS : 0;
 
 /** The sound can only enter with a block, so the picture is asked for just before one. */
 function untilNextBlock(output: NdiOutput, deadline: number): number {
   const now = clockNow();
   const wait =
-    (output.nextAudioBlockAt ?? now) - now - (output.videoStartLatencyMs ?? LATENCY_GUESS_MS) - BLOCK_MARGIN_MS;
+    (output.timeline.nextBlockAt ?? now) - now - (output.videoStartLatencyMs ?? LATENCY_GUESS_MS) - BLOCK_MARGIN_MS;
   return wait > 0 && wait <= LONGEST_BLOCK_WAIT_MS && now + wait < deadline - KEPT_FOR_START_MS ? wait : 0;
 }
 
@@ -87,7 +87,7 @@ function started(core: EngineCore, output: NdiOutput, sound: MediaSound, latency
   const { command } = entry;
   const before = output.videoStartLatencyMs;
   output.videoStartLatencyMs = before === undefined ? latency : Math.round((before + latency) / 2);
-  entry.startedAtSample = soundPositionAt(output, clockNow());
+  entry.startedAtSample = output.timeline.soundAt(clockNow());
   sound.enter(entry.startedAtSample);
   scheduleOutputMediaEnd(core, output, id, command);
   core.emit('media-started', {

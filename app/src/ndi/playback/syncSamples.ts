@@ -1,7 +1,7 @@
 import { asText } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { type NdiOutput, soundPositionAt } from '../outputs.ts';
+import type { NdiOutput } from '../outputs.ts';
 import { SAMPLE_RATE } from '../sound/audioBlocks.ts';
 import { MediaSound } from './MediaSound.ts';
 
@@ -27,10 +27,10 @@ export function handleVideoSyncSample(core: EngineCore, output: NdiOutput, detai
   if (!(sound instanceof MediaSound) || typeof mediaTime !== 'number' || !Number.isFinite(mediaTime)) return;
   if (!sound.playbackReady || sound.finished || sound.ended || sound.mediaSamplesConsumed === 0) return;
   // a block is taken whole, and heard over the 200 ms that follow
-  const toCome = Number(output.ndiAudioCursorSamples - soundPositionAt(output, clockNow())) / SAMPLE_RATE;
+  const toCome = Number(output.timeline.sound - output.timeline.soundAt(clockNow())) / SAMPLE_RATE;
   const audioTime = sound.position - Math.max(0, toCome);
   // a picture that the page has is on the output about a frame later
-  const frameMs = 1000 / (output.captureFrameRate || output.maxFrameRate);
+  const frameMs = 1000 / (output.pace.paintRate || output.pace.setRate);
   const offsetMs = Math.round((audioTime - mediaTime) * 1000 + frameMs);
   const state = states.get(sound) ?? {
     samples: 0,

@@ -4,7 +4,7 @@ import type { EngineCore } from '../EngineCore.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE, type NdiAudioFrame, type NdiVideoFrame } from '../frames.ts';
 import { logHelperOutput, PICTURE_MEMORY, postTo, type Start, watchStart } from '../helpers.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { advertisedRate } from '../pictures/pacing.ts';
+import { advertisedRate } from '../pictures/frameRates.ts';
 import { unpremultiplyBgra } from '../pictures/pixels.ts';
 import { DEFAULT_MAX_AUDIO_DEPTH } from '../send-buffer.ts';
 import type { SenderCommand, SenderReport } from './senderMessages.ts';
@@ -81,8 +81,8 @@ export class SenderProcess {
   }
 
   /** What was just painted goes out soon. */
-  prepareVideo({ id, latestFrame, latestFrameVersion }: NdiOutput): void {
-    this.pictures?.prepare(id, latestFrameVersion, latestFrame);
+  prepareVideo({ id, picture }: NdiOutput): void {
+    this.pictures?.prepare(id, picture.version, picture.frame);
   }
 
   async sendVideo(output: NdiOutput, frame: Buffer, timecode: bigint, id: number, frameRate: number): Promise<void> {
@@ -110,13 +110,13 @@ export class SenderProcess {
   /** How a full picture travels: through memory that both processes see, in the message itself where that fails. */
   private async packed(output: NdiOutput, frame: Buffer, name: string): Promise<NdiVideoFrame['data']> {
     try {
-      if (this.pictures) return await this.pictures.send(name, output.id, output.latestFrameVersion, frame);
+      if (this.pictures) return await this.pictures.send(name, output.id, output.picture.version, frame);
     } catch (error) {
       // a process that has just ended closed them itself
       if (this.pictures) this.core.logger.warn?.(NO_SHARED_MEMORY, error);
       this.closePictures();
     }
-    return output.nativeUnpremultiply ? frame : unpremultiplyBgra(Buffer.from(frame));
+    return output.sending.nativeUnpremultiply ? frame : unpremultiplyBgra(Buffer.from(frame));
   }
 
   private closePictures(): void {

@@ -4,7 +4,7 @@ import type { NdiAudioFrame } from '../frames.ts';
 import { endHelper } from '../helpers.ts';
 import { isOutputId } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { sendFrameRate } from '../pictures/pacing.ts';
+import { sendFrameRate } from '../pictures/frameRates.ts';
 import { MAX_PENDING_VIDEO_SENDS, SenderProcess } from './SenderProcess.ts';
 import type { SenderReport } from './senderMessages.ts';
 import { takeOutputReport } from './senderReports.ts';
@@ -54,7 +54,7 @@ export class SenderSupervisor {
 
   /** Copied at once, a picture waits for nothing when it is due. Where fewer go out than are painted, most would be copied in vain. */
   private prepareVideo(output: NdiOutput): void {
-    if (!this.current?.isReady || sendFrameRate(this.core, output) < output.captureFrameRate) return;
+    if (!this.current?.isReady || sendFrameRate(this.core, output) < output.pace.paintRate) return;
     this.current.prepareVideo(output);
   }
 
@@ -67,7 +67,7 @@ export class SenderSupervisor {
       return false;
     }
     if (sender.pendingVideo(output) >= MAX_PENDING_VIDEO_SENDS) {
-      output.droppedFrames += 1;
+      output.sending.dropPicture();
       return true;
     }
     try {
@@ -77,18 +77,14 @@ export class SenderSupervisor {
       throw error;
     }
     if (this.current !== sender) return false;
-    output.senderVideoPending = sender.pendingVideo(output);
+    output.sending.countOnTheWay(sender.pendingVideo(output));
     return true;
   }
 
   sendAudio(output: NdiOutput, frame: NdiAudioFrame, id: number): boolean {
     if (!this.current?.isReady) return false;
     if (!this.current.sendAudio(output, frame, id)) {
-      const { senderQueueDepth: queueDepth, senderQueuePeak: queuePeak, senderPrebufferMs: prebufferMs } = output;
-      takeOutputReport(this.core, output, {
-        ...{ type: 'audio-dropped', outputId: output.id, id },
-        ...{ queueDepth, queuePeak, prebufferMs },
-      });
+      takeOutputReport(this.core, output, { type: 'audio-dropped', outputId: output.id, id, ...output.sending.queue });
     }
     return true;
   }
@@ -102,10 +98,7 @@ export class SenderSupervisor {
     this.current = null;
     this.core.senderReady = false;
     this.core.senderPid = null;
-    for (const output of this.core.allOutputs) {
-      output.senderVideoPending = 0;
-      output.connectedReceivers = 0;
-    }
+    for (const { sending } of this.core.allOutputs) sending.breakOff();
   }
 
   private ensure(): Promise<void> {
@@ -154,8 +147,7 @@ export class SenderSupervisor {
     for (const output of this.core.allOutputs) {
       const entry = report.outputs[output.id];
       if (!entry) continue;
-      output.advertisedName = entry.advertisedName || output.sourceName;
-      output.nativeUnpremultiply = entry.nativeUnpremultiply === true;
+      output.sending.begin(entry, output.sourceName);
       this.core.clearOutputError(output, 'NDI_SENDER_UNAVAILABLE');
     }
     if (report.localOnly) this.tellLocalOnly();
@@ -188,7 +180,7 @@ export class SenderSupervisor {
       (report.type === 'output-error' && report.kind === 'video');
     if (endsVideo) {
       sender.videoEnded(output, report.id);
-      output.senderVideoPending = sender.pendingVideo(output);
+      output.sending.countOnTheWay(sender.pendingVideo(output));
     }
     const isTiming = report.type === 'video-queue-timing' || report.type === 'audio-queue-timing';
     if (isTiming && !sender.isSettled(output)) return;

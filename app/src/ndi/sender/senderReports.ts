@@ -1,8 +1,7 @@
 import type { SerializedError } from '../../utils/errors.ts';
-import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { adaptFrameRate, adaptiveRate } from '../pictures/pacing.ts';
+import { slowDown } from '../pictures/pacing.ts';
 import type { QueueFigures, SenderReport } from './senderMessages.ts';
 
 const SLOW_MS = 20;
@@ -14,42 +13,13 @@ const oneDecimal = (milliseconds: number) => milliseconds.toFixed(1);
 
 /** What the sender process tells about an output becomes the output's figures, errors and findings. */
 export function takeOutputReport(core: EngineCore, output: NdiOutput, report: SenderReport): void {
-  if ('queueDepth' in report) takeQueueFigures(output, report);
-  switch (report.type) {
-    case 'video-sent':
-      videoSent(core, output, report);
-      break;
-    case 'video-dropped':
-      output.droppedFrames += 1;
-      break;
-    case 'video-queue-timing':
-      videoWaited(core, output, report);
-      break;
-    case 'audio-sent':
-      audioSent(core, output, report);
-      break;
-    case 'audio-dropped':
-      audioDropped(core, output, report);
-      break;
-    case 'audio-queue-timing':
-      audioWaited(core, output, report);
-      break;
-    case 'output-error':
-      sendFailed(core, output, report.error);
-      break;
-    case 'connections':
-      output.connectedReceivers = report.count;
-      if (report.count > 0) output.lastReceiverAt = clockNow();
-      break;
-    case 'sourcename':
-      if (report.name) output.advertisedName = report.name;
-  }
-}
-
-function takeQueueFigures(output: NdiOutput, { queueDepth, queuePeak, prebufferMs }: QueueFigures): void {
-  output.senderQueueDepth = queueDepth;
-  output.senderQueuePeak = Math.max(output.senderQueuePeak, queuePeak);
-  output.senderPrebufferMs = prebufferMs;
+  output.sending.take(report);
+  if (report.type === 'video-sent') videoSent(core, output, report);
+  else if (report.type === 'video-queue-timing') videoWaited(core, output, report);
+  else if (report.type === 'audio-sent') audioSent(core, output, report);
+  else if (report.type === 'audio-dropped') audioDropped(core, output, report);
+  else if (report.type === 'audio-queue-timing') audioWaited(core, output, report);
+  else if (report.type === 'output-error') sendFailed(core, output, report.error);
 }
 
 function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError): void {
@@ -58,10 +28,6 @@ function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError)
 }
 
 function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
-  output.sentFrames += 1;
-  output.lastSentAt = new Date().toISOString();
-  output.leftAt = clockNow();
-  output.videoSenderSendDurationMs = nativeSendMs;
   if (nativeSendMs >= SLOW_MS) {
     core.diagnoseRarely(output, {
       level: 'warning',
@@ -74,8 +40,8 @@ function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
       details: {
         output: output.id,
         nativeSendMs,
-        frameRate: adaptiveRate(output),
-        queueDepth: output.senderQueueDepth,
+        frameRate: output.pace.frameRate,
+        queueDepth: output.sending.queue.queueDepth,
       },
     });
   }
@@ -83,9 +49,6 @@ function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
 }
 
 function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
-  output.audioFrames += 1;
-  output.audioSenderSendDurationMs = nativeSendMs;
-  output.audioSenderSendMaxMs = Math.max(output.audioSenderSendMaxMs, nativeSendMs);
   audioPressure(core, output, nativeSendMs, 'audio native send delay');
   if (nativeSendMs >= SLOW_MS) {
     core.diagnoseRarely(output, {
@@ -99,9 +62,9 @@ function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
       details: {
         output: output.id,
         nativeSendMs,
-        queueDepth: output.senderQueueDepth,
-        queuePeak: output.senderQueuePeak,
-        audioLoopLagMs: output.audioLoopLagMs,
+        queueDepth: output.sending.queue.queueDepth,
+        queuePeak: output.sending.queue.queuePeak,
+        audioLoopLagMs: output.soundLag.newest,
       },
     });
   }
@@ -110,13 +73,10 @@ function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
 
 /** Sound that waits so long is about to break: the picture gives way at once. */
 function audioPressure(core: EngineCore, output: NdiOutput, milliseconds: number, reason: string): void {
-  if (output.active && milliseconds >= AUDIO_PRESSURE_MS) {
-    adaptFrameRate(core, output, { overloaded: true, reason, urgent: true });
-  }
+  if (output.active && milliseconds >= AUDIO_PRESSURE_MS) slowDown(core, output, reason, true);
 }
 
 function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures): void {
-  output.audioDroppedFrames += 1;
   core.diagnoseRarely(output, {
     level: 'warning',
     area: 'NDI audio',
@@ -127,7 +87,7 @@ function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures
       'Check NDI sender load and network conditions; compare the sender queue with audio buffer underrun diagnostics.',
     details: {
       output: output.id,
-      droppedAudioPackets: output.audioDroppedFrames,
+      droppedAudioPackets: output.sending.droppedBlocks,
       queueDepth: figures.queueDepth,
       queuePeak: figures.queuePeak,
       prebufferMs: figures.prebufferMs,
@@ -137,8 +97,6 @@ function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures
 
 function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void {
   const { queueWaitMs, taskDurationMs } = report;
-  output.audioSenderQueueWaitMs = queueWaitMs;
-  output.audioSenderQueueWaitMaxMs = Math.max(output.audioSenderQueueWaitMaxMs, queueWaitMs);
   audioPressure(core, output, queueWaitMs, 'audio sender queue delay');
   if (queueWaitMs < SLOW_MS) return;
   core.diagnoseRarely(output, {
@@ -152,18 +110,17 @@ function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void 
     details: {
       output: output.id,
       queueWaitMs,
-      nativeSendMs: output.audioSenderSendDurationMs,
+      nativeSendMs: output.sending.soundSend.newest,
       taskDurationMs,
-      queueDepth: output.senderQueueDepth,
-      queuePeak: output.senderQueuePeak,
-      audioLoopLagMs: output.audioLoopLagMs,
-      senderVideoPending: output.senderVideoPending,
+      queueDepth: output.sending.queue.queueDepth,
+      queuePeak: output.sending.queue.queuePeak,
+      audioLoopLagMs: output.soundLag.newest,
+      senderVideoPending: output.sending.onTheWay,
     },
   });
 }
 
 function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs }: Waited): void {
-  output.videoSenderQueueWaitMs = queueWaitMs;
   if (queueWaitMs < SLOW_MS) return;
   core.diagnoseRarely(output, {
     level: 'warning',
@@ -176,8 +133,8 @@ function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs }: Waite
     details: {
       output: output.id,
       queueWaitMs,
-      nativeSendMs: output.videoSenderSendDurationMs,
-      queueDepth: output.senderQueueDepth,
+      nativeSendMs: output.sending.pictureSendMs,
+      queueDepth: output.sending.queue.queueDepth,
     },
   });
 }

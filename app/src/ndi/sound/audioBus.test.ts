@@ -33,7 +33,7 @@ const packet = (level: number, frames = half, change = {}) => ({
 function renderWithMicrophone() {
   const { core } = engineCore();
   const output = core.outputs.render1;
-  output.nextAudioBlockAt = clockNow();
+  output.timeline.expectBlock(clockNow());
   configureMicrophone(output, { muted: false });
   const block = () => samplesOf(nextBlock(core, output));
   const push = (...packets: object[]) => packets.map((sound) => pushMicrophoneAudio(core.outputs, sound));
@@ -80,7 +80,7 @@ test('a microphone whose page was loaded again goes on without the rest of what 
     Array.from({ length: blocks }, () => {
       const sound = block();
       due += 200;
-      output.nextAudioBlockAt = due;
+      output.timeline.expectBlock(due);
       return sound;
     }).at(-1)!;
   say(0.5, 2);
@@ -171,13 +171,13 @@ test('the test pattern is one pip a second from its start, whatever the master s
   const [before, ...silence] = [block(), block()].map((values) => [...values.subarray(0, 481)]);
   assert.ok(before![0]! > 0.49 && before![480] === 0 && silence[0]![0] === 0, 'the programme goes within 5 ms');
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
-  output.nextAudioBlockAt = clockNow();
+  output.timeline.expectBlock(clockNow());
   commandTestPattern(core.outputs, { outputId: 1, enabled: true, startAtMs: Date.now() + 300 });
   const sound = new Float32Array(8 * BLOCK_SAMPLES);
   for (let count = 0; count < 8; count += 1) {
     const values = block();
     for (let frame = 0; frame < BLOCK_SAMPLES; frame += 1) sound[count * BLOCK_SAMPLES + frame] = values[frame * 2]!;
-    output.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
+    output.timeline.moveSound(BLOCK_SAMPLES);
   }
   const first = sound.findIndex((value) => value !== 0);
   assert.ok(Math.abs(first - 14_400) < 480, `the first pip began after ${first} samples`);
@@ -231,7 +231,8 @@ test('a microphone is as late after ten minutes as after one, whatever came betw
 test('a computer that was held up lets in what was decoded meanwhile, and leaves no hole', async (t) => {
   const { core } = engineCore();
   const output = core.outputs.render1;
-  Object.assign(output, { active: true, latestFrameVersion: 1 });
+  output.active = true;
+  output.picture.replace(Buffer.alloc(0));
   let decoded = 2;
   const decode = () => {
     decoded = Math.min(2, decoded + 1);

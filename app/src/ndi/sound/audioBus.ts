@@ -6,7 +6,8 @@ import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { FOURCC_FLTP, type NdiAudioFrame } from '../frames.ts';
 import { isRenderOutput } from '../outputIds.ts';
-import { MOST_MADE_UP_MS, type NdiOutput, timecodeAt } from '../outputs.ts';
+import type { NdiOutput } from '../outputs.ts';
+import { MOST_MADE_UP_MS } from '../Timeline.ts';
 import { fadeOutTestTone, testTone } from '../testPattern.ts';
 import {
   BLOCK_BYTES,
@@ -40,7 +41,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
   let due = clockNow();
   let block = 0;
   while (output.active) {
-    if (output.latestFrameVersion === 0) {
+    if (output.picture.version === 0) {
       await pause(FIRST_FRAME_POLL_MS, undefined, { ref: false });
       due = clockNow();
       continue;
@@ -49,8 +50,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
     if (wait > 0) await pause(wait, undefined, { ref: false });
     const now = clockNow();
     if (now < due) continue;
-    output.audioLoopLagMs = now - due;
-    output.audioLoopMaxLagMs = Math.max(output.audioLoopMaxLagMs, output.audioLoopLagMs);
+    output.soundLag.take(now - due);
     const blocks = Math.min(MAX_AUDIO_CATCH_UP_BLOCKS, Math.floor((now - due) / BLOCK_MS) + 1);
     for (let sent = 0; sent < blocks && output.active; sent += 1) {
       block += 1;
@@ -62,7 +62,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
         break;
       }
       due += BLOCK_MS;
-      output.nextAudioBlockAt = due;
+      output.timeline.expectBlock(due);
       // what was decoded meanwhile is let in, or the sources run dry
       const hasTime = blocks > 1 && blocks < MAX_AUDIO_CATCH_UP_BLOCKS && clockNow() - now < LETTING_IN_MS;
       if (hasTime) await setImmediate();
@@ -70,13 +70,13 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
     // the computer may also stand still while the sound makes up for a little: then it begins anew
     const hasMadeUpMost = blocks === MAX_AUDIO_CATCH_UP_BLOCKS;
     if (hasMadeUpMost && clockNow() - due > MOST_MADE_UP_MS) due = clockNow();
-    output.nextAudioBlockAt = due;
+    output.timeline.expectBlock(due);
   }
 }
 
 /** Mixes the next block, gives it to whoever streams the output and to the sender, and moves the cursor on. */
 function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: SendAudio): void {
-  const timecode = String(timecodeAt(output, output.ndiAudioCursorSamples));
+  const timecode = String(output.timeline.timecodeAt(output.timeline.sound));
   const block = nextBlock(core, output);
   core.feeds.notifyStream(output.id, 'audio', {
     outputId: output.id,
@@ -97,7 +97,7 @@ function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: S
     data: interleavedFloat32ToPlanar(block, CHANNELS, BLOCK_SAMPLES),
   };
   sendAudio(output, frame, id);
-  output.ndiAudioCursorSamples += BigInt(BLOCK_SAMPLES);
+  output.timeline.moveSound(BLOCK_SAMPLES);
   core.clearOutputError(output, 'NDI_AUDIO_SEND_FAILED');
 }
 
@@ -116,7 +116,7 @@ export function nextBlock(core: EngineCore, output: NdiOutput): Buffer {
     return measured(output, mixInterleavedFloat32([tone, end], CHANNELS, BLOCK_SAMPLES, 1));
   }
   const programme = mixOutputAudio(core, output) ?? Buffer.alloc(BLOCK_BYTES);
-  if (pattern && (pattern.fadeOutEndSample ?? 0n) > output.ndiAudioCursorSamples) {
+  if (pattern && (pattern.fadeOutEndSample ?? 0n) > output.timeline.sound) {
     return measured(output, fadeOutTestTone(output, pattern, programme, BLOCK_SAMPLES, master));
   }
   output.testPattern = undefined;
@@ -146,7 +146,7 @@ function mixOutputAudio(core: EngineCore, output: NdiOutput): Buffer | null {
     sources += source.presence ** 2;
   }
   for (const input of output.microphones.values()) {
-    const block = takeMicrophoneAudio(input, core.buffer.bufferMs, output.nextAudioBlockAt);
+    const block = takeMicrophoneAudio(input, core.buffer.bufferMs, output.timeline.nextBlockAt);
     if (block) blocks.push(block);
     if (input.level > 0) sources += 1;
   }
@@ -160,7 +160,7 @@ function mixOutputAudio(core: EngineCore, output: NdiOutput): Buffer | null {
 const sourcesInTime = (output: NdiOutput) =>
   [...output.audioSources.values()]
     .filter(({ bufferReady, playbackReady, startSample }) => {
-      return bufferReady && playbackReady && startSample <= output.ndiAudioCursorSamples;
+      return bufferReady && playbackReady && startSample <= output.timeline.sound;
     })
     .sort((a, b) => Number(a.hasBegun) - Number(b.hasBegun));
 
