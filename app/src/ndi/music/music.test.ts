@@ -148,6 +148,14 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   assert.deepEqual([names(), cleared.at(-1)], [[], 0], 'whoever clears the outputs takes music out too');
 });
 
+test('of two tracks that come at once the newer one stays', async () => {
+  const { tell, listen, names } = player();
+  tell('crossfade', 'older', { crossfadeSeconds: 3 });
+  tell('crossfade', 'newer', { crossfadeSeconds: 0.2 });
+  await listen(5);
+  assert.deepEqual(names(), ['newer']);
+});
+
 test('of each track the outputs tell whether it is there or how it ended', async () => {
   const { core, render1, tell, listen, ended } = player();
   render1.active = true;

@@ -314,14 +314,15 @@ export class MediaSound implements NdiMediaAudioSource {
     return block;
   }
 
-  /** Music makes way for a sound that takes its time to come in. */
+  /** Music makes way for a sound that takes its time to come in, unless it is a track that was told of later. */
   private begin(block: Buffer, samples: number): void {
     this.hasBegun = true;
     this.level = this.muted ? 0 : this.gain;
     const { total } = this.fadeIn;
     if (total === 0) fadeInterleavedEdge(block, CHANNELS, samples, 'in', START_FADE_SAMPLES);
-    const others = total > 0 ? musicOn(this.output).filter((track) => track !== this) : [];
-    for (const track of others) track.fadeOut(total / SAMPLE_RATE);
+    const tracks = total > 0 ? musicOn(this.output) : [];
+    const older = tracks.includes(this) ? tracks.slice(0, tracks.indexOf(this)) : tracks;
+    for (const track of older) track.fadeOut(total / SAMPLE_RATE);
     this.core.emitStatus();
   }
 
