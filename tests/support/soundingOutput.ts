@@ -8,7 +8,6 @@ import { after } from 'node:test';
 import { portOf } from '../../app/src/listening.ts';
 import { clockNow } from '../../app/src/ndi/clock.ts';
 import { BLOCK_SAMPLES, samplesOf } from '../../app/src/ndi/sound/audioBlocks.ts';
-import { nextBlock } from '../../app/src/ndi/sound/audioBus.ts';
 import { engineCore } from './engineCore.ts';
 
 /** Every media file is this sound (of ffmpeg's `lavfi`), but for those named silent. */
@@ -36,11 +35,11 @@ export function soundingOutput(server: Server) {
   core.session = { serverBaseUrl: `http://127.0.0.1:${portOf(server)}`, renderToken: 'secret' };
   const { render1 } = core.outputs;
   after(() => {
-    for (const source of [...render1.audioSources.values()]) source.stop();
+    for (const source of [...render1.sound.sources.values()]) source.stop();
   });
   /** The next 200 ms. */
   const hear = () => {
-    const sound = samplesOf(nextBlock(core, render1));
+    const sound = samplesOf(render1.sound.nextBlock(core.buffer.bufferMs));
     render1.timeline.moveSound(BLOCK_SAMPLES);
     render1.timeline.expectBlock(clockNow() + 200);
     return sound;

@@ -295,4 +295,5 @@ test('subscriptions end with their last taker, and what can’t be subscribed sa
   assert.throws(() => engine.subscribeOutputStream('prompter', { video: () => {} }), /must be render1 or render2/);
   assert.throws(() => engine.subscribeOutputStream('render1', {}), /At least one/);
   assert.doesNotThrow(engine.subscribeOutputPreview('render1', 'no function'));
+  assert.equal(engine.pushMicrophoneAudio({ outputId: 'nobody' }), false);
 });

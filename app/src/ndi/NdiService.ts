@@ -22,6 +22,7 @@ import { handleMusicAudioCommand } from './music/commands.ts';
 import type { StreamHandlers } from './OutputFeeds.ts';
 import { isOutputId, isRenderOutput } from './outputIds.ts';
 import { startOutput, stopOutput } from './outputRun.ts';
+import type { NdiOutput } from './outputs.ts';
 import { applyCaptureFrameRate, updateOutputRates } from './pictures/pacing.ts';
 import { applyTestPatternToRender } from './pictures/renderWindows.ts';
 import { handleNdiVideoCommand, type NdiVideoCommandEvent } from './playback/commands.ts';
@@ -30,15 +31,6 @@ import { checkAudioSources } from './playback/sounds.ts';
 import { SenderSupervisor } from './sender/SenderSupervisor.ts';
 import { type NdiServiceOptions, resolveSettings } from './settings.ts';
 import { setOutputAudioControls } from './sound/audioBus.ts';
-import {
-  configureMicrophone,
-  microphoneInputStatus,
-  microphoneOutput,
-  microphoneStatus,
-  pushMicrophoneAudio,
-  setMicrophoneControls,
-  stopMicrophone,
-} from './sound/microphones.ts';
 import { buildStatus, type NdiServiceStatus } from './status.ts';
 import { commandTestPattern, type NdiTestPatternCommand } from './testPattern.ts';
 
@@ -149,15 +141,22 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   configureMicrophone(config: Unread<MicrophoneConfig>) {
-    const output = microphoneOutput(this.core.outputs, config.outputId);
-    const status = configureMicrophone(output, config);
+    const output = this.microphoneOutput(config.outputId);
+    const status = output.sound.microphones.configure(config);
     applyCaptureFrameRate(this.core, output, true);
     this.core.emitStatus(true);
     return status;
   }
 
+  private microphoneOutput(outputId: unknown): NdiOutput {
+    if (isRenderOutput(outputId)) return this.core.outputs[outputId];
+    throw new ServiceError('Microphone output must be Render 1 or Render 2.', {
+      code: 'NDI_MICROPHONE_OUTPUT_INVALID',
+    });
+  }
+
   setMicrophoneControls(controls: Unread<MicrophoneControls>) {
-    const status = setMicrophoneControls(microphoneOutput(this.core.outputs, controls.outputId), controls);
+    const status = this.microphoneOutput(controls.outputId).sound.microphones.control(controls);
     if (status) this.core.emitStatus(true);
     return status;
   }
@@ -171,7 +170,8 @@ export class NdiService extends EventEmitter<NdiEvents> {
   }
 
   pushMicrophoneAudio(packet: Unread<MicrophonePacket>): boolean {
-    return pushMicrophoneAudio(this.core.outputs, packet);
+    const { outputId } = packet;
+    return isRenderOutput(outputId) && this.core.outputs[outputId].sound.microphones.hear(packet);
   }
 
   stopMicrophone(target: unknown): boolean {
@@ -179,7 +179,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
       typeof target === 'string' ? { outputId: target } : (target ?? {});
     if (!isRenderOutput(outputId)) return false;
     const output = this.core.outputs[outputId];
-    if (!stopMicrophone(output, inputId)) return false;
+    if (!output.sound.microphones.stop(inputId)) return false;
     applyCaptureFrameRate(this.core, output, true);
     this.core.emitStatus(true);
     return true;
@@ -187,8 +187,8 @@ export class NdiService extends EventEmitter<NdiEvents> {
 
   getMicrophoneStatus(outputId: unknown, inputId?: string) {
     if (!isOutputId(outputId)) return null;
-    const output = this.core.outputs[outputId];
-    return inputId ? microphoneInputStatus(output, inputId) : microphoneStatus(output);
+    const { microphones } = this.core.outputs[outputId].sound;
+    return inputId ? microphones.statusOf(inputId) : microphones.status();
   }
 
   handleTestPatternCommand(command: NdiTestPatternCommand): NdiServiceStatus {

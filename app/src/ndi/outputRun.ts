@@ -9,8 +9,7 @@ import { runAudioLoop } from './sound/audioBus.ts';
 export async function startOutput(core: EngineCore, output: NdiOutput, sender: SenderSupervisor): Promise<void> {
   output.active = true;
   output.timeline.restart();
-  output.brokenOff.length = 0;
-  output.lastSamples = [];
+  output.sound.restart();
   output.loops = [
     runVideoLoop(core, output, (...frame) => sender.sendVideo(...frame)),
     runAudioLoop(core, output, (...block) => sender.sendAudio(...block)),
@@ -28,9 +27,7 @@ export async function stopOutput(output: NdiOutput): Promise<void> {
   output.mediaEndTimers.clear();
   output.mediaSourceIds.clear();
   output.mediaCommands.clear();
-  output.microphones.clear();
-  output.testPattern = undefined;
-  for (const source of [...output.audioSources.values()]) source.stop();
+  output.sound.stop();
   clearTimeout(output.restartTimer);
   output.restartTimer = undefined;
   dropWindow(output);

@@ -1,16 +1,14 @@
 import type { SoundEnd } from '../../shared/music.ts';
 import type { PaintedPage } from '../platform/DesktopPlatform.ts';
 import type { SerializedError } from '../utils/errors.ts';
-import type { NdiMediaAudioSource, NdiMediaCommandEntry } from './media.ts';
+import type { NdiMediaCommandEntry } from './media.ts';
 import { isRenderOutput, type OutputId } from './outputIds.ts';
 import { LatestPicture } from './pictures/LatestPicture.ts';
 import { OutputPace } from './pictures/OutputPace.ts';
 import { Sending } from './sender/Sending.ts';
 import type { EngineSettings } from './settings.ts';
-import type { NdiMicrophoneInput } from './sound/microphones.ts';
+import { OutputSound } from './sound/OutputSound.ts';
 import { Timeline } from './Timeline.ts';
-import { Timing } from './Timing.ts';
-import type { NdiTestPatternState } from './testPattern.ts';
 
 const ROUTES: Record<OutputId, string> = {
   render1: '/1/{renderToken}',
@@ -43,27 +41,11 @@ export class NdiOutput {
   readonly picture: Readonly<LatestPicture> = new LatestPicture();
   readonly pace: Readonly<OutputPace>;
   readonly sending: Readonly<Sending> = new Sending();
+  readonly sound: Readonly<OutputSound>;
 
   videoBufferMs: number;
   audioBufferMs: number;
 
-  /** How late its sound wakes up. */
-  readonly soundLag = new Timing();
-  audioMasterGain = 1;
-  audioMasterMuted = false;
-  /** The factors of the last block: of the master, and of each source in the mix. */
-  heardMaster?: number;
-  heardShare?: number;
-  /** The last samples of sounds that were taken away: the next block leads them down to silence. */
-  readonly brokenOff: number[][] = [];
-  /** Of the programme: a test tone that takes its place leads it down to silence. */
-  lastSamples: number[] = [];
-  audioPeak = 0;
-  audioUnderruns = 0;
-  readonly microphones = new Map<string, NdiMicrophoneInput>();
-  testPattern?: NdiTestPatternState;
-
-  readonly audioSources = new Map<string, NdiMediaAudioSource>();
   /** How tracks ended, by their ids, since the last one began. */
   readonly musicEnds = new Map<string, SoundEnd>();
   readonly mediaSourceIds = new Set<string>();
@@ -85,6 +67,7 @@ export class NdiOutput {
     this.width = isRender ? settings.width : settings.auxWidth;
     this.height = isRender ? settings.height : settings.auxHeight;
     this.pace = new OutputPace(isRender ? settings.programOutputFrameRate : settings.auxOutputFrameRate);
+    this.sound = new OutputSound(id, this.timeline);
     this.videoBufferMs = settings.bufferMs;
     this.audioBufferMs = settings.bufferMs;
   }

@@ -6,7 +6,6 @@ import { musicStatus } from './music/musicOn.ts';
 import type { OutputId } from './outputIds.ts';
 import type { NdiOutput } from './outputs.ts';
 import { advertisedRate, sendFrameRate } from './pictures/frameRates.ts';
-import { microphoneStatus } from './sound/microphones.ts';
 
 /** One picture a second goes out when nobody watches. */
 const LONGEST_PAUSE_MS = 3000;
@@ -50,12 +49,11 @@ export const copyOfReceiver = ({ receiver }: EngineState): NdiReceiverState => (
 });
 
 function outputStatus(core: EngineState, output: NdiOutput) {
-  const { pace, picture, sending } = output;
-  const microphone = microphoneStatus(output);
-  const openMicrophones = microphone.inputs.filter(({ active }) => active);
-  const sources = [...output.audioSources.values()];
-  const names = [...sources, ...openMicrophones].map(({ name }) => name);
-  const testPatternActive = output.testPattern?.enabled === true;
+  const { pace, picture, sending, sound } = output;
+  const microphone = sound.microphones.status();
+  const sources = [...sound.sources.values()];
+  const names = [...sources, ...microphone.inputs].map(({ name }) => name);
+  const testPatternActive = sound.test !== null;
   return {
     active: output.active,
     renderReady: output.renderReady,
@@ -74,8 +72,8 @@ function outputStatus(core: EngineState, output: NdiOutput) {
     captureWorkMs: picture.work.newest,
     captureWorkEmaMs: picture.workMs,
     captureWorkMaxMsLastSecond: picture.work.longestLastSecond,
-    audioLoopLagMs: output.soundLag.newest,
-    audioLoopMaxLagMs: output.soundLag.longestLastSecond,
+    audioLoopLagMs: sound.lag.newest,
+    audioLoopMaxLagMs: sound.lag.longestLastSecond,
     senderQueueDepth: sending.queue.queueDepth,
     senderQueuePeak: sending.queue.queuePeak,
     audioSenderQueueWaitMs: sending.soundWait.newest,
@@ -98,11 +96,11 @@ function outputStatus(core: EngineState, output: NdiOutput) {
     musicEnds: Object.fromEntries(output.musicEnds) as MusicEnds,
     microphone,
     audioFrames: sending.sentBlocks,
-    audioMasterGain: output.audioMasterGain,
-    audioMasterMuted: output.audioMasterMuted,
-    audioPeak: output.audioPeak,
+    audioMasterGain: sound.masterGain,
+    audioMasterMuted: sound.masterMuted,
+    audioPeak: sound.peak,
     audioBufferMs: Math.max(microphone.bufferMs, ...sources.map(({ buffer }) => Math.round(buffer.length / 384))),
-    audioUnderruns: output.audioUnderruns + microphone.underflows,
+    audioUnderruns: sound.underruns + microphone.underflows,
     audioDroppedFrames: sending.droppedBlocks + microphone.droppedBlocks,
     bufferMode: core.buffer.bufferMode,
     adaptiveBuffering: core.buffer.adaptiveBuffering,

@@ -43,7 +43,7 @@ function levelOf({ gain, muted }: Unread<NdiMusicCommand>) {
 
 /** Fades a track out under another id, so that a new one can have its own. */
 function retire(core: EngineCore, output: NdiOutput, id: string): void {
-  const track = output.audioSources.get(id) as MediaSound;
+  const track = output.sound.sources.get(id) as MediaSound;
   output.musicEnds.set(id, 'takenOut');
   core.retiredTracks += 1;
   track.moveTo(`${MUSIC_ID}retired-${core.retiredTracks}`);

@@ -28,7 +28,7 @@ function player(source = server) {
       ...{ action, sourceId: `torva-music-player-${track}`, routes: ['render1'], gain: 1 },
       ...{ connectionId: 1, path: `${track}.wav`, name: track, ...more },
     });
-  const tracks = () => [...render1.audioSources.values()];
+  const tracks = () => [...render1.sound.sources.values()];
   const isDecoded = () =>
     tracks().every(({ ended, finished, buffer }) => ended || finished || buffer.length >= BLOCK_BYTES);
   const listen = async (blocks: number) => {
@@ -89,7 +89,7 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   const { core, render1, tell, listen, ended, diagnostics } = player(song);
   render1.active = true;
   tell('play', 'song');
-  const track = [...render1.audioSources.values()][0] as MediaSound;
+  const track = [...render1.sound.sources.values()][0] as MediaSound;
   /** Its sound may come before anybody has told its number. */
   const signal = async (name: NodeJS.Signals) => {
     while (!track.decoderPid) await pause(5);
@@ -126,10 +126,10 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   tell('play', 'first');
   await listen(3);
   tell('play', 'first', { routes: ['render2', 'prompter'] });
-  const [leaving] = render1.audioSources.keys();
+  const [leaving] = render1.sound.sources.keys();
   assert.equal(leaving, 'torva-music-player-retired-1');
-  const { audioSources } = core.outputs.render2;
-  assert.deepEqual([...audioSources.keys()], ['torva-music-player-first']);
+  const { sources } = core.outputs.render2.sound;
+  assert.deepEqual([...sources.keys()], ['torva-music-player-first']);
   await listen(2);
   assert.deepEqual(names(), []);
 
@@ -139,7 +139,7 @@ test('a track plays where it is sent, leaves where it isn’t any more, and is s
   tell('play', 'fourth', { path: ' ' });
   assert.deepEqual(names(), [], 'what was silent is gone at once, and what has no file never came');
   tell('stop');
-  assert.equal(audioSources.size, 0);
+  assert.equal(sources.size, 0);
 
   tell('play', 'fifth');
   await listen(3);
@@ -176,7 +176,7 @@ test('of each track the outputs tell whether it is there or how it ended', async
   await once(hanging, 'listening');
   core.session!.serverBaseUrl = `http://127.0.0.1:${portOf(hanging)}`;
   tell('play', 'hanging');
-  const { entry } = render1.audioSources.get(id('hanging')) as MediaSound;
+  const { entry } = render1.sound.sources.get(id('hanging')) as MediaSound;
   checkAudioSources(core);
   assert.deepEqual(ended(), {});
   entry.at -= 11_000;

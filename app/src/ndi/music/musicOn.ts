@@ -7,7 +7,7 @@ import { FRAME_BYTES, SAMPLE_RATE } from '../sound/audioBlocks.ts';
 export const MUSIC_ID = 'torva-music-player-';
 
 export const musicOn = (output: NdiOutput): NdiMediaAudioSource[] =>
-  [...output.audioSources.values()].filter(({ id }) => id.startsWith(MUSIC_ID));
+  [...output.sound.sources.values()].filter(({ id }) => id.startsWith(MUSIC_ID));
 
 /** What players and controllers are told of it. */
 export const musicStatus = (output: NdiOutput): NdiMusicTrack[] =>

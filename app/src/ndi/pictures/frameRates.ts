@@ -1,7 +1,6 @@
 import type { EngineState } from '../EngineState.ts';
 import { isRenderOutput } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { hasOpenMicrophone } from '../sound/microphones.ts';
 
 const IDLE_RENDER_CAPTURE_FRAME_RATE = 10;
 const IDLE_AUX_CAPTURE_FRAME_RATE = 2;
@@ -10,16 +9,15 @@ const IDLE_SEND_FRAME_RATE = 1;
 /** Something plays on it, or somebody sees it. */
 export const isInUse = ({ feeds }: EngineState, output: NdiOutput): boolean =>
   output.mediaSourceIds.size > 0 ||
-  output.audioSources.size > 0 ||
+  output.sound.sources.size > 0 ||
   output.sending.isWatched ||
   feeds.isStreamed(output.id);
 
-const isNeeded = (state: EngineState, output: NdiOutput) =>
-  output.testPattern?.enabled === true || isInUse(state, output);
+const isNeeded = (state: EngineState, output: NdiOutput) => output.sound.test !== null || isInUse(state, output);
 
 /** How often the output's page is painted now. An open microphone keeps it at full speed. */
 export function captureFrameRate(state: EngineState, output: NdiOutput): number {
-  if (isNeeded(state, output) || hasOpenMicrophone(output)) return output.pace.frameRate;
+  if (isNeeded(state, output) || output.sound.microphones.areOpen) return output.pace.frameRate;
   const idle = isRenderOutput(output.id) ? IDLE_RENDER_CAPTURE_FRAME_RATE : IDLE_AUX_CAPTURE_FRAME_RATE;
   return Math.min(output.pace.setRate, idle);
 }

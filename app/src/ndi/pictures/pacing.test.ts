@@ -26,7 +26,7 @@ test('an output runs at its full rate only while somebody needs it', () => {
   assert.deepEqual(rates(), [25, 25], 'a receiver that left counts for a while');
   now += 1001;
   assert.deepEqual(rates(), [10, 1]);
-  render1.microphones.set('a', { active: true } as never);
+  render1.sound.microphones.configure({});
   assert.deepEqual(rates(), [25, 1], 'an open microphone keeps the page painting');
 });
 

@@ -1,6 +1,5 @@
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { hasOpenMicrophone } from '../sound/microphones.ts';
 import { captureFrameRate, isInUse, sendFrameRate } from './frameRates.ts';
 
 const OVERLOADED = { drops: 8, queueDepth: 4, audioLagMs: 60, eventLoopMs: 35, captureShare: 0.85 };
@@ -16,7 +15,7 @@ export function applyCaptureFrameRate(core: EngineCore, output: NdiOutput, force
 
 /** Once a second: what an output achieved, whether it is overloaded, and what follows from that. */
 export function updateOutputRates(core: EngineCore, output: NdiOutput): void {
-  const { pace, picture, sending, soundLag } = output;
+  const { pace, picture, sending, sound } = output;
   picture.work.nextSecond();
   const { sentPictures: sent, droppedPictures } = sending;
   const dropped = pace.measure({ painted: picture.version, sent, dropped: droppedPictures });
@@ -24,17 +23,17 @@ export function updateOutputRates(core: EngineCore, output: NdiOutput): void {
   if (reasons.length > 0) slowDown(core, output, reasons.join(', '));
   else speedUp(core, output);
   checkMedia(core, output);
-  soundLag.nextSecond();
+  sound.lag.nextSecond();
   sending.nextSecond();
 }
 
 function overloadReasons(core: EngineCore, output: NdiOutput, dropped: number): string[] {
-  if (!isInUse(core, output) && !hasOpenMicrophone(output)) return [];
+  if (!isInUse(core, output) && !output.sound.microphones.areOpen) return [];
   const frameMs = 1000 / sendFrameRate(core, output);
   const checks: [string, boolean][] = [
     ['video drops', dropped >= OVERLOADED.drops],
     ['sender queue', output.sending.queue.queueDepth >= OVERLOADED.queueDepth],
-    ['audio scheduling', output.soundLag.longest >= OVERLOADED.audioLagMs],
+    ['audio scheduling', output.sound.lag.longest >= OVERLOADED.audioLagMs],
     ['event-loop lag', core.eventLoopDelayP95Ms >= OVERLOADED.eventLoopMs],
     ['frame capture', output.picture.workMs > frameMs * OVERLOADED.captureShare],
   ];
@@ -43,7 +42,7 @@ function overloadReasons(core: EngineCore, output: NdiOutput, dropped: number): 
 
 /** A stuttering picture can be recovered, starved sound clicks: under lasting load the picture gives way, and at once when sound is delayed. */
 export function slowDown(core: EngineCore, output: NdiOutput, reason: string, atOnce = false): void {
-  const { pace, picture, sending, soundLag } = output;
+  const { pace, picture, sending, sound } = output;
   const { frameRate: previousFrameRate } = pace;
   if (!pace.slowDown(reason, atOnce)) return;
   const { frameRate } = pace;
@@ -58,7 +57,7 @@ export function slowDown(core: EngineCore, output: NdiOutput, reason: string, at
       'Reduce other CPU-heavy work or media complexity. Torva will raise the frame rate step by step after a sustained stable period.',
     details: {
       ...{ output: output.id, previousFrameRate, frameRate, reason },
-      audioLoopMaxLagMs: soundLag.longest,
+      audioLoopMaxLagMs: sound.lag.longest,
       eventLoopDelayP95Ms: core.eventLoopDelayP95Ms,
       captureWorkMaxMs: picture.work.longestLastSecond,
       senderQueueDepth: queueDepth,

@@ -34,7 +34,7 @@ function playbackEnded(core: EngineCore, output: NdiOutput, itemId: string): voi
   clearMediaEndTimer(output, itemId);
   output.mediaCommands.delete(itemId);
   output.naturallyEnded.add(itemId);
-  output.audioSources.get(itemId)?.stop();
+  output.sound.sources.get(itemId)?.stop();
   applyCaptureFrameRate(core, output);
 }
 

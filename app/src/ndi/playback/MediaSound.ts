@@ -12,8 +12,8 @@ import {
   FRAME_BYTES,
   fadeInterleavedEdge,
   glide,
+  lastSamplesOf,
   rampFromLastSamples,
-  rememberLastSamples,
   SAMPLE_RATE,
   START_FADE_SAMPLES,
   samplesOf,
@@ -133,16 +133,15 @@ export class MediaSound implements NdiMediaAudioSource {
   }
 
   get isCurrent(): boolean {
-    return this.output.audioSources.get(this.id) === this;
+    return this.output.sound.sources.get(this.id) === this;
   }
 
   /** Enters the output's sources and begins to decode. */
   start(): void {
-    const { id: output, audioSources } = this.output;
-    audioSources.get(this.id)?.stop();
-    audioSources.set(this.id, this);
+    const { id: output, sound } = this.output;
+    sound.add(this);
     this.beginDecoding();
-    this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: audioSources.size });
+    this.core.logger.info?.('[NDI] Media audio started', { output, source: this.name, sources: sound.sources.size });
   }
 
   private beginDecoding(): void {
@@ -200,7 +199,7 @@ export class MediaSound implements NdiMediaAudioSource {
       this.isPaused = true;
       this.decoder?.output.pause();
     }
-    if (this.buffer.length >= audioPrebufferBytes(this.core, this.output)) this.markReady();
+    if (this.buffer.length >= audioPrebufferBytes(this.output)) this.markReady();
   }
 
   private decoded({ code, signal, stopped, words, failure }: FfmpegEnd): void {
@@ -263,7 +262,7 @@ export class MediaSound implements NdiMediaAudioSource {
     }
     const block = this.nextBlock(samples);
     this.readOn();
-    rememberLastSamples(this, block, CHANNELS, samples);
+    this.lastSamples = lastSamplesOf(block, CHANNELS, samples);
     this.shape(block, samples);
     if (this.ended && this.buffer.length === 0) this.finished = true;
     return block;
@@ -285,7 +284,7 @@ export class MediaSound implements NdiMediaAudioSource {
 
   private canBegin(samples: number): boolean {
     const { length } = this.buffer;
-    const needed = Math.max(samples * FRAME_BYTES, audioPrebufferBytes(this.core, this.output));
+    const needed = Math.max(samples * FRAME_BYTES, audioPrebufferBytes(this.output));
     return this.ended ? length > 0 : length >= needed;
   }
 
@@ -342,7 +341,7 @@ export class MediaSound implements NdiMediaAudioSource {
 
   private reportUnderrun(): void {
     const { output, core, name } = this;
-    output.audioUnderruns += 1;
+    output.sound.countUnderrun();
     const now = clockNow();
     if (now - this.lastUnderrunAt < UNDERRUN_INTERVAL_MS) return;
     this.lastUnderrunAt = now;
@@ -357,12 +356,12 @@ export class MediaSound implements NdiMediaAudioSource {
       details: {
         output: output.id,
         source: name,
-        underruns: output.audioUnderruns,
+        underruns: output.sound.underruns,
         bufferedMs: Math.round((this.buffer.length / SECOND_BYTES) * 1000),
         decoderAlive: this.isDecoding,
         lastPcmAgeMs: this.lastBufferAt ? Math.round(now - this.lastBufferAt) : null,
         stdoutPaused: this.isPaused,
-        audioLoopLagMs: output.soundLag.newest,
+        audioLoopLagMs: output.sound.lag.newest,
         senderQueueDepth: output.sending.queue.queueDepth,
         senderQueuePeak: output.sending.queue.queuePeak,
         droppedAudioPackets: output.sending.droppedBlocks,
@@ -390,17 +389,17 @@ export class MediaSound implements NdiMediaAudioSource {
 
   /** Leaves its place to another sound. */
   moveTo(id: string): void {
-    const { audioSources } = this.output;
-    if (this.isCurrent) audioSources.delete(this.id);
+    const { sound } = this.output;
+    if (this.isCurrent) sound.remove(this);
     this.id = id;
-    audioSources.set(id, this);
+    sound.add(this);
   }
 
   stop(end: SoundEnd = 'takenOut'): void {
     const { isCurrent } = this;
     if (isCurrent) {
-      this.output.audioSources.delete(this.id);
-      if (this.heardFactor > 0) this.output.brokenOff.push(this.lastSamples.map((value) => value * this.heardFactor));
+      this.output.sound.remove(this);
+      if (this.heardFactor > 0) this.output.sound.breakOff(this.lastSamples.map((value) => value * this.heardFactor));
     }
     this.buffer = Buffer.alloc(0);
     this.decoder?.stop();

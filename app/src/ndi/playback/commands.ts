@@ -46,7 +46,7 @@ function play(
   output.mediaCommands.delete(id); // it comes as the latest
   dropSuperseded(core, output, id, command);
   clearMediaEndTimer(output, id);
-  output.audioSources.get(id)?.stop();
+  output.sound.sources.get(id)?.stop();
   output.mediaSourceIds.add(id);
   output.naturallyEnded.delete(id);
   output.audioRestartAt.delete(id);
@@ -70,7 +70,7 @@ function play(
  */
 function dropSuperseded(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
   for (const other of itemsMeant(output, command, id))
-    if (output.audioSources.get(other)?.playbackReady === false) fadeOutItem(core, output, other);
+    if (output.sound.sources.get(other)?.playbackReady === false) fadeOutItem(core, output, other);
 }
 
 function mute(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
@@ -78,7 +78,7 @@ function mute(core: EngineCore, output: NdiOutput, id: string, command: Partial<
   for (const itemId of itemsMeant(output, command, id)) {
     const entry = output.mediaCommands.get(itemId)!;
     entry.command.muted = muted;
-    const source = output.audioSources.get(itemId);
+    const source = output.sound.sources.get(itemId);
     if (source) source.muted = muted;
     setLocalAudio(output, itemId, core.localAudioEnabled && entry.localAudioPrimary && !muted);
   }
@@ -95,6 +95,6 @@ function stopAll(core: EngineCore, output: NdiOutput): void {
   for (const known of [output.mediaSourceIds, output.naturallyEnded, output.audioRestartAt, output.mediaCommands]) {
     known.clear();
   }
-  for (const source of [...output.audioSources.values()]) source.fadeOut();
+  for (const source of [...output.sound.sources.values()]) source.fadeOut();
   applyCaptureFrameRate(core, output);
 }

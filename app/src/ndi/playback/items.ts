@@ -24,7 +24,7 @@ function forget(output: NdiOutput, id: string): void {
 /** Takes an item out with a fade. */
 export function fadeOutItem(core: EngineCore, output: NdiOutput, id: string): void {
   forget(output, id);
-  output.audioSources.get(id)?.fadeOut();
+  output.sound.sources.get(id)?.fadeOut();
   applyCaptureFrameRate(core, output);
   void fadeOutLayer(core, output, id);
 }
@@ -32,7 +32,7 @@ export function fadeOutItem(core: EngineCore, output: NdiOutput, id: string): vo
 /** Takes an item away at once that nobody took out. */
 export function dropItem(core: EngineCore, output: NdiOutput, id: string, why: ClipEnd): void {
   forget(output, id);
-  output.audioSources.get(id)?.stop();
+  output.sound.sources.get(id)?.stop();
   applyCaptureFrameRate(core, output);
   void removeLayer(core, output, id, why);
 }

@@ -45,7 +45,7 @@ function output(media = server) {
       await pause(10);
     }
   };
-  const sound = (id: string) => render1.audioSources.get(id) as MediaSound | undefined;
+  const sound = (id: string) => render1.sound.sources.get(id) as MediaSound | undefined;
   const stopAll = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
   return { core, render1, diagnostics, shown, givenUp, troubles, command, block, until, sound, stopAll };
 }
@@ -86,7 +86,7 @@ test('a clip without sound is shown all the same, and what was stopped fades and
   await until(() => (sound('loud')?.mediaSamplesConsumed ?? 0) > 0);
   stopAll();
   assert.ok(sound('loud'), 'still fading');
-  await until(() => render1.audioSources.size === 0);
+  await until(() => render1.sound.sources.size === 0);
   assert.equal(render1.mediaSourceIds.size, 0);
 });
 

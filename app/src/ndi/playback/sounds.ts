@@ -83,7 +83,7 @@ export function checkAudioSources(core: EngineCore): void {
 
 function check(core: EngineCore, output: NdiOutput, id: string, entry: NdiMediaCommandEntry): void {
   const now = clockNow();
-  const sound = output.audioSources.get(id) as MediaSound | undefined;
+  const sound = output.sound.sources.get(id) as MediaSound | undefined;
   const restartedAt = output.audioRestartAt.get(id) ?? Number.NEGATIVE_INFINITY;
   const mayRestart = now - restartedAt >= COOLDOWN_MS;
   if (sound?.isDecoding) {

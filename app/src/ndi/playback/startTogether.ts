@@ -37,7 +37,7 @@ async function attemptStart(
   output: NdiOutput,
   sound: MediaSound,
 ): Promise<'started' | 'unplayable' | 'late'> {
-  const deadline = clockNow() + deadlineMs(core, output);
+  const deadline = clockNow() + deadlineMs(output);
   while (clockNow() < deadline && sound.isCurrent) {
     const wait = untilBoth(output, sound) || untilNextBlock(output, deadline);
     if (wait > 0) {
@@ -59,11 +59,8 @@ async function attemptStart(
   return 'late';
 }
 
-const deadlineMs = (core: EngineCore, { videoBufferMs, audioBufferMs }: NdiOutput) =>
-  Math.max(
-    MIN_DEADLINE_MS,
-    Math.max(videoBufferMs || core.buffer.bufferMs, audioBufferMs || core.buffer.bufferMs) + DEADLINE_MARGIN_MS,
-  );
+const deadlineMs = ({ videoBufferMs, audioBufferMs }: NdiOutput) =>
+  Math.max(MIN_DEADLINE_MS, Math.max(videoBufferMs, audioBufferMs) + DEADLINE_MARGIN_MS);
 
 /** Picture and sound of the output have both reached the place from which the clip may begin. */
 const untilBoth = ({ timeline }: NdiOutput, { startSample }: MediaSound) =>
@@ -115,7 +112,7 @@ function reportFailure(core: EngineCore, output: NdiOutput, { name }: MediaSound
 function reportLate(core: EngineCore, output: NdiOutput, { id, name }: MediaSound, attempt: number): void {
   core.logger.warn?.('[NDI] A/V start barrier timed out', { output: output.id, source: id, attempt });
   const isLast = attempt === MAX_ATTEMPTS;
-  const deadline = deadlineMs(core, output);
+  const deadline = deadlineMs(output);
   core.diagnose({
     level: isLast ? 'error' : 'warning',
     area: 'Media playback',

@@ -22,7 +22,7 @@ const states = new WeakMap<MediaSound, SyncState>();
 
 /** A page tells where its picture is; the engine knows how much sound it has sent. */
 export function handleVideoSyncSample(core: EngineCore, output: NdiOutput, detail: Record<string, unknown>): void {
-  const sound = output.audioSources.get(asText(detail.sourceId));
+  const sound = output.sound.sources.get(asText(detail.sourceId));
   const { mediaTime } = detail;
   if (!(sound instanceof MediaSound) || typeof mediaTime !== 'number' || !Number.isFinite(mediaTime)) return;
   if (!sound.playbackReady || sound.finished || sound.ended || sound.mediaSamplesConsumed === 0) return;

@@ -64,7 +64,7 @@ function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
         nativeSendMs,
         queueDepth: output.sending.queue.queueDepth,
         queuePeak: output.sending.queue.queuePeak,
-        audioLoopLagMs: output.soundLag.newest,
+        audioLoopLagMs: output.sound.lag.newest,
       },
     });
   }
@@ -114,7 +114,7 @@ function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void 
       taskDurationMs,
       queueDepth: output.sending.queue.queueDepth,
       queuePeak: output.sending.queue.queuePeak,
-      audioLoopLagMs: output.soundLag.newest,
+      audioLoopLagMs: output.sound.lag.newest,
       senderVideoPending: output.sending.onTheWay,
     },
   });

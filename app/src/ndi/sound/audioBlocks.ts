@@ -98,13 +98,9 @@ export function rampFromLastSamples(last: number[], channels: number, samples: n
   return bytesOf(ramp);
 }
 
-export function rememberLastSamples(
-  target: { lastSamples: number[] },
-  block: Buffer,
-  channels: number,
-  samples: number,
-): void {
+/** Of each channel: from where a way down to silence begins. */
+export function lastSamplesOf(block: Buffer, channels: number, samples: number): number[] {
   const values = samplesOf(block);
   const last = (samples - 1) * channels;
-  target.lastSamples = Array.from({ length: channels }, (_, channel) => values[last + channel] ?? 0);
+  return Array.from({ length: channels }, (_, channel) => values[last + channel] ?? 0);
 }

@@ -5,15 +5,7 @@ import { clockNow } from '../clock.ts';
 import type { NdiMediaAudioSource } from '../media.ts';
 import { commandTestPattern } from '../testPattern.ts';
 import { BLOCK_BYTES, BLOCK_SAMPLES, bytesOf, samplesOf } from './audioBlocks.ts';
-import { nextBlock, runAudioLoop, setOutputAudioControls } from './audioBus.ts';
-import {
-  configureMicrophone,
-  microphoneStatus,
-  pushMicrophoneAudio,
-  setMicrophoneControls,
-  stopMicrophone,
-  takeMicrophoneAudio,
-} from './microphones.ts';
+import { runAudioLoop, setOutputAudioControls } from './audioBus.ts';
 
 // The clocks stand still: else a busy computer lets time pass between one line and the next.
 for (const clock of [Date, performance]) {
@@ -23,7 +15,6 @@ for (const clock of [Date, performance]) {
 
 const half = 24_000;
 const packet = (level: number, frames = half, change = {}) => ({
-  outputId: 'render1',
   sampleRate: 48_000,
   channels: 1,
   data: bytesOf(new Float32Array(frames).fill(level)),
@@ -34,10 +25,12 @@ function renderWithMicrophone() {
   const { core } = engineCore();
   const output = core.outputs.render1;
   output.timeline.expectBlock(clockNow());
-  configureMicrophone(output, { muted: false });
-  const block = () => samplesOf(nextBlock(core, output));
-  const push = (...packets: object[]) => packets.map((sound) => pushMicrophoneAudio(core.outputs, sound));
-  return { core, output, block, push };
+  const { sound } = output;
+  const { microphones } = sound;
+  microphones.configure({ muted: false });
+  const block = () => samplesOf(sound.nextBlock(core.buffer.bufferMs));
+  const push = (...packets: object[]) => packets.map((each) => microphones.hear(each));
+  return { core, output, microphones, block, push };
 }
 
 test('a microphone is heard once 400 ms are there, on both channels, at the master’s level', () => {
@@ -51,14 +44,14 @@ test('a microphone is heard once 400 ms are there, on both channels, at the mast
   block();
   push(packet(0.8));
   assert.equal(block().at(-1), 1, 'never beyond full scale');
-  assert.equal(output.audioPeak, 1);
+  assert.equal(output.sound.peak, 1);
   setOutputAudioControls(core, { outputId: 'render1', muted: true });
   assert.equal(block().at(-1), 0);
   assert.throws(() => setOutputAudioControls(core, { outputId: 'prompter' }), { code: 'NDI_AUDIO_OUTPUT_INVALID' });
 });
 
 test('a microphone that runs dry fades to silence and comes back without a click', () => {
-  const { output, block, push } = renderWithMicrophone();
+  const { block, push, microphones } = renderWithMicrophone();
   push(packet(1, 2 * BLOCK_SAMPLES));
   block();
   block();
@@ -68,14 +61,13 @@ test('a microphone that runs dry fades to silence and comes back without a click
   push(packet(1));
   const back = block();
   assert.ok(back[0]! < 0.01 && back[480] === 1, 'up in 5 ms');
-  assert.equal(microphoneStatus(output).underflows, 2);
+  assert.equal(microphones.status().underflows, 2);
 });
 
 test('a microphone whose page was loaded again goes on without the rest of what it said before', () => {
-  const { core, output, block } = renderWithMicrophone();
+  const { output, block, microphones } = renderWithMicrophone();
   let due = clockNow();
-  const say = (level: number, blocks: number) =>
-    pushMicrophoneAudio(core.outputs, packet(level, blocks * BLOCK_SAMPLES), due);
+  const say = (level: number, blocks: number) => microphones.hear(packet(level, blocks * BLOCK_SAMPLES), due);
   const heard = (blocks: number) =>
     Array.from({ length: blocks }, () => {
       const sound = block();
@@ -97,9 +89,8 @@ test('a microphone whose page was loaded again goes on without the rest of what 
 });
 
 test('sound that can’t be what it says is refused, and a full buffer keeps the newest', () => {
-  const { output, push } = renderWithMicrophone();
+  const { push, microphones } = renderWithMicrophone();
   const refused = [
-    { outputId: 'prompter' },
     { inputId: 'other' },
     { sampleRate: 44_100 },
     { channels: 3 },
@@ -110,17 +101,17 @@ test('sound that can’t be what it says is refused, and a full buffer keeps the
   assert.ok(push(...refused.map((change) => packet(0, 10, change))).every((accepted) => !accepted));
   const seconds = Array.from({ length: 12 }, (_, index) => packet(index / 12));
   assert.ok(push(...seconds).every(Boolean));
-  const { bufferMs, droppedBlocks, receivedBlocks } = microphoneStatus(output);
+  const { bufferMs, droppedBlocks, receivedBlocks } = microphones.status();
   assert.deepEqual([bufferMs, droppedBlocks, receivedBlocks], [5000, 5, 12]);
   push(packet(Number.NaN, 10), packet(1.5, 10));
-  assert.equal(microphoneStatus(output).peak, 1.5);
-  assert.equal(setMicrophoneControls(output, { inputId: 'other', gain: 1 }), null);
+  assert.equal(microphones.status().peak, 1.5);
+  assert.equal(microphones.control({ inputId: 'other', gain: 1 }), null);
 });
 
 test('two sources share the room, each at 1/√2, also while one of them has nothing to say', () => {
-  const { output, block, push } = renderWithMicrophone();
+  const { block, push, microphones } = renderWithMicrophone();
   const second = { inputId: 'second' };
-  configureMicrophone(output, { ...second, muted: false });
+  microphones.configure({ ...second, muted: false });
   push(packet(0.5), packet(0.5, half, second));
   assert.ok(Math.abs(block().at(-1)! - Math.SQRT1_2) < 1e-6);
   for (let blocks = 0; blocks < 5; blocks += 1) {
@@ -131,21 +122,21 @@ test('two sources share the room, each at 1/√2, also while one of them has not
 });
 
 test('no level, mute or source that comes or goes makes a click', () => {
-  const { core, output, block, push } = renderWithMicrophone();
+  const { core, block, push, microphones } = renderWithMicrophone();
   const second = { inputId: 'second' };
   const changes = [
     () => {},
-    () => setMicrophoneControls(output, { gain: 0.4 }),
-    () => configureMicrophone(output, { ...second, muted: false }),
+    () => microphones.control({ gain: 0.4 }),
+    () => microphones.configure({ ...second, muted: false }),
     () => {},
     () => setOutputAudioControls(core, { outputId: 'render1', gain: 0.2 }),
-    () => setMicrophoneControls(output, { ...second, muted: true }),
+    () => microphones.control({ ...second, muted: true }),
     () => setOutputAudioControls(core, { outputId: 'render1', gain: 1 }),
-    () => setMicrophoneControls(output, { ...second, muted: false }),
-    () => stopMicrophone(output, 'second'),
+    () => microphones.control({ ...second, muted: false }),
+    () => microphones.stop('second'),
     () => setOutputAudioControls(core, { outputId: 'render1', muted: true }),
     () => setOutputAudioControls(core, { outputId: 'render1', muted: false }),
-    () => stopMicrophone(output, 'default'),
+    () => microphones.stop('default'),
   ];
   push(packet(0.6), packet(0.6));
   let last = 0;
@@ -190,7 +181,7 @@ test('the test pattern is one pip a second from its start, whatever the master s
 
   commandTestPattern(core.outputs, { renderTarget: 'render1', action: 'stop' });
   assert.equal(block().length * 4, BLOCK_BYTES);
-  assert.equal(output.testPattern, undefined);
+  assert.equal(output.sound.test, null);
 });
 
 // Its clock is 0.1 % off, its page hangs for 2 s, and a test picture takes its place for 8 s.
@@ -198,10 +189,10 @@ test('a microphone is as late after ten minutes as after one, whatever came betw
   const [span, block, packetFrames] = [600_000, 200, 2400];
   const hung = { from: 240_000, to: 242_000 };
   for (const packetMs of [49.95, 50.05]) {
-    const { core, output } = renderWithMicrophone();
-    const [input] = output.microphones.values();
+    const { microphones } = renderWithMicrophone();
+    const [input] = microphones.all;
     const latenessAt = (due: number) => {
-      const heard = takeMicrophoneAudio(input!, 100, due);
+      const heard = input!.take(100, due);
       return heard ? due - samplesOf(heard)[0]! * span : 0;
     };
     const late: Record<number, number> = {};
@@ -215,7 +206,7 @@ test('a microphone is as late after ten minutes as after one, whatever came betw
         }
         spoken += packetMs;
         const came = spoken > hung.from && spoken < hung.to ? hung.to : spoken;
-        pushMicrophoneAudio(core.outputs, packet(0, 0, { data: bytesOf(sound) }), came);
+        microphones.hear(packet(0, 0, { data: bytesOf(sound) }), came);
       }
       const isTestPicture = due >= 400_000 && due < 408_000;
       if (!isTestPicture) late[due] = latenessAt(due);
@@ -246,7 +237,7 @@ test('a computer that was held up lets in what was decoded meanwhile, and leaves
     return Buffer.alloc(BLOCK_BYTES);
   };
   const track = { id: 'track', bufferReady: true, playbackReady: true, hasBegun: true, startSample: 0n, take };
-  output.audioSources.set('track', track as unknown as NdiMediaAudioSource);
+  output.sound.add(track as unknown as NdiMediaAudioSource);
   const later = performance.now() + 2000;
   await runAudioLoop(core, output, () => {
     t.mock.method(performance, 'now', () => later);
