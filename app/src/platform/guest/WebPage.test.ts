@@ -96,7 +96,11 @@ test('who signs in on a page is known on the next one, until the browser is clos
   t.after(() => browser.close());
   const see = async (script: string) => {
     const page = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
+    const picture = once(page, 'picture');
+    page.sendPictures(true, 86);
     await page.load(`http://127.0.0.1:${portOf(outside)}/`);
+    await picture;
+    page.sendPictures(true, 86); // as when it goes to another output
     const answer = await page.run(script);
     page.destroy();
     return answer;

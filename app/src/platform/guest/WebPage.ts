@@ -25,8 +25,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   private readonly opened: Promise<Opened>;
   private content: PageContent | undefined;
   private hasLoaded = false;
-  /** Pictures are wanted, and none has come since. */
-  private isAwaited = false;
+  private wasWanted = false;
+  private hasPicture = false;
 
   constructor(
     private readonly home: Pick<WebBrowser, 'open' | 'setAudible' | 'end'>,
@@ -38,8 +38,8 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.once('loaded', () => {
       this.hasLoaded = true;
     });
-    this.on('picture', () => {
-      this.isAwaited = false;
+    this.once('picture', () => {
+      this.hasPicture = true;
     });
   }
 
@@ -72,7 +72,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   }
 
   sendPictures(wanted: boolean, quality: number): void {
-    this.isAwaited = wanted;
+    this.wasWanted ||= wanted;
     this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
     this.tell((_, { page }) => this.home.setAudible(page.browser, wanted));
   }
@@ -102,7 +102,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.content?.end();
     this.tell((_, { page }) => page.browser.session.send('Target.closeTarget', { targetId: page.targetId }));
     // The browser may be at fault, and would show no other page either.
-    if (this.hasLoaded && this.isAwaited) this.home.end();
+    if (this.hasLoaded && this.wasWanted && !this.hasPicture) this.home.end();
     this.emit('closed');
   }
 
