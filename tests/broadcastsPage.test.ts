@@ -98,11 +98,11 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
     MARKUP,
     '3 KB HTML',
   ]);
-  await page.locator('[data-signal-step=deliver].active').waitFor();
+  await page.locator('[data-signal-step=deliver][aria-current]').waitFor();
   await key(page, 'Send broadcast').click();
   assert.equal(provider.sent.length, 0, 'sent before it was checked');
   await key(page, 'Keep editing').click();
-  await page.locator('[data-signal-step=compose].active').waitFor();
+  await page.locator('[data-signal-step=compose][aria-current]').waitFor();
   provider.refuse = (reader) => (reader === 'bo@example.com' ? 'No such reader' : undefined);
   await send(page);
   await toast(page, /^Broadcast sent to 1 recipient\. 1 failed: .*No such reader\.$/);

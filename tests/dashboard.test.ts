@@ -63,7 +63,7 @@ test('sidebar and colours stay as somebody chose them, and the menu leads out', 
   assert.equal(await rootClass(page), 'dark');
   assert.equal(await page.getByText('ann@example.com').count(), 0);
 
-  const menu = page.getByRole('button', { name: 'ann', exact: true });
+  const menu = page.getByRole('button', { name: 'AN ann', exact: true });
   const way = page.getByRole('button', { name: 'Log out' });
   await menu.click();
   await way.waitFor();

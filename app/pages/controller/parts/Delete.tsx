@@ -17,7 +17,7 @@ export const Delete = ({ remove, count = 1, className = 'link', question, childr
   <AskingButton
     run={remove}
     className={className}
-    label={question ? undefined : 'Delete'}
+    label={typeof children === 'string' ? undefined : 'Delete'}
     question={question ?? `Delete ${count > 1 ? `all ${count} ` : ''}for good`}
   >
     {children}

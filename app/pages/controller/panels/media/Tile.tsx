@@ -38,7 +38,6 @@ export const Tile = memo(function Tile({ file, isAt, add }: Props) {
     <li ref={tile} className={`tile ${file.type} ${isAt ? 'at' : ''} ${isGone ? 'lost' : ''}`}>
       <button
         type="button"
-        aria-label={name}
         title={isGone ? `${name} is gone from ${file.connectionName}` : `Add ${name} below the selected row`}
         disabled={isGone}
         onClick={() => add(file)}
@@ -47,10 +46,11 @@ export const Tile = memo(function Tile({ file, isAt, add }: Props) {
       >
         <Film file={file} className="mon" isGone={isGone}>
           <Marks isFavorite={file.entry?.favorite} isGone={isGone} isAway={isElsewhere && copy?.state !== 'complete'} />
-          <em>{isGone ? 'gone' : isComing ? `${progress} %` : seconds ? clock(seconds) : file.ddrLabel}</em>
+          <em aria-hidden>{isGone ? 'gone' : isComing ? `${progress} %` : seconds ? clock(seconds) : file.ddrLabel}</em>
           {isComing && <i className="bar" style={{ '--part': `${progress}%` } as CSSProperties} />}
         </Film>
-        <FileName name={name} />
+        <FileName name={name} aria-hidden />
+        <span className="said">{name}</span>
       </button>
       {!isGone && (
         <button
@@ -77,7 +77,7 @@ interface MarksProps {
 function Marks({ isFavorite, isGone, isAway }: MarksProps) {
   if (!isFavorite && !isGone && !isAway) return null;
   return (
-    <span className="mark">
+    <span className="mark" aria-hidden>
       {isGone && '▲'}
       {isFavorite && <Star size={12} fill="currentColor" />}
       {isAway && !isGone && <Cloud size={12} />}

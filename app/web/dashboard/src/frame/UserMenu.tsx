@@ -19,7 +19,7 @@ export function UserMenu({ user }: { user: User }) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger>
-        <button type="button" className="me" aria-label={isOpen ? undefined : name || email}>
+        <button type="button" className="me" aria-label={isOpen ? undefined : `${userInitials(user)} ${name || email}`}>
           <Avatar fallback={userInitials(user)} />
           {isOpen && <Person name={name || email} email={email} />}
           {isOpen && <ChevronUp size={18} />}

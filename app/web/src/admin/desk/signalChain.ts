@@ -9,9 +9,9 @@ export function updateSignalChain(): void {
   const active = isShown ? STEPS.indexOf(currentStep()) : -1;
   const hasAudience = isShown && part<HTMLSelectElement>('campaignAudience').value !== '';
   for (const [at, name] of STEPS.entries()) {
-    const { classList } = document.querySelector(`[data-signal-step=${name}]`)!;
-    classList.toggle('active', at === active);
-    classList.toggle('complete', at < active || (name === 'audience' && hasAudience));
+    const step = document.querySelector(`[data-signal-step=${name}]`)!;
+    step.ariaCurrent = at === active ? 'step' : null;
+    step.classList.toggle('complete', at < active || (name === 'audience' && hasAudience));
   }
 }
 

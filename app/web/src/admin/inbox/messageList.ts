@@ -130,6 +130,6 @@ export function bindMessageList(): void {
 }
 
 export function openFolder(folder: HTMLElement): void {
-  for (const other of document.querySelectorAll('[data-mail-filter]')) other.classList.toggle('on', other === folder);
+  for (const other of document.querySelectorAll('[data-mail-filter]')) other.ariaPressed = String(other === folder);
   filterInbox({ inboxFilter: folder.dataset.mailFilter as typeof state.inboxFilter });
 }
