@@ -26,7 +26,6 @@ import type { NdiOutput } from './outputs.ts';
 import { applyCaptureFrameRate, updateOutputRates } from './pictures/pacing.ts';
 import { applyTestPatternToRender } from './pictures/renderWindows.ts';
 import { handleNdiVideoCommand, type NdiVideoCommandEvent } from './playback/commands.ts';
-import { setLocalAudio } from './playback/layers.ts';
 import { checkAudioSources } from './playback/sounds.ts';
 import { SenderSupervisor } from './sender/SenderSupervisor.ts';
 import { type NdiServiceOptions, resolveSettings } from './settings.ts';
@@ -216,9 +215,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
     this.core.localAudioEnabled = isOn;
     for (const output of this.core.allOutputs) {
       if (output.window && !output.window.destroyed) output.window.setAudible(isOn);
-      for (const [id, { command, localAudioPrimary }] of output.mediaCommands) {
-        setLocalAudio(output, id, isOn && localAudioPrimary && command.muted !== true);
-      }
+      for (const item of output.items.values()) item.applyLocalAudio();
     }
     return { enabled: isOn };
   }

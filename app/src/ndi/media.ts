@@ -33,18 +33,38 @@ export interface NdiMediaAudioSource {
   fadeOut(seconds?: number): void;
 }
 
-/** One media item that plays on an output. */
-export interface NdiMediaCommandEntry {
-  command: Partial<NdiVideoCommand>;
-  /** Of the outputs that play it, the one whose page is heard on this computer's speakers. */
-  localAudioPrimary: boolean;
-  sourceFrameRate: number | null;
-  sourceFrameRateReported: boolean;
+/** What a sound is decoded from, and since when. */
+export interface Commanded {
+  readonly command: Partial<NdiVideoCommand>;
   /** When it was commanded, on the engine's clock. */
   at: number;
-  /** Where its picture and sound began on the output's audio cursor; nothing until they have. */
-  startedAtSample?: bigint;
+  /** Where its picture and sound began on the output's timeline; nothing until they have. */
+  readonly startedAtSample?: bigint;
 }
+
+/** A clip, sound or picture of the rundown on one output, as the rest of the engine sees it. */
+export interface NdiMediaItem extends Commanded {
+  readonly id: string;
+  readonly sourceFrameRate: number | null;
+  /** All of it was heard, or there is none. */
+  readonly soundIsOver: boolean;
+  /** Its page is heard on this computer's speakers. */
+  readonly isHeardHere: boolean;
+  mute(muted: boolean): void;
+  /** Tells its page whether it is heard here. */
+  applyLocalAudio(): void;
+  /** What its page found out. */
+  noteFrameRate(frameRate: number | null, name: string): void;
+  /** Asked every two seconds: a sound that hangs or broke off is started again. */
+  checkSound(): void;
+  fadeOut(): void;
+  /** Its page has ended it. */
+  ended(): void;
+  /** The output knows nothing of it any more; its sound and its picture are still there. */
+  forget(): void;
+}
+
+export const secondsOf = (value: unknown): number => Math.max(0, Number(value) || 0);
 
 /** Frames a second from a number, a text or a fraction as text; null when it is no rate of a video. */
 export function parsePlaybackFrameRate(value: unknown): number | null {

@@ -9,7 +9,6 @@ import { runAudioLoop } from './sound/audioBus.ts';
 export async function startOutput(core: EngineCore, output: NdiOutput, sender: SenderSupervisor): Promise<void> {
   output.active = true;
   output.timeline.restart();
-  output.sound.restart();
   output.loops = [
     runVideoLoop(core, output, (...frame) => sender.sendVideo(...frame)),
     runAudioLoop(core, output, (...block) => sender.sendAudio(...block)),
@@ -23,13 +22,8 @@ export async function startOutput(core: EngineCore, output: NdiOutput, sender: S
 
 export async function stopOutput(output: NdiOutput): Promise<void> {
   output.active = false;
-  for (const timer of output.mediaEndTimers.values()) clearTimeout(timer);
-  output.mediaEndTimers.clear();
-  output.mediaSourceIds.clear();
-  output.mediaCommands.clear();
+  for (const item of [...output.items.values()]) item.forget();
   output.sound.stop();
-  clearTimeout(output.restartTimer);
-  output.restartTimer = undefined;
   dropWindow(output);
   await loopsEnded(output);
   output.sending.end();

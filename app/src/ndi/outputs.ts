@@ -1,7 +1,7 @@
 import type { SoundEnd } from '../../shared/music.ts';
 import type { PaintedPage } from '../platform/DesktopPlatform.ts';
 import type { SerializedError } from '../utils/errors.ts';
-import type { NdiMediaCommandEntry } from './media.ts';
+import type { NdiMediaItem } from './media.ts';
 import { isRenderOutput, type OutputId } from './outputIds.ts';
 import { LatestPicture } from './pictures/LatestPicture.ts';
 import { OutputPace } from './pictures/OutputPace.ts';
@@ -48,12 +48,8 @@ export class NdiOutput {
 
   /** How tracks ended, by their ids, since the last one began. */
   readonly musicEnds = new Map<string, SoundEnd>();
-  readonly mediaSourceIds = new Set<string>();
-  readonly mediaCommands = new Map<string, NdiMediaCommandEntry>();
-  readonly mediaEndTimers = new Map<string, NodeJS.Timeout>();
-  readonly naturallyEnded = new Set<string>();
-  /** When an item's sound was last started again. */
-  readonly audioRestartAt = new Map<string, number>();
+  /** What the rundown plays here, by its ids, in the order in which it was played. */
+  readonly items = new Map<string, NdiMediaItem>();
   /** How long the page takes to show a clip's first picture, smoothed. */
   videoStartLatencyMs?: number;
 

@@ -3,9 +3,9 @@ import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
+import { secondsOf } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pictures/pacing.ts';
-import { secondsOf } from '../playback/items.ts';
 import { MediaSound } from '../playback/MediaSound.ts';
 import { tellRestart } from '../playback/sounds.ts';
 import { MUSIC_ID, musicOn } from './musicOn.ts';
@@ -74,24 +74,23 @@ function play(
     playbackDuration: secondsOf(command.duration),
     crossfadeSeconds: crossfades ? secondsOf(command.crossfadeSeconds) : 0,
   };
-  const entry = {
-    command: track,
-    localAudioPrimary: false,
-    sourceFrameRate: null,
-    sourceFrameRateReported: false,
-    at: clockNow(),
-  };
-  new MediaSound(core, output, id, entry, {
-    // no picture has to be waited for
-    onReady: (sound) => {
-      sound.playbackReady = true;
+  new MediaSound(
+    core,
+    output,
+    id,
+    { command: track, at: clockNow() },
+    {
+      // no picture has to be waited for
+      onReady: (sound) => {
+        sound.playbackReady = true;
+      },
+      onEnded: (sound, end) => {
+        output.musicEnds.set(sound.id, end);
+        if (end !== 'takenOut') core.emitStatus();
+      },
+      onBrokeOff: (_, goesOn) => (goesOn ? tellRestart(core, output, name) : tellLoss(core, output, name)),
     },
-    onEnded: (sound, end) => {
-      output.musicEnds.set(sound.id, end);
-      if (end !== 'takenOut') core.emitStatus();
-    },
-    onBrokeOff: (_, goesOn) => (goesOn ? tellRestart(core, output, name) : tellLoss(core, output, name)),
-  }).start();
+  ).start();
 }
 
 function tellLoss(core: EngineCore, output: NdiOutput, name: string): void {

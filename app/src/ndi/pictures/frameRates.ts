@@ -8,10 +8,7 @@ const IDLE_SEND_FRAME_RATE = 1;
 
 /** Something plays on it, or somebody sees it. */
 export const isInUse = ({ feeds }: EngineState, output: NdiOutput): boolean =>
-  output.mediaSourceIds.size > 0 ||
-  output.sound.sources.size > 0 ||
-  output.sending.isWatched ||
-  feeds.isStreamed(output.id);
+  output.items.size > 0 || output.sound.sources.size > 0 || output.sending.isWatched || feeds.isStreamed(output.id);
 
 const isNeeded = (state: EngineState, output: NdiOutput) => output.sound.test !== null || isInUse(state, output);
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { mock, test } from 'node:test';
 import { engineCore } from '../../../../tests/support/engineCore.ts';
+import type { NdiMediaItem } from '../media.ts';
 import { captureFrameRate, sendFrameRate } from './frameRates.ts';
 import { slowDown, speedUp, updateOutputRates } from './pacing.ts';
 import { samplesPerFrame } from './videoLoop.ts';
@@ -54,7 +55,7 @@ test('lasting overload halves the rate down to 10, calm brings it back in steps'
 test('a page that shows fewer pictures than its clip has is reported once, after three seconds', () => {
   const { core, diagnostics } = engineCore();
   const { render1 } = core.outputs;
-  render1.mediaSourceIds.add('clip');
+  render1.items.set('clip', { sourceFrameRate: null } as NdiMediaItem);
   const second = () => {
     now += 1000;
     for (let picture = 0; picture < 12; picture += 1) render1.picture.replace(Buffer.alloc(0));
@@ -62,8 +63,7 @@ test('a page that shows fewer pictures than its clip has is reported once, after
   };
   for (let count = 0; count < 4; count += 1) second();
   assert.deepEqual(diagnostics, [], 'nothing to compare with while the clip’s own rate is unknown');
-  const known = { command: {}, localAudioPrimary: true, at: 0 };
-  render1.mediaCommands.set('clip', { ...known, sourceFrameRate: 24, sourceFrameRateReported: true });
+  render1.items.set('clip', { sourceFrameRate: 24 } as NdiMediaItem);
   for (let count = 0; count < 5; count += 1) second();
   assert.deepEqual(
     diagnostics.map(({ code }) => code),

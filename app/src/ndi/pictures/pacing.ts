@@ -40,7 +40,10 @@ function overloadReasons(core: EngineCore, output: NdiOutput, dropped: number): 
   return checks.filter(([, overloaded]) => overloaded).map(([reason]) => reason);
 }
 
-/** A stuttering picture can be recovered, starved sound clicks: under lasting load the picture gives way, and at once when sound is delayed. */
+/**
+ * A stuttering picture can be recovered, starved sound clicks: under lasting load the picture gives way, and at once when
+ * sound is delayed.
+ */
 export function slowDown(core: EngineCore, output: NdiOutput, reason: string, atOnce = false): void {
   const { pace, picture, sending, sound } = output;
   const { frameRate: previousFrameRate } = pace;
@@ -85,10 +88,7 @@ export function speedUp(core: EngineCore, output: NdiOutput): void {
 /** While clips play: does the page show as many pictures as they have, and does the sender keep up? */
 function checkMedia(core: EngineCore, output: NdiOutput): void {
   const ndiOutputFps = sendFrameRate(core, output);
-  const sourceFps = Math.max(
-    0,
-    ...[...output.mediaSourceIds].map((id) => output.mediaCommands.get(id)?.sourceFrameRate ?? 0),
-  );
+  const sourceFps = Math.max(0, ...[...output.items.values()].map(({ sourceFrameRate }) => sourceFrameRate ?? 0));
   const { id, pace, sending } = output;
   const { paintedFps: capturedFps, sentFps } = pace;
   if (pace.isShortOf(Math.min(ndiOutputFps, sourceFps))) {
@@ -104,7 +104,7 @@ function checkMedia(core: EngineCore, output: NdiOutput): void {
     });
   }
   const { queueDepth, queuePeak } = sending.queue;
-  if (output.mediaSourceIds.size === 0 || queueDepth < HIGH_QUEUE_DEPTH) return;
+  if (output.items.size === 0 || queueDepth < HIGH_QUEUE_DEPTH) return;
   core.diagnoseRarely(output, {
     level: 'warning',
     area: 'NDI output',

@@ -1,10 +1,8 @@
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import type { EngineCore, NdiDiagnostic } from '../EngineCore.ts';
 import { parsePlaybackFrameRate } from '../media.ts';
-import { clearMediaEndTimer } from '../mediaEndTimers.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { handleVideoSyncSample } from '../playback/syncSamples.ts';
-import { applyCaptureFrameRate } from './pacing.ts';
 
 const RENDER_DIAGNOSTIC_PREFIX = '[Torva Diagnostic] ';
 
@@ -13,9 +11,10 @@ export function readPageLine(core: EngineCore, output: NdiOutput, line: string):
   if (!line.startsWith(RENDER_DIAGNOSTIC_PREFIX)) return;
   const message = parse(line.slice(RENDER_DIAGNOSTIC_PREFIX.length));
   if (!message) return;
-  const itemId = asText(message.sourceId);
-  if (message.kind === 'playback-ended') playbackEnded(core, output, itemId);
-  else if (message.kind === 'source-frame-rate') sourceFrameRate(core, output, itemId, message);
+  const item = output.items.get(asText(message.sourceId));
+  if (message.kind === 'playback-ended') item?.ended();
+  else if (message.kind === 'source-frame-rate')
+    item?.noteFrameRate(parsePlaybackFrameRate(message.sourceFps), asText(message.sourceName));
   else if (message.kind === 'video-sync-sample') handleVideoSyncSample(core, output, message);
   else pageDiagnostic(core, output, message);
 }
@@ -27,33 +26,6 @@ function parse(text: string): Record<string, unknown> | null {
   } catch {
     return null;
   }
-}
-
-function playbackEnded(core: EngineCore, output: NdiOutput, itemId: string): void {
-  if (!output.mediaSourceIds.delete(itemId)) return;
-  clearMediaEndTimer(output, itemId);
-  output.mediaCommands.delete(itemId);
-  output.naturallyEnded.add(itemId);
-  output.sound.sources.get(itemId)?.stop();
-  applyCaptureFrameRate(core, output);
-}
-
-function sourceFrameRate(core: EngineCore, output: NdiOutput, itemId: string, message: Record<string, unknown>): void {
-  const entry = output.mediaCommands.get(itemId);
-  const sourceFps = parsePlaybackFrameRate(message.sourceFps);
-  if (!entry || sourceFps === null) return;
-  entry.sourceFrameRate = sourceFps;
-  if (entry.sourceFrameRateReported) return;
-  entry.sourceFrameRateReported = true;
-  const name = asText(message.sourceName) || entry.command.name || 'Video';
-  core.diagnose({
-    level: 'info',
-    area: 'Media playback',
-    code: 'VIDEO_SOURCE_FRAME_RATE',
-    title: 'Source frame rate detected',
-    message: `${name} is ${sourceFps} fps and is delivered on the ${output.pace.setRate} fps NDI output.`,
-    details: { output: output.id, sourceFps, ndiOutputFps: output.pace.setRate },
-  });
 }
 
 function pageDiagnostic(core: EngineCore, output: NdiOutput, message: Record<string, unknown>): void {

@@ -142,6 +142,8 @@ export function windowFailed(core: EngineCore, output: NdiOutput, error: unknown
 }
 
 export function dropWindow(output: NdiOutput): void {
+  clearTimeout(output.restartTimer);
+  output.restartTimer = undefined;
   const page = output.window;
   output.window = null;
   output.renderReady = false;

@@ -4,7 +4,7 @@ import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import type { NdiMediaAudioSource, NdiMediaCommandEntry } from '../media.ts';
+import { type Commanded, type NdiMediaAudioSource, secondsOf } from '../media.ts';
 import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
 import {
@@ -19,13 +19,13 @@ import {
   samplesOf,
 } from '../sound/audioBlocks.ts';
 import { audioPrebufferBytes } from '../sound/audioBus.ts';
-import { secondsOf } from './items.ts';
 
 const SECOND_BYTES = SAMPLE_RATE * FRAME_BYTES;
 const HIGH_WATERMARK_BYTES = 1.5 * SECOND_BYTES;
 const LOW_WATERMARK_BYTES = 0.5 * SECOND_BYTES;
 /** 80 ms between having enough sound and being allowed to play it. */
 const CUSHION_SAMPLES = 3840n;
+const STALL_MS = 10_000;
 const UNDERRUN_INTERVAL_MS = 10_000;
 const LONGEST_NAME = 256;
 /** When what it reads breaks off, ffmpeg only says so, each version in its own way, and ends well. */
@@ -91,7 +91,7 @@ export class MediaSound implements NdiMediaAudioSource {
     private readonly core: EngineCore,
     private readonly output: NdiOutput,
     public id: string,
-    readonly entry: NdiMediaCommandEntry,
+    readonly entry: Commanded,
     private readonly options: Options,
   ) {
     const { command } = entry;
@@ -130,6 +130,11 @@ export class MediaSound implements NdiMediaAudioSource {
   /** Enough is decoded for now. */
   get isWaiting(): boolean {
     return this.isPaused;
+  }
+
+  /** One that waits because enough is decoded isn't stalled. */
+  isStalled(now: number, begunAt = now): boolean {
+    return !this.isPaused && now - (this.lastBufferAt || begunAt) > STALL_MS;
   }
 
   get isCurrent(): boolean {

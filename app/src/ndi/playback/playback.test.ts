@@ -57,14 +57,14 @@ test('a clip leaves the one before on air until it shows, and one that never sho
   await until(() => sound('first')?.playbackReady === true);
   command('waiting', next);
   command('second', next);
-  assert.deepEqual([...render1.mediaSourceIds], ['first', 'second'], 'what never began makes way at once');
+  assert.deepEqual([...render1.items.keys()], ['first', 'second'], 'what never began makes way at once');
   await until(() => sound('second')?.playbackReady === true);
   await until(() => !sound('first'));
-  assert.deepEqual([...render1.mediaSourceIds], ['second']);
+  assert.deepEqual([...render1.items.keys()], ['second']);
   assert.deepEqual([shown, givenUp], [['first', 'second'], []]);
 
   command('broken', next);
-  await until(() => !render1.mediaSourceIds.has('broken'));
+  await until(() => !render1.items.has('broken'));
   assert.deepEqual(givenUp, ['broken']);
   assert.ok(sound('second'));
   // on a busy computer the others may have been late too
@@ -80,14 +80,14 @@ test('a clip leaves the one before on air until it shows, and one that never sho
 test('a clip without sound is shown all the same, and what was stopped fades and is gone', async () => {
   const { render1, command, until, sound, shown, stopAll } = output();
   command('silent');
-  await until(() => render1.naturallyEnded.has('silent'));
-  assert.deepEqual([shown, [...render1.mediaSourceIds]], [['silent'], ['silent']]);
+  await until(() => render1.items.get('silent')?.soundIsOver === true);
+  assert.deepEqual([shown, [...render1.items.keys()]], [['silent'], ['silent']]);
   command('loud');
   await until(() => (sound('loud')?.mediaSamplesConsumed ?? 0) > 0);
   stopAll();
   assert.ok(sound('loud'), 'still fading');
   await until(() => render1.sound.sources.size === 0);
-  assert.equal(render1.mediaSourceIds.size, 0);
+  assert.equal(render1.items.size, 0);
 });
 
 test('sound and picture of a clip are compared as they go out, not as they are mixed and drawn', async (t) => {
@@ -108,7 +108,7 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
   const { core, render1, command, block, until, sound, diagnostics } = output();
   command('clip', { trimStart: 1, recordSource: true, recordStart: 2 });
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
-  const entry = render1.mediaCommands.get('clip')!;
+  const entry = render1.items.get('clip')!;
   const lost = sound('clip')!;
   process.kill(lost.decoderPid!, 'SIGKILL');
   await until(() => !sound('clip'));
@@ -143,7 +143,7 @@ test('a clip whose sound breaks off on its way gets it back, and its page tells 
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   process.kill(streams[0]!.pid!, 'SIGKILL');
   await until(() => !sound('clip'));
-  render1.mediaCommands.get('clip')!.at -= 5000;
+  render1.items.get('clip')!.at -= 5000;
   checkAudioSources(core);
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   assert.deepEqual([streams.length, troubles], [2, ['clip']]);

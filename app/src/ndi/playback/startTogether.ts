@@ -1,10 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { groupOf } from '../../../shared/clipCommands.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
+import type { NdiMediaItem } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
-import { dropItem, fadeOutItem, itemsMeant, scheduleOutputMediaEnd } from './items.ts';
 import { askPage, localAudioScript, startScript } from './layers.ts';
 import type { MediaSound } from './MediaSound.ts';
 
@@ -18,16 +17,22 @@ const LONGEST_BLOCK_WAIT_MS = 200;
 const KEPT_FOR_START_MS = 400;
 const POLL_MS = 10;
 
+type Outcome = 'started' | 'unplayable' | 'late';
+
 const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: false });
 
 /** Starts a clip's picture so that its first frame and the first block of its sound meet on the output. */
-export async function startTogether(core: EngineCore, output: NdiOutput, sound: MediaSound): Promise<void> {
+export async function startTogether(
+  core: EngineCore,
+  output: NdiOutput,
+  item: NdiMediaItem,
+  sound: MediaSound,
+): Promise<Outcome> {
   for (let attempt = 1; ; attempt += 1) {
-    const outcome = await attemptStart(core, output, sound);
-    if (outcome === 'started' || !sound.isCurrent) return;
+    const outcome = await attemptStart(core, output, item, sound);
+    if (outcome === 'started' || !sound.isCurrent) return outcome;
     if (outcome === 'late') reportLate(core, output, sound, attempt);
-    // what was on air before stays there
-    if (attempt === MAX_ATTEMPTS) return dropItem(core, output, sound.id, outcome);
+    if (attempt === MAX_ATTEMPTS) return outcome;
     await sleep(RETRY_DELAY_MS);
   }
 }
@@ -35,8 +40,9 @@ export async function startTogether(core: EngineCore, output: NdiOutput, sound: 
 async function attemptStart(
   core: EngineCore,
   output: NdiOutput,
+  item: NdiMediaItem,
   sound: MediaSound,
-): Promise<'started' | 'unplayable' | 'late'> {
+): Promise<Outcome> {
   const deadline = clockNow() + deadlineMs(output);
   while (clockNow() < deadline && sound.isCurrent) {
     const wait = untilBoth(output, sound) || untilNextBlock(output, deadline);
@@ -46,8 +52,8 @@ async function attemptStart(
     }
     const asked = clockNow();
     try {
-      if (await showPicture(core, output, sound)) {
-        if (sound.isCurrent) started(core, output, sound, clockNow() - asked);
+      if (await showPicture(output, item)) {
+        if (sound.isCurrent) noteLatency(output, clockNow() - asked);
         return 'started';
       }
     } catch (error) {
@@ -74,27 +80,13 @@ function untilNextBlock(output: NdiOutput, deadline: number): number {
   return wait > 0 && wait <= LONGEST_BLOCK_WAIT_MS && now + wait < deadline - KEPT_FOR_START_MS ? wait : 0;
 }
 
-async function showPicture(core: EngineCore, output: NdiOutput, { id, muted, entry }: MediaSound): Promise<unknown> {
-  const isLocal = core.localAudioEnabled && entry.localAudioPrimary && !muted;
-  return askPage(output, `${localAudioScript(id, isLocal)}, ${startScript(id)}`);
-}
+const showPicture = (output: NdiOutput, { id, isHeardHere }: NdiMediaItem): Promise<unknown> =>
+  askPage(output, `${localAudioScript(id, isHeardHere)}, ${startScript(id)}`);
 
-function started(core: EngineCore, output: NdiOutput, sound: MediaSound, latency: number): void {
-  const { id, entry } = sound;
-  const { command } = entry;
+/** Smoothed: one slow start doesn't delay all that follow. */
+function noteLatency(output: NdiOutput, latency: number): void {
   const before = output.videoStartLatencyMs;
   output.videoStartLatencyMs = before === undefined ? latency : Math.round((before + latency) / 2);
-  entry.startedAtSample = output.timeline.soundAt(clockNow());
-  sound.enter(entry.startedAtSample);
-  scheduleOutputMediaEnd(core, output, id, command);
-  core.emit('media-started', {
-    outputId: output.id as 'render1',
-    sourceId: id,
-    sourceGroupId: groupOf(command),
-    startedAt: Date.now(),
-  });
-  for (const replaced of itemsMeant(output, command, id)) fadeOutItem(core, output, replaced);
-  core.emitStatus();
 }
 
 function reportFailure(core: EngineCore, output: NdiOutput, { name }: MediaSound, message: string): void {

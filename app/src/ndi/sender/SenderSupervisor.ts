@@ -98,7 +98,7 @@ export class SenderSupervisor {
     this.current = null;
     this.core.senderReady = false;
     this.core.senderPid = null;
-    for (const { sending } of this.core.allOutputs) sending.breakOff();
+    for (const { sending } of this.core.allOutputs) sending.interrupt();
   }
 
   private ensure(): Promise<void> {

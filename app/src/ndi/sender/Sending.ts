@@ -39,13 +39,13 @@ export class Sending {
   }
 
   /** The process is gone; a new one may follow. */
-  breakOff(): void {
+  interrupt(): void {
     this.onTheWay = 0;
     this.receivers = 0;
   }
 
   end(): void {
-    this.breakOff();
+    this.interrupt();
     this.advertisedName = null;
   }
 

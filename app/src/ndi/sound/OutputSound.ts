@@ -59,16 +59,13 @@ export class OutputSound {
     return this.playing;
   }
 
-  restart(): void {
-    this.brokenOff = [];
-    this.lastSamples = [];
-  }
-
   stop(): void {
     this.microphones.stop();
     this.test = null;
     this.endingTest = null;
     for (const source of [...this.playing.values()]) source.stop();
+    this.brokenOff = [];
+    this.lastSamples = [];
   }
 
   /** One that had its id makes way at once. */
