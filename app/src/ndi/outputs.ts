@@ -18,8 +18,8 @@ const ROUTES: Record<OutputId, string> = {
 };
 
 /**
- * One output. Each of its concerns keeps its own figures: others read them, and change them by its methods only. Times
- * named "…At" are on the engine's clock unless they are text.
+ * One output. Each of its concerns keeps its own figures: others read them, and change them by its methods only. Every
+ * other field is written by one module. Times named "…At" are on the engine's clock unless they are text.
  */
 export class NdiOutput {
   readonly route: string;

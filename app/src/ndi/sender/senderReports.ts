@@ -7,8 +7,8 @@ import type { QueueFigures, SenderReport } from './senderMessages.ts';
 const SLOW_MS = 20;
 const AUDIO_PRESSURE_MS = 100;
 
-type Sent = { nativeSendMs: number };
-type Waited = { queueWaitMs: number; taskDurationMs: number };
+type Sent = { nativeSendMs: number } & QueueFigures;
+type Waited = { queueWaitMs: number; taskDurationMs: number } & QueueFigures;
 const oneDecimal = (milliseconds: number) => milliseconds.toFixed(1);
 
 /** What the sender process tells about an output becomes the output's figures, errors and findings. */
@@ -27,28 +27,25 @@ function sendFailed(core: EngineCore, output: NdiOutput, error: SerializedError)
   if (known?.code !== error.code || known.message !== error.message) core.setOutputError(output, error);
 }
 
-function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
+function videoSent(core: EngineCore, output: NdiOutput, { nativeSendMs, queueDepth }: Sent): void {
+  const { id, pace } = output;
   if (nativeSendMs >= SLOW_MS) {
     core.diagnoseRarely(output, {
       level: 'warning',
       area: 'NDI video',
       code: 'NDI_VIDEO_NATIVE_SEND_SLOW',
       title: 'NDI native video send is taking longer than an audio packet',
-      message: `${output.id} took ${oneDecimal(nativeSendMs)} ms to submit one video frame to NDI.`,
+      message: `${id} took ${oneDecimal(nativeSendMs)} ms to submit one video frame to NDI.`,
       suggestion:
         'Compare this duration with audio sender queue delay; a slow video send can hold the serialized sender before audio.',
-      details: {
-        output: output.id,
-        nativeSendMs,
-        frameRate: output.pace.frameRate,
-        queueDepth: output.sending.queue.queueDepth,
-      },
+      details: { output: id, nativeSendMs, frameRate: pace.frameRate, queueDepth },
     });
   }
   core.clearOutputError(output, 'NDI_VIDEO_SEND_FAILED');
 }
 
-function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent): void {
+function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs, queueDepth }: Sent): void {
+  const { id, sending, sound } = output;
   audioPressure(core, output, nativeSendMs, 'audio native send delay');
   if (nativeSendMs >= SLOW_MS) {
     core.diagnoseRarely(output, {
@@ -56,15 +53,12 @@ function audioSent(core: EngineCore, output: NdiOutput, { nativeSendMs }: Sent):
       area: 'NDI audio',
       code: 'NDI_AUDIO_NATIVE_SEND_SLOW',
       title: 'NDI native audio send exceeded its packet interval',
-      message: `${output.id} took ${oneDecimal(nativeSendMs)} ms to submit one audio packet to NDI.`,
+      message: `${id} took ${oneDecimal(nativeSendMs)} ms to submit one audio packet to NDI.`,
       suggestion:
         'Compare native send duration with sender queue wait and video load to identify whether the NDI sender is the bottleneck.',
       details: {
-        output: output.id,
-        nativeSendMs,
-        queueDepth: output.sending.queue.queueDepth,
-        queuePeak: output.sending.queue.queuePeak,
-        audioLoopLagMs: output.sound.lag.newest,
+        ...{ output: id, nativeSendMs, queueDepth, queuePeak: sending.queue.queuePeak },
+        audioLoopLagMs: sound.lag.newest,
       },
     });
   }
@@ -77,6 +71,7 @@ function audioPressure(core: EngineCore, output: NdiOutput, milliseconds: number
 }
 
 function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures): void {
+  const { queueDepth, queuePeak, prebufferMs } = figures;
   core.diagnoseRarely(output, {
     level: 'warning',
     area: 'NDI audio',
@@ -88,15 +83,16 @@ function audioDropped(core: EngineCore, output: NdiOutput, figures: QueueFigures
     details: {
       output: output.id,
       droppedAudioPackets: output.sending.droppedBlocks,
-      queueDepth: figures.queueDepth,
-      queuePeak: figures.queuePeak,
-      prebufferMs: figures.prebufferMs,
+      queueDepth,
+      queuePeak,
+      prebufferMs,
     },
   });
 }
 
 function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void {
-  const { queueWaitMs, taskDurationMs } = report;
+  const { queueWaitMs, taskDurationMs, queueDepth } = report;
+  const { soundSend, queue, onTheWay } = output.sending;
   audioPressure(core, output, queueWaitMs, 'audio sender queue delay');
   if (queueWaitMs < SLOW_MS) return;
   core.diagnoseRarely(output, {
@@ -108,19 +104,13 @@ function audioWaited(core: EngineCore, output: NdiOutput, report: Waited): void 
     suggestion:
       'Compare queue wait with native send duration and video load; a wait at or above 20 ms can disrupt continuous audio.',
     details: {
-      output: output.id,
-      queueWaitMs,
-      nativeSendMs: output.sending.soundSend.newest,
-      taskDurationMs,
-      queueDepth: output.sending.queue.queueDepth,
-      queuePeak: output.sending.queue.queuePeak,
-      audioLoopLagMs: output.sound.lag.newest,
-      senderVideoPending: output.sending.onTheWay,
+      ...{ output: output.id, queueWaitMs, nativeSendMs: soundSend.newest, taskDurationMs, queueDepth },
+      ...{ queuePeak: queue.queuePeak, audioLoopLagMs: output.sound.lag.newest, senderVideoPending: onTheWay },
     },
   });
 }
 
-function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs }: Waited): void {
+function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs, queueDepth }: Waited): void {
   if (queueWaitMs < SLOW_MS) return;
   core.diagnoseRarely(output, {
     level: 'warning',
@@ -130,11 +120,6 @@ function videoWaited(core: EngineCore, output: NdiOutput, { queueWaitMs }: Waite
     message: `${output.id} video waited ${oneDecimal(queueWaitMs)} ms before native send.`,
     suggestion:
       'Compare video queue wait, native video duration, and audio queue wait to identify contention inside the serialized sender.',
-    details: {
-      output: output.id,
-      queueWaitMs,
-      nativeSendMs: output.sending.pictureSendMs,
-      queueDepth: output.sending.queue.queueDepth,
-    },
+    details: { output: output.id, queueWaitMs, nativeSendMs: output.sending.pictureSendMs, queueDepth },
   });
 }
