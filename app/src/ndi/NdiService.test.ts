@@ -191,7 +191,10 @@ test('sound that a busy loop can’t get rid of is given up before it fills the 
   const sender = platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('sender-worker')))!;
   const waiting: unknown[] = [];
   const send = sender.send.bind(sender) as (...message: unknown[]) => boolean;
+  const sent = { nativeSendMs: 0, queueDepth: 0, queuePeak: 0, prebufferMs: 0 };
   t.mock.method(sender, 'send', (message: SenderCommand & { outputId?: string }, ...rest: unknown[]) => {
+    // on a busy computer the process would seem to hang: its pictures count the time that the test lets pass
+    if (message.type === 'video') return sender.emit('message', { ...message, ...sent, type: 'video-sent' });
     const isStuck = message.type === 'audio' && message.outputId === 'render1';
     return isStuck ? waiting.push(message) > 0 : send(message, ...rest);
   });
