@@ -2,13 +2,12 @@ import type { Request, RequestHandler } from 'express';
 import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
 import { type PlaylistItem, TURN_HEADER } from '../../../shared/rundown.ts';
 import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
-import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
 import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { RundownReader } from '../../services/rundown/RundownReader.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { leadingInteger, leadingNumber, percentDecoded } from '../../utils/looseValues.ts';
 import { answering, type Body, bodyOf, refusing } from '../answers.ts';
 import { groupOf, needFilled, needList, needPresent, rundownIdOf, rundownIdOfOrder } from './requests.ts';
@@ -30,14 +29,9 @@ export class PlaylistController {
   readonly get = answering('message', async (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
     const { playlistId } = this.aimed(request.query, userId);
-    const rundown = rundownIdOf(playlistId);
-    try {
-      const chosen = this.playlistService.target(userId, rundown);
-      if (this.reader) response.type('json').end(await this.reader.read(userId, 'rundown', chosen));
-      else response.json(this.playlistService.getPlaylistById(userId, chosen));
-    } catch (error) {
-      throw messageOf(error) === PLAYLIST_NOT_FOUND ? refusal('Playlist not found', 404) : error;
-    }
+    const rundown = this.playlistService.targetToRead(userId, rundownIdOf(playlistId));
+    if (this.reader) response.type('json').end(await this.reader.read(userId, 'rundown', rundown));
+    else response.json(this.playlistService.getPlaylistById(userId, rundown));
   });
 
   readonly add = this.pushed((userId, body) =>
@@ -54,7 +48,7 @@ export class PlaylistController {
     needPresent('missing id', body.id);
     const rundown = this.rundownOfLate(request, userId) ?? rundownIdOf(body.playlistId);
     const texts = rundown ? {} : this.openRundowns.unseenTexts(userId, body);
-    const playlist = itemOr404(() => this.playlistService.updateItem(userId, body.id, body, rundown));
+    const playlist = this.playlistService.updateItem(userId, body.id, body, rundown);
     if (!rundown) this.openRundowns.changed(userId);
     const id = Number(body.id);
     if (Object.keys(texts).length) this.socketHandler.emitToUser('playlist:typed-over', { id, texts }, userId);
@@ -139,7 +133,7 @@ export class PlaylistController {
       const userId = this.authMiddleware.getUserId(request);
       const late = this.rundownOfLate(request, userId);
       const body = this.aimed(bodyOf(request), userId);
-      const result = itemOr404(() => change(userId, late ? { ...body, playlistId: late } : body));
+      const result = change(userId, late ? { ...body, playlistId: late } : body);
       if (!late) this.push(userId, result.playlist, rundownIdOf(body.playlistId));
       response.json({ status: 'ok', ...result });
     });
@@ -161,14 +155,6 @@ export class PlaylistController {
   /** The rundown that a page still showed while another one was opened: what was done there belongs there. */
   private rundownOfLate(request: Request, userId: number): number | undefined {
     return this.openRundowns.rundownOfTurn(userId, request.get(TURN_HEADER));
-  }
-}
-
-function itemOr404<Result>(work: () => Result): Result {
-  try {
-    return work();
-  } catch (error) {
-    throw messageOf(error) === ITEM_NOT_FOUND ? refusal(ITEM_NOT_FOUND, 404) : error;
   }
 }
 

@@ -2,9 +2,9 @@ import type { Request } from 'express';
 import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
 import type { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
-import { type ProjectService, SAVED_RUNDOWN_NOT_FOUND } from '../../services/rundown/ProjectService.ts';
+import type { ProjectService } from '../../services/rundown/ProjectService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { answering, bodyOf, refusing } from '../answers.ts';
 import { needFilled } from './requests.ts';
 
@@ -46,11 +46,7 @@ export class SavedRundownController {
     const { file } = bodyOf(request);
     needFilled('missing file', file);
     const userId = this.userWithAllSaved(request);
-    try {
-      this.projectService.deletePlaylist(userId, file as string);
-    } catch (error) {
-      throw messageOf(error) === SAVED_RUNDOWN_NOT_FOUND ? refusal('not found', 404) : error;
-    }
+    this.projectService.deletePlaylist(userId, file as string, { missing: 'not found' });
     this.letGo(userId, file as string);
     response.json({ status: 'ok', message: 'deleted' });
   });

@@ -1,10 +1,9 @@
 import type { Request } from 'express';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
-import { PLAYLIST_NOT_FOUND } from '../../services/rundown/names.ts';
 import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { refusal } from '../../utils/errors.ts';
 import { asText, leadingIntegerOrHex, recordFromJson } from '../../utils/looseValues.ts';
 import { answering } from '../answers.ts';
 
@@ -49,12 +48,7 @@ export class TokenControlController {
   private rows(request: Request, playlistId: number): PlaylistItem[] {
     const userId = request.streamDeckUser!.id;
     if (this.openRundowns.isOnDesk(userId, playlistId)) return this.rundowns.getUserPlaylist(userId);
-    try {
-      return this.rundowns.getPlaylistById(userId, playlistId);
-    } catch (error) {
-      if (messageOf(error) !== PLAYLIST_NOT_FOUND) throw error;
-      throw refusal('Playlist not found', 404);
-    }
+    return this.rundowns.getPlaylistById(userId, this.rundowns.targetToRead(userId, playlistId));
   }
 }
 

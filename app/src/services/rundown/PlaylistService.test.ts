@@ -148,7 +148,7 @@ describe('whose rows', () => {
       ['name', (by, playlistId) => rundowns.updateBucketMeta(by, 'g', { name: 'x' }, playlistId)],
     ];
     for (const [name, attempt] of attempts) {
-      assert.throws(() => attempt(stranger), /^Error: (Item not found|Bucket not found or empty)$/, name);
+      assert.throws(() => attempt(stranger), /: (Item not found|Bucket not found or empty)$/, name);
       assert.throws(() => attempt(stranger, evening), /Playlist not found or access denied/, name);
       assert.throws(() => attempt(user, evening), /not found/, name);
     }

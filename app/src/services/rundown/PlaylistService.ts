@@ -3,9 +3,10 @@ import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalett
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
+import { refusal } from '../../utils/errors.ts';
 import { asText, isFalseLike, isRecord, numericReading, recordFromJson, recordOf } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
-import { ITEM_NOT_FOUND, PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './names.ts';
+import { PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './names.ts';
 import { parsePlacementValue, placementToString } from './placement.ts';
 import { type RowData, storedItem } from './playlistItem.ts';
 import { readRundown } from './readRundown.ts';
@@ -229,8 +230,14 @@ export class PlaylistService {
   }
 
   /** The rundown that is named, else the working one. */
-  target(userId: number, playlistId: RundownId): number {
+  private target(userId: number, playlistId: RundownId): number {
     return playlistId ? this.ensureUserPlaylist(userId, playlistId) : this.ensureDefaultPlaylist(userId);
+  }
+
+  /** The same for whoever only reads: to him a rundown of another account is none. */
+  targetToRead(userId: number, playlistId: RundownId): number {
+    if (playlistId && !this.rows.isOwned(userId, playlistId)) throw refusal('Playlist not found', 404);
+    return this.target(userId, playlistId);
   }
 
   private change(userId: number, playlistId: RundownId, work: (rundown: number) => void): PlaylistItem[] {
@@ -241,7 +248,7 @@ export class PlaylistService {
 
   private find(rundown: number, itemId: ItemId): RundownRow {
     const row = this.rows.row(rundown, itemId);
-    if (!row) throw new Error(ITEM_NOT_FOUND);
+    if (!row) throw refusal('Item not found', 404);
     return row;
   }
 

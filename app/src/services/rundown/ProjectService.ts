@@ -3,14 +3,13 @@ import type { NewsSuitePalette } from '../../../shared/newsSuitePalette.ts';
 import { validate } from '../../../shared/newsSuitePalette.ts';
 import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
+import { refusal } from '../../utils/errors.ts';
 import { recordFromJson } from '../../utils/looseValues.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { fileOf, rundownNameOf, savedFileName } from './names.ts';
 import { parsePlacementValue } from './placement.ts';
 import { storedItem } from './playlistItem.ts';
 import { columnsOf, dataOfGivenRow, type RowRequest, rowsWithIds } from './rowRequest.ts';
-
-export const SAVED_RUNDOWN_NOT_FOUND = 'Playlist not found';
 
 /** Rundowns that an operator keeps under a name, beside the working one. */
 export class ProjectService {
@@ -64,9 +63,14 @@ export class ProjectService {
     return rundown === undefined ? [] : this.rundowns.rows(rundown).map(savedItem);
   }
 
-  deletePlaylist(userId: number, filename: string, { onlyIfEmpty = false } = {}): boolean {
+  /** Without such a rundown it is refused in the words of `missing`. */
+  deletePlaylist(
+    userId: number,
+    filename: string,
+    { onlyIfEmpty = false, missing = 'Playlist not found' } = {},
+  ): boolean {
     const deleted = this.rundowns.deleteByName(userId, rundownNameOf(filename), { onlyIfEmpty });
-    if (!deleted && !onlyIfEmpty) throw new Error(SAVED_RUNDOWN_NOT_FOUND);
+    if (!deleted && !onlyIfEmpty) throw refusal(missing, 404);
     return deleted > 0;
   }
 }

@@ -5,7 +5,6 @@ import { refusal } from '../../utils/errors.ts';
 export const WORKING_RUNDOWN = 'Default';
 
 export const PLAYLIST_NOT_FOUND = 'Playlist not found or access denied';
-export const ITEM_NOT_FOUND = 'Item not found';
 
 /** The file name under which a rundown is saved and listed. */
 export function savedFileName(filename: string): string {
