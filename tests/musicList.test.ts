@@ -23,9 +23,10 @@ const OUTPUTS = `{
   window.broken = '';
   const outputs = {};
   window.hear = (...all) => {
-    for (const [at, { end, ...track }] of all.entries()) {
+    for (const [at, { end, before, ...track }] of all.entries()) {
       const { sourceId } = track;
-      outputs['render' + (at + 1)] = end ? { music: [], musicEnds: { [sourceId]: end } } : { music: [track], musicEnds: {} };
+      const music = before ? [{ sourceId: before, position: 6, isHeard: true, left: null }] : [];
+      outputs['render' + (at + 1)] = end ? { music, musicEnds: { [sourceId]: end } } : { music: [track], musicEnds: {} };
     }
     listener?.({ outputs });
   };
@@ -97,6 +98,26 @@ test('a track without a sound makes room for the next, and so does one that was 
   assert.deepEqual([before.action, before.sourceId, before.routes], ['crossfade', regatta.sourceId, []]);
   await hear({}, {});
   await row('Lamp', /ON AIR/).waitFor();
+  await page.close();
+});
+
+test('what is heard plays on when the last track of the list has no sound, and that one says so', async () => {
+  const { page, hear, row } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await row('Tide', /ON AIR/).waitFor();
+  await page.evaluate(`{
+    const [{ sourceId }] = told;
+    window.broken = 'Lamp.wav';
+    const { hear } = window;
+    // the outputs keep the older one until the newer is heard
+    window.hear = (...all) => hear(...all.map((track) => ({ ...track, before: sourceId })));
+  }`);
+  await row('Lamp', /./).click();
+  await page.keyboard.press('F3');
+  await row('Lamp', /No sound/).waitFor();
+  await row('Tide', /ON AIR/).waitFor();
+  assert.deepEqual(await page.evaluate(`told.filter(({ action }) => action === 'stop')`), []);
   await page.close();
 });
 

@@ -53,8 +53,8 @@ export function TrackLine({ index, track, state, file, isChosen, isFar = false, 
             </b>
           </>
         )}
-        {isNext && <em>NEXT</em>}
-        {!isOn && !isNext && problem && <b>▲ {problem}</b>}
+        {isNext && !problem && <em>NEXT</em>}
+        {!isOn && problem && <b>▲ {problem}</b>}
         {!isOn && !isNext && !problem && playedAt && `Played ${timeOfDay(playedAt)}`}
       </span>
       {remove && !isOn && (

@@ -35,8 +35,9 @@ export function begin(track: Track, { position = 0, ...how }: Beginning = {}): v
   const sourceId = `torva-music-player-${newKey()}`;
   const below = tracks[tracks.findIndex(({ key }) => key === track.key) + 1] ?? track;
   if (now && now.track.key !== track.key) leave(now);
+  const before = isFollowing ? heardOf(now) : undefined;
   player.set({
-    now: { track, sourceId, places, position, at: steady(), phase: 'coming' },
+    now: { track, sourceId, places, position, at: steady(), phase: 'coming', before },
     ...(now?.track.key !== track.key && { chosen: below.key }),
   });
   const { connectionId, path, name } = track;
@@ -47,6 +48,12 @@ export function begin(track: Track, { position = 0, ...how }: Beginning = {}): v
   void tell(command, places).then(async () => {
     if (await isLost(sourceId)) say({ text: 'The outputs are off: nothing is heard.', problem: true });
   });
+}
+
+/** What goes on if the next one never comes. */
+function heardOf(now: Playing): Playing | undefined {
+  if (now.phase === 'coming') return now.before;
+  return now.phase === 'playing' ? now : undefined;
 }
 
 const leave = ({ track, phase }: Playing) => phase !== 'coming' && changeTrack(track.key, { playedAt: Date.now() });
@@ -168,7 +175,7 @@ function follow(now: Playing, { position, left, breaksOff }: NdiMusicTrack): voi
   const isFirst = now.phase === 'coming';
   if (isFirst) lead = Math.min(3, Math.max(0.1, (time - now.at) / 1000 - (position - now.position)));
   if (isFirst || Math.abs(positionOf(now, time) - position) * 1000 > TOLERANCE_MS) {
-    player.set({ now: { ...now, position, at: time, phase: isFirst ? 'playing' : now.phase } });
+    player.set({ now: { ...now, position, at: time, ...(isFirst && { phase: 'playing', before: undefined }) } });
   }
   // How long a track really is only its end tells.
   const { track } = now;
@@ -199,11 +206,15 @@ function goOnInTime({ sourceId, track }: Playing, rest: number): void {
 /** A busy computer is late; and the end of a fade is hardly heard. */
 const marginOf = (fade: number) => Math.min(0.5, fade / 4);
 
-function ended({ track, phase, places }: Playing, { end }: News): void {
+function ended({ track, phase, places, before }: Playing, { end }: News): void {
   const problem = PROBLEMS[end!];
   if (problem) changeTrack(track.key, { problem });
   const next = phase === 'leaving' ? undefined : nextTrack();
-  // One that never came makes room for the next, and what is heard meanwhile goes on until then.
-  if (!next || phase !== 'coming') stop();
-  if (next) begin(next, { places });
+  const isHeard = phase === 'coming' && before?.places.some((place) => newsOf(place, before.sourceId).track);
+  if (next) {
+    // One that never came makes room for the next, and what is heard meanwhile goes on until then.
+    if (phase !== 'coming') stop();
+    begin(next, { places });
+  } else if (before && isHeard) player.set({ now: before, chosen: before.track.key });
+  else stop();
 }
