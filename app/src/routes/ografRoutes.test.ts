@@ -28,7 +28,10 @@ const services: Record<string, unknown> = {
 const app = express().use(express.json());
 registerOgraf({
   app,
-  auth: { requireAuth: () => (_request: unknown, _response: unknown, next: () => void) => next() },
+  auth: {
+    requireAuth: () => (_request: unknown, _response: unknown, next: () => void) => next(),
+    senderOf: () => ({ id: 7 }),
+  },
   hub: { emitToUser: (_event: string, update: { action: string; templateName: string }) => told.push(update.action) },
   container: { resolve: (name: string) => services[name] },
 } as unknown as ServerContext);
