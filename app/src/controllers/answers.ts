@@ -1,9 +1,9 @@
-import type { Request, RequestHandler, Response } from 'express';
-import { messageOf, refusal, ServiceError, toldOf } from '../utils/errors.ts';
+import type { Request, Response } from 'express';
+import { isRefusal, messageOf, ServiceError, toldOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
-type Handler = (request: Request, response: Response) => unknown;
+export type Handler = (request: Request, response: Response) => unknown;
 
 export function bodyOf(request: Request): Body {
   return recordOf(request.body);
@@ -19,32 +19,61 @@ export function typedIn<Name extends string>(request: Request, ...names: Name[])
   return Object.fromEntries(names.map((name) => [name, asText(body[name])])) as Record<Name, string>;
 }
 
-/** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
-export function refusing(key: 'message' | 'error', handle: Handler): RequestHandler {
-  return async (request, response) => {
+/** What a caller gets in place of an answer. */
+export interface Told {
+  status: number;
+  body: object | string;
+}
+
+/**
+ * The one place where handlers that fail are answered. Each area says what it tells its callers; of what it has nothing
+ * to tell, the last handler does.
+ */
+export function telling(tell: (error: unknown) => Told | undefined, handle: Handler) {
+  return async (request: Request, response: Response): Promise<void> => {
     try {
       await handle(request, response);
     } catch (error) {
-      const statusCode = statusOf(error);
-      if (!statusCode || response.headersSent) throw error;
-      response.status(statusCode).json({ status: 'error', [key]: messageOf(error) });
+      const told = tell(error);
+      if (!told) throw error;
+      if (!response.destroyed && !isRefusal(error)) report(request, error);
+      // who has left is told nothing, and nobody is told half an answer and then another one
+      if (response.headersSent || response.destroyed) response.destroy();
+      else response.status(told.status).send(told.body);
     }
   };
 }
 
+/** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
+export const refusing = (key: 'message' | 'error', handle: Handler) =>
+  telling((error) => (statusOf(error) ? underKey(key, error) : undefined), handle);
+
 /** Answers every failure in the same way, those that nobody foresaw with 500. */
-export function answering(key: 'message' | 'error', handle: Handler, logged?: string): RequestHandler {
-  return refusing(key, async (request, response) => {
-    try {
-      await handle(request, response);
-    } catch (error) {
-      if (statusOf(error)) throw error;
-      if (logged) console.error(logged, error);
-      throw refusal(toldOf(error), 500);
-    }
-  });
+export const answering = (key: 'message' | 'error', handle: Handler) =>
+  telling((error) => underKey(key, error), handle);
+
+function underKey(key: string, error: unknown): Told {
+  return { status: statusOf(error) ?? 500, body: { status: 'error', [key]: toldOf(error) } };
 }
 
-function statusOf(error: unknown): number | undefined {
+/** `{ error }` with a refusal's own words; of what nobody foresaw, what the area says of it. */
+export function plainly(error: unknown, otherwise: string, status = 500): Told {
+  const refused = statusOf(error);
+  return { status: refused ?? status, body: { error: (refused && messageOf(error)) || otherwise } };
+}
+
+export function statusOf(error: unknown): number | undefined {
   return error instanceof ServiceError ? error.statusCode : undefined;
+}
+
+/** A page asks a device that is away until it is back: that it fails as before is no news. */
+let lastFailure = '';
+
+/** Names the route rather than the address, which may hold a token. Members of an error may hold a password. */
+function report({ method, baseUrl, route }: Request, error: unknown): void {
+  const failure = `${method} ${baseUrl}${route?.path ?? ''}: ${messageOf(error)}`;
+  if (failure === lastFailure) return;
+  lastFailure = failure;
+  const { stack, cause } = error instanceof Error ? error : {};
+  console.error(`[Server] ${failure}`, ...(cause ? [`(${messageOf(cause)})`] : []), stack ?? '');
 }

@@ -1,20 +1,9 @@
-import type { Request, RequestHandler, Response } from 'express';
-import { isRefusal, messageOf, ServiceError } from '../../utils/errors.ts';
+import { isRefusal, messageOf } from '../../utils/errors.ts';
+import { type Handler, statusOf, telling } from '../answers.ts';
 
 /** A handler whose refusals are answered as they are, and everything else in the words of `told`. */
-export function answeringFor(
-  what: string,
-  told: (error: unknown) => string,
-  handle: (request: Request, response: Response) => unknown,
-): RequestHandler {
-  return async (request, response) => {
-    try {
-      await handle(request, response);
-    } catch (error) {
-      if (response.headersSent || response.destroyed) return void response.destroy();
-      const status = (error instanceof ServiceError && error.statusCode) || 500;
-      if (!isRefusal(error)) console.error(`[MediaServerController] ${what} error:`, error);
-      response.status(status).json({ error: isRefusal(error) ? messageOf(error) : told(error) });
-    }
-  };
-}
+export const answeringFor = (told: (error: unknown) => string, handle: Handler) =>
+  telling((error) => {
+    const words = isRefusal(error) ? messageOf(error) : told(error);
+    return { status: statusOf(error) ?? 500, body: { error: words } };
+  }, handle);

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
-import type { Request, RequestHandler, Response } from 'express';
+import type { Request, Response } from 'express';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { messageOf, refusal, ServiceError, toldOf } from '../../utils/errors.ts';
+import { messageOf, refusal, toldOf } from '../../utils/errors.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
-import { bodyOf } from '../answers.ts';
+import { bodyOf, type Handler, plainly, telling } from '../answers.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const MOST_FILES = 1000;
@@ -50,13 +50,13 @@ export function copyRoutes(sources: TricasterConnectionController) {
   }
 
   return {
-    recordCacheSettings: telling('Settings', 500, async (request, response) => {
+    recordCacheSettings: copying(500, async (request, response) => {
       const { limitGiB, vpnMode } = bodyOf(request);
       const settings = request.method === 'PUT' ? copies.setLimit(limitGiB, vpnMode) : copies.settings();
       response.json({ success: true, ...(await settings), ...(await copies.usage()) });
     }),
 
-    syncPlaylist: telling('Playlist sync request', 500, (request, response) => {
+    syncPlaylist: copying(500, (request, response) => {
       const { items } = bodyOf(request);
       if (!Array.isArray(items) || items.length < 1 || items.length > MOST_FILES) {
         throw refusal(`Select between 1 and ${MOST_FILES} playlist media files`);
@@ -65,15 +65,15 @@ export function copyRoutes(sources: TricasterConnectionController) {
       response.status(202).json({ success: true, ...job });
     }),
 
-    playlistSyncStatus: telling('Playlist sync request', 500, (request, response) => {
+    playlistSyncStatus: copying(500, (request, response) => {
       response.json({ success: true, ...(copies.syncJob(ownerOf(request)) ?? { state: 'idle' }) });
     }),
 
-    recordMediaStatus: telling('Preloading', 502, async (request, response) => {
+    recordMediaStatus: copying(502, async (request, response) => {
       response.json({ success: true, ...(await copies.preloadStatus(...wantedIn(request))) });
     }),
 
-    prepareRecordMedia: telling('Preloading', 502, async (request, response) => {
+    prepareRecordMedia: copying(502, async (request, response) => {
       const { action, background } = bodyOf(request);
       if (action !== undefined) {
         const status = await copies.control(...wantedIn(request), action);
@@ -85,7 +85,7 @@ export function copyRoutes(sources: TricasterConnectionController) {
       }
     }),
 
-    localMediaCacheStatus: telling('Local availability check', 500, async (request, response) => {
+    localMediaCacheStatus: copying(500, async (request, response) => {
       const connection = sources.getOwnedConnection(request);
       const mediaPath = supportedPath(request.query.path);
       if (!mediaPath) throw refusal('Supported media path required');
@@ -109,18 +109,5 @@ const ownerOf = ({ user }: Request): string =>
     .digest('hex');
 
 /** Answers failures with their own words; those that nobody foresaw with the given status. */
-function telling(
-  what: string,
-  otherwise: number,
-  handle: (request: Request, response: Response) => unknown,
-): RequestHandler {
-  return async (request, response) => {
-    try {
-      await handle(request, response);
-    } catch (error) {
-      console.warn(`[RecordMediaCache] ${what} failed:`, messageOf(error));
-      const status = (error instanceof ServiceError && error.statusCode) || otherwise;
-      response.status(status).json({ error: toldOf(error) });
-    }
-  };
-}
+const copying = (otherwise: number, handle: Handler) =>
+  telling((error) => plainly(error, toldOf(error), otherwise), handle);
