@@ -209,6 +209,13 @@ test('what a file holds decides how an output gets it, and its row says when nob
   }
   const shown = await fetch(`${source}/icon?path=photo.jpg`, { headers: operator.headers });
   assert.equal(shown.status, 200);
+  const made = join(home, 'made.mp4');
+  writeFileSync(made, Buffer.from(await (await stream('mpeg4.mp4', '&ndi=1')).arrayBuffer()));
+  const told = ['-loglevel', 'error', '-i', made, '-map', '0:v', '-c', 'copy', '-f', 'framecrc', '-'];
+  const frames = execFileSync('ffmpeg', told, { encoding: 'utf8' });
+  const [, second] = [...frames.matchAll(/^0, +\d+, +(\d+)/gm)].map(([, time]) => Number(time));
+  const perSecond = Number(/#tb 0: 1\/(\d+)/.exec(frames)![1]);
+  assert.equal(second! / perSecond, 0.04, 'its own sound puts no picture off: the engine sends that of the file');
   const measured = await postJson(`${source}/duration`, { path: 'late.aac' }, operator.headers);
   const { duration } = (await measured.json()) as { duration: number };
   assert.equal(Math.round(duration), 5, 'its silent beginning doesn’t make it longer');

@@ -23,11 +23,13 @@ export const alphaCodec = (mostThreads: number): string[] => [
 ];
 
 const FRAGMENTS = ['-movflags', 'frag_keyframe+empty_moov+default_base_moof'];
+/** AAC begins one frame before its sound. Before the clip it would put the picture off, and the engine's sound comes first. */
+const AFTER_FIRST_FRAME = ['-af', 'asetpts=PTS+1024/SR/TB'];
 const H264 = [
   ...['-map', '0:v:0', '-map', '0:a:0?', '-vf', within(1920, 1080)],
   ...['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency'],
   ...['-profile:v', 'baseline', '-level', '4.0', '-pix_fmt', 'yuv420p', '-crf', '23', '-g', '30'],
-  ...['-c:a', 'aac', '-b:a', '128k', '-ac', '2', '-ar', '48000'],
+  ...['-c:a', 'aac', '-b:a', '128k', '-ac', '2', '-ar', '48000', ...AFTER_FIRST_FRAME],
   ...[...FRAGMENTS, '-frag_duration', '100000', '-flush_packets', '1', '-f', 'mp4'],
 ];
 const AAC = [
