@@ -1,9 +1,9 @@
-import type { Request, Response } from 'express';
+import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { isRefusal, messageOf, ServiceError, toldOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
-export type Handler = (request: Request, response: Response) => unknown;
+export type Handler = (request: Request, response: Response, next: NextFunction) => unknown;
 
 export function bodyOf(request: Request): Body {
   return recordOf(request.body);
@@ -29,10 +29,10 @@ export interface Told {
  * The one place where handlers that fail are answered. Each area says what it tells its callers; of what it has nothing
  * to tell, the last handler does.
  */
-export function telling(tell: (error: unknown) => Told | undefined, handle: Handler) {
-  return async (request: Request, response: Response): Promise<void> => {
+export function telling(tell: (error: unknown) => Told | undefined, handle: Handler): RequestHandler {
+  return async (request, response, next) => {
     try {
-      await handle(request, response);
+      await handle(request, response, next);
     } catch (error) {
       const told = tell(error);
       if (!told) throw error;

@@ -95,7 +95,16 @@ export class AuthMiddleware {
     this.requireAuthOrRenderToken(request, response, next);
   };
 
-  private holderOf(renderToken: string | undefined): UserRecord | undefined {
+  /** The account of outside systems, which name its render token also where a session is sent along. */
+  holderOfHeader(request: Request): UserRecord {
+    const renderToken = request.get('X-Render-Token');
+    if (!renderToken) throw refusal('Missing X-Render-Token header', 401);
+    const account = this.holderOf(renderToken);
+    if (!account) throw refusal('Invalid render token', 401);
+    return account;
+  }
+
+  holderOf(renderToken: string | undefined): UserRecord | undefined {
     return renderToken ? this.auth.users.findByRenderToken(renderToken) : undefined;
   }
 }

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Request, RequestHandler, Response } from 'express';
+import type { Request, Response } from 'express';
 import { config } from '../config/index.ts';
-import { messageOf, refusal, ServiceError } from '../utils/errors.ts';
+import { type Handler, statusOf, telling } from '../controllers/answers.ts';
+import { messageOf, refusal } from '../utils/errors.ts';
 import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/httpsGet.ts';
 import { LimitedFolder } from '../utils/LimitedFolder.ts';
 import type { ServerContext } from './context.ts';
@@ -26,32 +27,17 @@ function browser(system: string, version: string): string {
 /** Brings fonts and models of outside services to pages that can't reach them. */
 export function registerAssetProxies({ app }: ServerContext): void {
   mkdirSync(CACHE_FOLDER, { recursive: true });
-  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, '[GoogleFontsProxy] Error:', 'Font proxy error'));
-  app.get(
-    '/api/fonts/google-file',
-    relaying(sendFontFile, '[GoogleFontsProxy] Font file error:', 'Font file proxy error'),
-  );
-  app.get('/api/studio/model-proxy', relaying(sendModel, '[StudioModelProxy] Error:', 'Model proxy error'));
+  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, 'Font proxy error'));
+  app.get('/api/fonts/google-file', relaying(sendFontFile, 'Font file proxy error'));
+  app.get('/api/studio/model-proxy', relaying(sendModel, 'Model proxy error'));
 }
 
-function relaying(
-  send: (request: Request, response: Response) => Promise<void>,
-  logged: string,
-  failure: string,
-): RequestHandler {
-  return async (request, response) => {
-    try {
-      await send(request, response);
-    } catch (error) {
-      const refused = error instanceof ServiceError;
-      if (!refused) console.error(logged, messageOf(error));
-      response
-        .status((refused && error.statusCode) || 502)
-        .type('text/plain')
-        .send(refused ? error.message : failure);
-    }
-  };
-}
+/** Pages take what comes here for a file: a failure is plain text. */
+const relaying = (send: Handler, failure: string) =>
+  telling(
+    (error) => ({ status: statusOf(error) ?? 502, body: statusOf(error) ? messageOf(error) : failure }),
+    (request, response, next) => send(request, response.type('text/plain'), next),
+  );
 
 async function sendStylesheet(request: Request, response: Response): Promise<void> {
   const { family, weights = '400;700;900' } = request.query;

@@ -15,7 +15,6 @@ import { readExportRequest } from '../services/export/readExportRequest.ts';
 import { messageOf, refusal, toldOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
-import { accountByRenderToken } from './renderTokens.ts';
 
 /** Graphics become films; whoever asked for one in the desktop can follow it, and cancel it. */
 export function registerExports(server: ServerContext): void {
@@ -33,7 +32,7 @@ export function registerExports(server: ServerContext): void {
     }),
   );
   app.get('/api/playlist-by-token', (request, response) => {
-    response.json(container.resolve('playlistService').getUserPlaylist(accountByRenderToken(server, request).id));
+    response.json(container.resolve('playlistService').getUserPlaylist(auth.holderOfHeader(request).id));
   });
 
   app.post('/api/record', async (request, response) => {
@@ -75,7 +74,7 @@ function hangUpOf(response: Response): AbortSignal {
 
 /** A render token counts before a session: outside systems send it. */
 function accountOf(server: ServerContext, request: Request): UserRecord {
-  if (request.get('X-Render-Token') !== undefined) return accountByRenderToken(server, request);
+  if (request.get('X-Render-Token') !== undefined) return server.auth.holderOfHeader(request);
   if (!request.user) throw refusal('Authentication required', 401);
   return request.user;
 }

@@ -1,9 +1,9 @@
 import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { answerError } from '../controllers/answers.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
+import { lookOwnerOf } from '../middleware/outputOwner.ts';
 import { teamRoom, userRoom } from '../socket/rooms.ts';
 import type { ServerContext } from './context.ts';
-import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
   /** Tells the account's pages and the outputs of the teams it owns. */
@@ -31,7 +31,7 @@ export function registerNewsPaletteRoutes(server: ServerContext): void {
   app.post('/api/settings/news-suite-package', auth.requireAuth(), palettes.save);
   app.get('/api/render-settings/news-suite-package/:token', (request, response) => {
     try {
-      const userId = resolveFontUserIdFromToken(server, request.params.token);
+      const userId = lookOwnerOf(request.params.token, server.container);
       if (userId) palettes.answer(request, response, userId);
       else answerError(response, 404, 'Invalid render token.');
     } catch (error) {

@@ -13,7 +13,6 @@ import { userRoom } from '../socket/rooms.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
-import { accountByRenderToken } from './renderTokens.ts';
 
 const FOREIGN_TEAM = 'Broadcast token does not belong to this user';
 
@@ -136,7 +135,7 @@ export function registerTeamRelay(server: ServerContext): void {
   });
 
   app.get('/api/teams/active-by-token', (request, response) => {
-    const account = accountByRenderToken(server, request);
+    const account = auth.holderOfHeader(request);
     const team = container.resolve('teamService').broadcastingTeam(account.id);
     if (team) response.json({ team });
     else response.status(404).json({ error: 'No active team found' });

@@ -1,5 +1,6 @@
 import type { RenderBackground } from '../../shared/hubEvents.ts';
 import { answerError } from '../controllers/answers.ts';
+import { outputOwnerOf } from '../middleware/outputOwner.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { normalizeRenderBackgroundSetting } from '../services/settings/renderBackground.ts';
 import { teamRoom } from '../socket/rooms.ts';
@@ -77,9 +78,8 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
 
   /** A team's outputs have the team's setting, never that of its owner. */
   function resolveRenderBackgroundFromToken(token: string) {
-    const team = container.resolve('teamRepository').findByBroadcastToken(token);
+    const { account, team } = outputOwnerOf(token, container);
     if (team) return { mode: look.loadRenderBackgroundForTeam(team.id), scope: 'team' };
-    const user = container.resolve('userRepository').findByRenderToken(token);
-    return user ? { mode: look.loadRenderBackgroundForUser(user.id), scope: 'individual' } : null;
+    return account ? { mode: look.loadRenderBackgroundForUser(account.id), scope: 'individual' } : null;
   }
 }

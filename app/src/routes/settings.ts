@@ -1,4 +1,5 @@
 import { answerError } from '../controllers/answers.ts';
+import { lookOwnerOf } from '../middleware/outputOwner.ts';
 import { SettingsRepository } from '../repositories/settings/SettingsRepository.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { userRoom } from '../socket/rooms.ts';
@@ -6,7 +7,6 @@ import { messageOf } from '../utils/errors.ts';
 import { parseJson } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { registerRenderBackground } from './renderBackground.ts';
-import { resolveFontUserIdFromToken } from './renderTokens.ts';
 
 const KEY = /^[\w-]{1,64}$/;
 
@@ -100,7 +100,7 @@ function registerFont(server: ServerContext, look: LookSettings): void {
 
   app.get('/api/render-settings/font/:token', (request, response) => {
     try {
-      const userId = resolveFontUserIdFromToken(server, request.params.token);
+      const userId = lookOwnerOf(request.params.token, server.container);
       if (userId === null) answerError(response, 404, 'Invalid token');
       else response.json({ status: 'ok', font: look.loadGlobalFontForUser(userId) });
     } catch (error) {

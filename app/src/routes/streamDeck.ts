@@ -25,7 +25,7 @@ export function registerStreamDeckRoutes({ app, io, auth, container, hub }: Serv
     return address && typeof address === 'object' ? address.port : undefined;
   };
   const deck = new StreamDeckController(new StreamDeckService(users), hub, boundPort);
-  const byToken = validateStreamDeckToken(users);
+  const byToken = validateStreamDeckToken(auth);
 
   app.get('/api/streamdeck/profile', auth.requireAuth(), deck.satelliteProfile);
   app.get('/api/streamdeck/profile/local', auth.requireAuth(), deck.localProfile);

@@ -8,6 +8,7 @@ import {
   isLocalOperator,
   mayUseSession,
 } from '../middleware/localOperator.ts';
+import { outputOwnerOf } from '../middleware/outputOwner.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf } from '../utils/errors.ts';
@@ -46,13 +47,13 @@ function isOfThisStudio(caller: Caller): boolean {
 
 function ownerOfRenderPage(token: string, container: AppContainer): Belonging {
   const page = { isRenderClient: true, isTeamBroadcast: false };
-  const account = container.resolve('userRepository').findByRenderToken(token);
+  const { account, team } = outputOwnerOf(token, container);
   if (account) {
     const roomName = userRoom(account.email);
     return { ...page, userId: account.email, userIdNum: account.id, roomName, rooms: [roomName, userRoom(account.id)] };
   }
-  const broadcastToken = container.resolve('teamRepository').findByBroadcastToken(token)?.broadcast_token;
-  if (broadcastToken) {
+  if (team?.broadcast_token) {
+    const { broadcast_token: broadcastToken } = team;
     const roomName = teamRoom(broadcastToken);
     return { ...page, isTeamBroadcast: true, broadcastToken, roomName, rooms: [roomName] };
   }

@@ -5,10 +5,15 @@ import { isDesktopRuntime } from '../../config/index.ts';
 import { getLocalNetworkInfo, isLoopbackHost } from '../../desktop/localNetwork.ts';
 import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
-import { ServiceError } from '../../utils/errors.ts';
+import { messageOf } from '../../utils/errors.ts';
+import { statusOf, type Told, telling } from '../answers.ts';
 
 const CLOSING_PAGE = '<html><body><script>window.close();</script></body></html>';
-const failedPage = (why: string) => `<html><body><h1>${escapeHtml(why)}</h1></body></html>`;
+const asPage = (error: unknown): Told => {
+  const status = statusOf(error);
+  const why = status ? messageOf(error) : 'Error';
+  return { status: status ?? 500, body: `<html><body><h1>${escapeHtml(why)}</h1></body></html>` };
+};
 
 /** Profiles for the operator's Stream Deck, and what its keys do. */
 export class StreamDeckController {
@@ -41,16 +46,9 @@ export class StreamDeckController {
 
   /** A controller acts on the event; the browser that a key opened closes itself, unless there is something to read. */
   control(event: keyof RemoteOrders | null): RequestHandler {
-    return async (request, response) => {
-      response.type('html');
-      try {
-        if (event) await this.hub.command(event, {}, request.streamDeckUser!.id);
-        response.send(CLOSING_PAGE);
-      } catch (error) {
-        const isRefused = error instanceof ServiceError;
-        if (!isRefused) console.error(`[StreamDeck] ${event} failed:`, error);
-        response.status((isRefused && error.statusCode) || 500).send(failedPage(isRefused ? error.message : 'Error'));
-      }
-    };
+    return telling(asPage, async (request, response) => {
+      if (event) await this.hub.command(event, {}, request.streamDeckUser!.id);
+      response.type('html').send(CLOSING_PAGE);
+    });
   }
 }

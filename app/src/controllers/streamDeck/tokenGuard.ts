@@ -1,8 +1,8 @@
-import type { RequestHandler } from 'express';
-import type { UserRecord, UserRepository } from '../../repositories/UserRepository.ts';
-import { messageOf } from '../../utils/errors.ts';
+import type { AuthMiddleware } from '../../middleware/AuthMiddleware.ts';
+import type { UserRecord } from '../../repositories/UserRepository.ts';
+import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-import { answerError } from '../answers.ts';
+import { answering } from '../answers.ts';
 
 declare global {
   namespace Express {
@@ -14,21 +14,12 @@ declare global {
 }
 
 /** Admits callers that have no session by an account's render token, in the query or the body. */
-export function validateStreamDeckToken(users: UserRepository): RequestHandler {
-  return (request, response, next) => {
+export const validateStreamDeckToken = (auth: AuthMiddleware) =>
+  answering('error', (request, _response, next) => {
     const token = request.query.token || request.body?.token;
-    if (!token) {
-      answerError(response, 401, 'Token required');
-      return;
-    }
-    try {
-      const user = users.findByRenderToken(asText(token));
-      if (user) request.streamDeckUser = user;
-    } catch (error) {
-      answerError(response, 500, messageOf(error));
-      return;
-    }
-    if (request.streamDeckUser) next();
-    else answerError(response, 401, 'Invalid token');
-  };
-}
+    if (!token) throw refusal('Token required', 401);
+    const user = auth.holderOf(asText(token));
+    if (!user) throw refusal('Invalid token', 401);
+    request.streamDeckUser = user;
+    next();
+  });
