@@ -1,5 +1,5 @@
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
-import { isRefusal, messageOf, ServiceError, toldOf } from '../utils/errors.ts';
+import { messageOf, ServiceError, toldOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
@@ -25,32 +25,37 @@ export interface Told {
   body: object | string;
 }
 
-/**
- * The one place where handlers that fail are answered. Each area says what it tells its callers; of what it has nothing
- * to tell, the last handler does.
- */
-export function telling(tell: (error: unknown) => Told | undefined, handle: Handler): RequestHandler {
+/** How an area speaks of failures. */
+interface Manner {
+  /** To whoever asked; what it has no words for goes on to the last handler. */
+  tell: (error: unknown) => Told | undefined;
+  /** To whoever looks after the system. */
+  log?: (error: unknown) => void;
+}
+
+/** The one place where handlers that fail are answered. */
+export function telling({ tell, log }: Manner, handle: Handler): RequestHandler {
   return async (request, response, next) => {
     try {
       await handle(request, response, next);
     } catch (error) {
       const told = tell(error);
       if (!told) throw error;
-      if (!response.destroyed && !isRefusal(error)) report(request, error);
       // who has left is told nothing, and nobody is told half an answer and then another one
-      if (response.headersSent || response.destroyed) response.destroy();
-      else response.status(told.status).send(told.body);
+      if (response.headersSent || response.destroyed) return void response.destroy();
+      log?.(error);
+      response.status(told.status).send(told.body);
     }
   };
 }
 
 /** Answers refusals with `{ status: "error" }` and their message under the given key; other failures go on. */
 export const refusing = (key: 'message' | 'error', handle: Handler) =>
-  telling((error) => (statusOf(error) ? underKey(key, error) : undefined), handle);
+  telling({ tell: (error) => (statusOf(error) ? underKey(key, error) : undefined) }, handle);
 
 /** Answers every failure in the same way, those that nobody foresaw with 500. */
-export const answering = (key: 'message' | 'error', handle: Handler) =>
-  telling((error) => underKey(key, error), handle);
+export const answering = (key: 'message' | 'error', handle: Handler, logged?: string) =>
+  telling({ tell: (error) => underKey(key, error), ...(logged && { log: unforeseen(logged) }) }, handle);
 
 function underKey(key: string, error: unknown): Told {
   return { status: statusOf(error) ?? 500, body: { status: 'error', [key]: toldOf(error) } };
@@ -66,14 +71,7 @@ export function statusOf(error: unknown): number | undefined {
   return error instanceof ServiceError ? error.statusCode : undefined;
 }
 
-/** A page asks a device that is away until it is back: that it fails as before is no news. */
-let lastFailure = '';
-
-/** Names the route rather than the address, which may hold a token. Members of an error may hold a password. */
-function report({ method, baseUrl, route }: Request, error: unknown): void {
-  const failure = `${method} ${baseUrl}${route?.path ?? ''}: ${messageOf(error)}`;
-  if (failure === lastFailure) return;
-  lastFailure = failure;
-  const { stack, cause } = error instanceof Error ? error : {};
-  console.error(`[Server] ${failure}`, ...(cause ? [`(${messageOf(cause)})`] : []), stack ?? '');
-}
+/** Logs what has no status of its own. */
+export const unforeseen = (tag: string) => (error: unknown) => {
+  if (!statusOf(error)) console.error(tag, error);
+};

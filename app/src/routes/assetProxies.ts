@@ -27,15 +27,21 @@ function browser(system: string, version: string): string {
 /** Brings fonts and models of outside services to pages that can't reach them. */
 export function registerAssetProxies({ app }: ServerContext): void {
   mkdirSync(CACHE_FOLDER, { recursive: true });
-  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, 'Font proxy error'));
-  app.get('/api/fonts/google-file', relaying(sendFontFile, 'Font file proxy error'));
-  app.get('/api/studio/model-proxy', relaying(sendModel, 'Model proxy error'));
+  app.get('/api/fonts/google-proxy', relaying(sendStylesheet, '[GoogleFontsProxy] Error:', 'Font proxy error'));
+  app.get(
+    '/api/fonts/google-file',
+    relaying(sendFontFile, '[GoogleFontsProxy] Font file error:', 'Font file proxy error'),
+  );
+  app.get('/api/studio/model-proxy', relaying(sendModel, '[StudioModelProxy] Error:', 'Model proxy error'));
 }
 
 /** Pages take what comes here for a file: a failure is plain text. */
-const relaying = (send: Handler, failure: string) =>
+const relaying = (send: Handler, logged: string, failure: string) =>
   telling(
-    (error) => ({ status: statusOf(error) ?? 502, body: statusOf(error) ? messageOf(error) : failure }),
+    {
+      tell: (error) => ({ status: statusOf(error) ?? 502, body: statusOf(error) ? messageOf(error) : failure }),
+      log: (error) => statusOf(error) || console.error(logged, messageOf(error)),
+    },
     (request, response, next) => send(request, response.type('text/plain'), next),
   );
 

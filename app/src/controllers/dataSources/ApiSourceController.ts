@@ -5,7 +5,7 @@ import type { ApiSourceService } from '../../services/dataSources/ApiSourceServi
 import type { FetchLimits, SourceAnswer } from '../../services/dataSources/fetchSource.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { isFalseLike, leadingIntegerOrHex } from '../../utils/looseValues.ts';
-import { bodyOf, type Handler, plainly, telling } from '../answers.ts';
+import { bodyOf, type Handler, plainly, statusOf, telling } from '../answers.ts';
 
 const TEST_LIMITS: FetchLimits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/ApiSourceTest' };
 const DATA_LIMITS: FetchLimits = { milliseconds: 8000, bytes: 1024 * 1024, userAgent: 'Torva/ApiSourceFetch' };
@@ -15,42 +15,42 @@ const PREVIEW_CHARACTERS = 4000;
 export class ApiSourceController {
   constructor(private readonly apiSourceService: ApiSourceService) {}
 
-  readonly list = answering('Failed to fetch sources', (request, response) => {
+  readonly list = answering('List', 'Failed to fetch sources', (request, response) => {
     response.json({ success: true, sources: this.apiSourceService.getApiSources(request.user!.id) });
   });
 
-  readonly create = answering('Failed to create source', (request, response) => {
+  readonly create = answering('Create', 'Failed to create source', (request, response) => {
     const { name, url, key } = sourceOf(request);
     const { auth, ...source } = this.apiSourceService.addApiSource(request.user!.id, name, url, key);
     response.status(201).json({ success: true, source });
   });
 
-  readonly update = answering('Failed to update source', (request, response) => {
+  readonly update = answering('Update', 'Failed to update source', (request, response) => {
     const { name, url, key } = sourceOf(request);
     const { id } = this.ownSource(request);
     if (!this.apiSourceService.updateApiSource(id, name, url, key)) throw incomplete();
     response.json({ success: true });
   });
 
-  readonly updateConfig = answering('Failed to update source config', (request, response) => {
+  readonly updateConfig = answering('UpdateConfig', 'Failed to update source config', (request, response) => {
     const { config } = request.body ?? {};
     const presets = typeof config === 'object' ? config : null;
     this.apiSourceService.updateApiSourceConfig(this.ownSource(request).id, presets);
     response.json({ success: true });
   });
 
-  readonly delete = answering('Failed to delete source', (request, response) => {
+  readonly delete = answering('Delete', 'Failed to delete source', (request, response) => {
     this.apiSourceService.deleteApiSource(this.ownSource(request).id);
     response.json({ success: true });
   });
 
-  readonly test = answering('Failed to test source', async (request, response) => {
+  readonly test = answering('Test', 'Failed to test source', async (request, response) => {
     const { body, truncated, ...answer } = await this.fetch(this.ownSource(request), TEST_LIMITS);
     const preview = body.toString('utf8').slice(0, PREVIEW_CHARACTERS);
     response.json({ success: true, ...answer, bytes: body.length, preview });
   });
 
-  readonly fetchData = answering('Failed to fetch source data', async (request, response) => {
+  readonly fetchData = answering('fetchData', 'Failed to fetch source data', async (request, response) => {
     const { body, ...answer } = await this.fetch(this.ownSource(request), DATA_LIMITS);
     response.json({ success: true, ...answer, pairs: await parse('sourcePairs', body, answer.contentType) });
   });
@@ -86,4 +86,13 @@ function sourceOf(request: Request): { name: unknown; url: unknown; key: unknown
 }
 
 /** Answers a failure with its status and text; one without a status with a fixed text. */
-const answering = (failure: string, handle: Handler) => telling((error) => plainly(error, failure), handle);
+const answering = (tag: string, failure: string, handle: Handler) =>
+  telling(
+    {
+      tell: (error) => plainly(error, failure),
+      log: (error) => {
+        if ((statusOf(error) ?? 409) === 409) console.error(`[ApiSourceController] ${tag} error:`, error);
+      },
+    },
+    handle,
+  );

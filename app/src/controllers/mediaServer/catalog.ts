@@ -36,6 +36,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
 
   return {
     catalog: answeringFor(
+      'Catalog',
       () => 'Failed to load Media Library',
       async (request, response) => {
         const {
@@ -61,6 +62,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
     ),
 
     catalogThumbnail: answeringFor(
+      'Thumbnail',
       () => 'Failed to generate media thumbnail',
       async (request, response) => {
         requirePoolOwner(request);
@@ -76,6 +78,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
     ),
 
     catalogStats: answeringFor(
+      'Catalog statistics',
       () => 'Failed to load Media Library statistics',
       async (request, response) => {
         const stats = await catalogService.stats(request.user!.id);
@@ -84,6 +87,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
     ),
 
     syncCatalog: answeringFor(
+      'Catalog sync',
       () => 'Failed to start Media Library indexing',
       (request, response) => {
         requirePoolOwner(request);
@@ -93,6 +97,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
     ),
 
     syncConnectionCatalog: answeringFor(
+      'Shared catalog sync',
       () => 'Failed to sync shared media source',
       async (request, response) => {
         const snapshot = Array.isArray(request.body) ? request.body : [];
@@ -105,6 +110,7 @@ export function catalogRoutes(mediaServer: MediaServerController, catalogService
     ),
 
     updateCatalogItem: answeringFor(
+      'Catalog item',
       () => 'Failed to update Media Library item',
       async (request, response) => {
         const item = await catalogService.updateMetadata(request.params.id, request.user!.id, null, request.body);

@@ -18,6 +18,7 @@ export function poolFileRoutes(mediaServer: MediaServerController) {
   const { mediaServerHostService: host, library } = mediaServer;
   return {
     listPoolMedia: answeringFor(
+      'Pool list',
       () => 'Failed to list shared media pool',
       async (_request, response) => {
         const pool = host.getSharedPool();
@@ -28,6 +29,7 @@ export function poolFileRoutes(mediaServer: MediaServerController) {
     ),
 
     deletePoolMedia: answeringFor(
+      'Pool delete filesystem',
       (error) => `Failed to delete media from shared pool: ${toldOf(error)}`,
       async (request, response) => {
         const pool = host.getSharedPool();
@@ -45,6 +47,7 @@ export function poolFileRoutes(mediaServer: MediaServerController) {
     ),
 
     createPoolFolder: answeringFor(
+      'Collection create filesystem',
       (error) => `Failed to create collection: ${toldOf(error)}`,
       async (request, response) => {
         const pool = host.getSharedPool();

@@ -18,6 +18,7 @@ const RANGE = /^\s*bytes=\d*-\d*\s*$/i;
 export function poolStreamRoutes({ mediaServerHostService: host }: MediaServerController) {
   return {
     streamPoolMedia: answeringFor(
+      'Pool stream',
       () => 'Shared media file is unavailable',
       async (request, response) => {
         const file = await requestedFile(host.getSharedPool(), request);

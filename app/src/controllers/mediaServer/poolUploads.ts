@@ -57,6 +57,7 @@ export function poolUploadRoutes(mediaServer: MediaServerController) {
 
   return {
     uploadPoolMedia: answeringFor(
+      'Pool upload filesystem',
       (error) => `Failed to upload media to shared pool: ${toldOf(error)}`,
       async (request, response) => {
         const result = await takeStaged(request, (files) => takeAll(request, response, files));

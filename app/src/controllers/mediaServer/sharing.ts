@@ -23,21 +23,22 @@ export function sharingRoutes(mediaServer: MediaServerController) {
   }
 
   return {
-    status: sharing('read media server status', (request) => host.getStatus(request.user!.id)),
-    start: sharing('start media server', (request) => followed(() => host.start(request.user!.id))),
-    stop: sharing('stop media server', () => host.stop()),
-    setPoolPath: sharing('set media pool path', (request) => {
+    status: sharing('Status', 'read media server status', (request) => host.getStatus(request.user!.id)),
+    start: sharing('Start', 'start media server', (request) => followed(() => host.start(request.user!.id))),
+    stop: sharing('Stop', 'stop media server', () => host.stop()),
+    setPoolPath: sharing('Set pool path', 'set media pool path', (request) => {
       const poolPath = asText(bodyOf(request).poolPath).trim();
       if (!poolPath) throw refusal('poolPath is required');
       return followed(() => host.setPoolPath(poolPath, request.user!.id));
     }),
-    rotateToken: sharing('rotate media server token', () => host.rotateToken()),
+    rotateToken: sharing('Rotate token', 'rotate media server token', () => host.rotateToken()),
   };
 }
 
 /** Whoever has an account may use a desktop from elsewhere; its folders and keys are for those who sit at it. */
-const sharing = (unable: string, act: (request: Request) => Promise<MediaServerStatus>): RequestHandler =>
+const sharing = (what: string, unable: string, act: (request: Request) => Promise<MediaServerStatus>): RequestHandler =>
   answeringFor(
+    what,
     () => `Failed to ${unable}`,
     async (request, response) => {
       if (!isLocalOperator(callerOf(request))) {

@@ -20,35 +20,39 @@ export class SchedulerController {
     private readonly reader?: RundownReader,
   ) {}
 
-  readonly read = answering('message', async (request, response) => {
-    const scope = this.resolveSchedulerScope(request);
-    const answer = await (this.reader?.read(request.user!.id, 'calendar', scope, request.query) ??
-      this.scheduler.answer(scope, request.query));
-    response.type('json').end(answer);
-  });
+  readonly read = answering(
+    'message',
+    async (request, response) => {
+      const scope = this.resolveSchedulerScope(request);
+      const answer = await (this.reader?.read(request.user!.id, 'calendar', scope, request.query) ??
+        this.scheduler.answer(scope, request.query));
+      response.type('json').end(answer);
+    },
+    '[PlaylistScheduler] Failed to load scheduler:',
+  );
 
-  readonly saveBlock = this.changing((scope, body, editor) => {
+  readonly saveBlock = this.changing('Failed to save block:', (scope, body, editor) => {
     const saved = this.scheduler.saveBlock(scope.owner, body, editor);
     return { update: { type: 'block-saved', ...saved }, answer: { id: saved.id } };
   });
 
-  readonly deleteBlock = this.changing((scope, body) => {
+  readonly deleteBlock = this.changing('Failed to delete block:', (scope, body) => {
     return { update: { type: 'block-deleted', ...this.scheduler.deleteBlock(scope.owner, body) }, answer: {} };
   });
 
-  readonly saveFallback = this.changing((scope, body, editor) => {
+  readonly saveFallback = this.changing('Failed to save fallback:', (scope, body, editor) => {
     this.scheduler.saveFallback(scope.owner, body, editor);
     return { update: { type: 'fallback-saved' }, answer: {} };
   });
 
-  private changing(change: Change): RequestHandler {
+  private changing(failure: string, change: Change): RequestHandler {
     const handle = (request: Request, response: Response) => {
       const scope = this.resolveSchedulerScope(request);
       const { update, answer } = change(scope, bodyOf(request), request.user!.id);
       this.emitSchedulerUpdate(scope, { ...update, serverTime: new Date().toISOString() });
       response.json({ status: 'ok', ...answer });
     };
-    return answering('message', handle);
+    return answering('message', handle, `[PlaylistScheduler] ${failure}`);
   }
 
   private resolveSchedulerScope(request: Request): SchedulerScope {

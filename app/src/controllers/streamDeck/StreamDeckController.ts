@@ -6,14 +6,9 @@ import { getLocalNetworkInfo, isLoopbackHost } from '../../desktop/localNetwork.
 import type { ProfileMode, StreamDeckService } from '../../services/streamDeck/StreamDeckService.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { statusOf, type Told, telling } from '../answers.ts';
+import { statusOf, type Told, telling, unforeseen } from '../answers.ts';
 
 const CLOSING_PAGE = '<html><body><script>window.close();</script></body></html>';
-const asPage = (error: unknown): Told => {
-  const status = statusOf(error);
-  const why = status ? messageOf(error) : 'Error';
-  return { status: status ?? 500, body: `<html><body><h1>${escapeHtml(why)}</h1></body></html>` };
-};
 
 /** Profiles for the operator's Stream Deck, and what its keys do. */
 export class StreamDeckController {
@@ -46,9 +41,16 @@ export class StreamDeckController {
 
   /** A controller acts on the event; the browser that a key opened closes itself, unless there is something to read. */
   control(event: keyof RemoteOrders | null): RequestHandler {
-    return telling(asPage, async (request, response) => {
+    return telling({ tell: asPage, log: unforeseen(`[StreamDeck] ${event} failed:`) }, async (request, response) => {
       if (event) await this.hub.command(event, {}, request.streamDeckUser!.id);
       response.type('html').send(CLOSING_PAGE);
     });
   }
+}
+
+/** Who pressed the key reads why nothing happened. */
+function asPage(error: unknown): Told {
+  const status = statusOf(error);
+  const why = status ? messageOf(error) : 'Error';
+  return { status: status ?? 500, body: `<html><body><h1>${escapeHtml(why)}</h1></body></html>` };
 }

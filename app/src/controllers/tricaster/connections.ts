@@ -20,47 +20,63 @@ import type { TricasterConnectionController } from './TricasterConnectionControl
 export function connectionRoutes(sources: TricasterConnectionController) {
   const { service } = sources;
   return {
-    list: proxying('Failed to fetch media sources', (request, response) => {
-      const connections = service
-        .getConnections(request.user!.id)
-        .map((each) => sources.publicSettingsConnection(each));
-      response.json({ success: true, connections });
-    }),
+    list: proxying(
+      'Failed to fetch media sources',
+      (request, response) => {
+        const connections = service
+          .getConnections(request.user!.id)
+          .map((each) => sources.publicSettingsConnection(each));
+        response.json({ success: true, connections });
+      },
+      'List',
+    ),
 
-    create: proxying('Failed to create media source', async (request, response) => {
-      const { name, url, ...settings } = enteredIn(request);
-      const sourceType = normalizeSourceType(settings.sourceType);
-      const location = await locationFor(request, sourceType, url);
-      if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings);
-      const connection = service.addConnection(request.user!.id, null, name, location, settings);
-      response.status(201).json({ success: true, connection: sources.publicSettingsConnection(connection) });
-    }),
+    create: proxying(
+      'Failed to create media source',
+      async (request, response) => {
+        const { name, url, ...settings } = enteredIn(request);
+        const sourceType = normalizeSourceType(settings.sourceType);
+        const location = await locationFor(request, sourceType, url);
+        if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings);
+        const connection = service.addConnection(request.user!.id, null, name, location, settings);
+        response.status(201).json({ success: true, connection: sources.publicSettingsConnection(connection) });
+      },
+      'Create',
+    ),
 
-    update: proxying('Failed to update media source', async (request, response) => {
-      const stored = sources.getOwnedConnection(request);
-      refuseLocked(stored, 'editing');
-      const { name, url, ...settings } = enteredIn(request);
-      const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
-      const keepsFolder = sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType && url === stored.url;
-      const location = keepsFolder ? stored.url : await locationFor(request, sourceType, url);
-      if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings, stored);
-      else if (sourceTypeOf(stored) === 'record_library') settings.auth ??= '';
-      const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
-        settings;
-      const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
-      if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
-      await sources.forgetConnection(stored);
-      const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
-      response.json({ success: true, connection });
-    }),
+    update: proxying(
+      'Failed to update media source',
+      async (request, response) => {
+        const stored = sources.getOwnedConnection(request);
+        refuseLocked(stored, 'editing');
+        const { name, url, ...settings } = enteredIn(request);
+        const sourceType = settings.sourceType ? normalizeSourceType(settings.sourceType) : sourceTypeOf(stored);
+        const keepsFolder = sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType && url === stored.url;
+        const location = keepsFolder ? stored.url : await locationFor(request, sourceType, url);
+        if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings, stored);
+        else if (sourceTypeOf(stored) === 'record_library') settings.auth ??= '';
+        const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
+          settings;
+        const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
+        if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
+        await sources.forgetConnection(stored);
+        const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
+        response.json({ success: true, connection });
+      },
+      'Update',
+    ),
 
-    delete: proxying('Failed to delete media source', async (request, response) => {
-      const stored = sources.getOwnedConnection(request);
-      refuseLocked(stored, 'deleting');
-      const success = service.deleteConnection(stored.id);
-      await sources.forgetConnection(stored);
-      response.json({ success });
-    }),
+    delete: proxying(
+      'Failed to delete media source',
+      async (request, response) => {
+        const stored = sources.getOwnedConnection(request);
+        refuseLocked(stored, 'deleting');
+        const success = service.deleteConnection(stored.id);
+        await sources.forgetConnection(stored);
+        response.json({ success });
+      },
+      'Delete',
+    ),
   };
 }
 

@@ -50,13 +50,13 @@ export function copyRoutes(sources: TricasterConnectionController) {
   }
 
   return {
-    recordCacheSettings: copying(500, async (request, response) => {
+    recordCacheSettings: copying('Settings', 500, async (request, response) => {
       const { limitGiB, vpnMode } = bodyOf(request);
       const settings = request.method === 'PUT' ? copies.setLimit(limitGiB, vpnMode) : copies.settings();
       response.json({ success: true, ...(await settings), ...(await copies.usage()) });
     }),
 
-    syncPlaylist: copying(500, (request, response) => {
+    syncPlaylist: copying('Playlist sync request', 500, (request, response) => {
       const { items } = bodyOf(request);
       if (!Array.isArray(items) || items.length < 1 || items.length > MOST_FILES) {
         throw refusal(`Select between 1 and ${MOST_FILES} playlist media files`);
@@ -65,15 +65,15 @@ export function copyRoutes(sources: TricasterConnectionController) {
       response.status(202).json({ success: true, ...job });
     }),
 
-    playlistSyncStatus: copying(500, (request, response) => {
+    playlistSyncStatus: copying('Playlist sync request', 500, (request, response) => {
       response.json({ success: true, ...(copies.syncJob(ownerOf(request)) ?? { state: 'idle' }) });
     }),
 
-    recordMediaStatus: copying(502, async (request, response) => {
+    recordMediaStatus: copying('Preloading', 502, async (request, response) => {
       response.json({ success: true, ...(await copies.preloadStatus(...wantedIn(request))) });
     }),
 
-    prepareRecordMedia: copying(502, async (request, response) => {
+    prepareRecordMedia: copying('Preloading', 502, async (request, response) => {
       const { action, background } = bodyOf(request);
       if (action !== undefined) {
         const status = await copies.control(...wantedIn(request), action);
@@ -85,7 +85,7 @@ export function copyRoutes(sources: TricasterConnectionController) {
       }
     }),
 
-    localMediaCacheStatus: copying(500, async (request, response) => {
+    localMediaCacheStatus: copying('Local availability check', 500, async (request, response) => {
       const connection = sources.getOwnedConnection(request);
       const mediaPath = supportedPath(request.query.path);
       if (!mediaPath) throw refusal('Supported media path required');
@@ -109,5 +109,11 @@ const ownerOf = ({ user }: Request): string =>
     .digest('hex');
 
 /** Answers failures with their own words; those that nobody foresaw with the given status. */
-const copying = (otherwise: number, handle: Handler) =>
-  telling((error) => plainly(error, toldOf(error), otherwise), handle);
+const copying = (what: string, otherwise: number, handle: Handler) =>
+  telling(
+    {
+      tell: (error) => plainly(error, toldOf(error), otherwise),
+      log: (error) => console.warn(`[RecordMediaCache] ${what} failed:`, messageOf(error)),
+    },
+    handle,
+  );
