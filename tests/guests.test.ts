@@ -219,7 +219,7 @@ test('a graphic that takes only what its manifest allows gets just that, whateve
   await install('forecast');
   const controller = await browser.newPage();
   await controller.goto(`${server.url}/controller`);
-  await controller.getByRole('button', { name: /^Other/ }).click();
+  await controller.getByRole('button', { name: /^Own/ }).click();
   await controller.getByRole('button', { name: 'Forecast', exact: true }).click();
   await keepOnAir(controller);
   await pressKey(controller, 'F1');
