@@ -1,10 +1,9 @@
-import type { RequestHandler } from 'express';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
 import type { ContactService } from '../services/ContactService.ts';
 import { isEmailAddress } from '../utils/emailAddress.ts';
 import { isRefusal, messageOf, refusal } from '../utils/errors.ts';
 import { typedText } from '../utils/looseValues.ts';
-import { bodyOf } from './answers.ts';
+import { bodyOf, type Told, telling } from './answers.ts';
 
 const LONGEST_NAME = 120;
 const LONGEST_MESSAGE = 5000;
@@ -14,20 +13,20 @@ const INVALID = 'Enter a valid name, email address and message (up to 5,000 char
 export class ContactController {
   constructor(private readonly contacts: ContactService) {}
 
-  readonly submit: RequestHandler = (request, response) => {
-    try {
-      const form = bodyOf(request);
-      const [name, email, message] = [typedText(form.name), typedText(form.email), typedText(form.message)];
-      if (!isWithin(name, LONGEST_NAME) || !isEmailAddress(email) || !isWithin(message, LONGEST_MESSAGE)) {
-        throw refusal(INVALID);
-      }
-      this.contacts.submitContact(name, email, message);
-      response.json({ success: true, message: 'Message sent successfully', challenge: createChallenge() });
-    } catch (error) {
-      if (!isRefusal(error)) throw error;
-      response.status(400).json({ error: messageOf(error), challenge: createChallenge() });
+  readonly submit = telling({ tell: withChallenge }, (request, response) => {
+    const form = bodyOf(request);
+    const [name, email, message] = [typedText(form.name), typedText(form.email), typedText(form.message)];
+    if (!isWithin(name, LONGEST_NAME) || !isEmailAddress(email) || !isWithin(message, LONGEST_MESSAGE)) {
+      throw refusal(INVALID);
     }
-  };
+    this.contacts.submitContact(name, email, message);
+    response.json({ success: true, message: 'Message sent successfully', challenge: createChallenge() });
+  });
+}
+
+function withChallenge(error: unknown): Told | undefined {
+  if (!isRefusal(error)) return undefined;
+  return { status: 400, body: { error: messageOf(error), challenge: createChallenge() } };
 }
 
 const isWithin = (text: string, longest: number) => text.length > 0 && text.length <= longest;

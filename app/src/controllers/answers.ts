@@ -42,9 +42,9 @@ export function telling({ tell, log }: Manner, handle: Handler): RequestHandler 
       const told = tell(error);
       if (!told) throw error;
       // who has left is told nothing, and nobody is told half an answer and then another one
-      if (response.headersSent || response.destroyed) return void response.destroy();
-      log?.(error);
-      response.status(told.status).send(told.body);
+      if (!response.destroyed) log?.(error);
+      if (response.headersSent || response.destroyed) response.destroy();
+      else response.status(told.status).send(told.body);
     }
   };
 }
@@ -53,12 +53,24 @@ export function telling({ tell, log }: Manner, handle: Handler): RequestHandler 
 export const refusing = (key: 'message' | 'error', handle: Handler) =>
   telling({ tell: (error) => (statusOf(error) ? underKey(key, error) : undefined) }, handle);
 
-/** Answers every failure in the same way, those that nobody foresaw with 500. */
-export const answering = (key: 'message' | 'error', handle: Handler, logged?: string) =>
-  telling({ tell: (error) => underKey(key, error), ...(logged && { log: unforeseen(logged) }) }, handle);
+interface Unforeseen {
+  /** Begins the line in the log. */
+  logged?: string;
+  /** Told in place of the error's own words. */
+  otherwise?: string;
+}
 
-function underKey(key: string, error: unknown): Told {
-  return { status: statusOf(error) ?? 500, body: { status: 'error', [key]: toldOf(error) } };
+/** Answers every failure in the same way, those that nobody foresaw with 500. */
+export const answering = (
+  key: 'message' | 'error',
+  handle: Handler,
+  { logged = '[Error]', otherwise }: Unforeseen = {},
+) => telling({ tell: (error) => underKey(key, error, otherwise), log: unforeseen(logged) }, handle);
+
+function underKey(key: string, error: unknown, otherwise?: string): Told {
+  const status = statusOf(error);
+  const words = status ? undefined : otherwise;
+  return { status: status ?? 500, body: { status: 'error', [key]: words ?? toldOf(error) } };
 }
 
 /** `{ error }` with a refusal's own words; of what nobody foresaw, what the area says of it. */

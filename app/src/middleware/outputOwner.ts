@@ -8,7 +8,7 @@ export function outputOwnerOf(token: string, container: AppContainer) {
 }
 
 /** The account whose look a page wears where teams have none of their own: a team's owner lends it his. */
-export function lookOwnerOf(token: string, container: AppContainer): number | null {
+export function resolveFontUserIdFromToken(token: string, container: AppContainer): number | null {
   const { account, team } = outputOwnerOf(token, container);
   return account?.id ?? (team && container.resolve('teamRepository').getOwner(team.id)?.user_id) ?? null;
 }

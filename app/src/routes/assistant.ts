@@ -1,4 +1,5 @@
-import type { Express, Request, RequestHandler, Response } from 'express';
+import type { Express, RequestHandler } from 'express';
+import { type Told, telling } from '../controllers/answers.ts';
 import type { Connection } from '../database/connection.ts';
 import type { AuthMiddleware } from '../middleware/AuthMiddleware.ts';
 import { isFromThisComputer } from '../middleware/localOperator.ts';
@@ -52,7 +53,7 @@ const localOnly: RequestHandler = (request, response, next) => {
 
 /** Whoever goes away ends what was done for him. Nothing is logged: a provider's words may repeat a key. */
 function answered(run: Run): RequestHandler {
-  return async (request: Request, response: Response) => {
+  return telling({ tell: failureOf }, async (request, response) => {
     const caller = new AbortController();
     const leave = () => caller.abort();
     response.once('close', leave);
@@ -60,21 +61,16 @@ function answered(run: Run): RequestHandler {
     try {
       const answer = await run(request.user!.id, request.body, caller.signal);
       if (!caller.signal.aborted) response.json(answer);
-    } catch (error) {
-      if (!caller.signal.aborted) answerFailure(response, error);
     } finally {
       response.off('close', leave);
     }
-  };
+  });
 }
 
-function answerFailure(response: Response, error: unknown): void {
-  if (!(error instanceof AiProblem)) {
-    response.status(400).json({ error: wordsFor(error) });
-    return;
-  }
+function failureOf(error: unknown): Told {
+  if (!(error instanceof AiProblem)) return { status: 400, body: { error: wordsFor(error) } };
   const { message, code, action, retryAfter, statusCode } = error;
-  response.status(statusCode!).json({ error: message, code, action, retryAfter });
+  return { status: statusCode!, body: { error: message, code, action, retryAfter } };
 }
 
 function wordsFor(error: unknown): string {

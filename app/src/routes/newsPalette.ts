@@ -1,8 +1,9 @@
 import type { NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
-import { answerError } from '../controllers/answers.ts';
+import { answering } from '../controllers/answers.ts';
 import { NewsSuitePackageController } from '../controllers/rundown/NewsSuitePackageController.ts';
-import { lookOwnerOf } from '../middleware/outputOwner.ts';
+import { resolveFontUserIdFromToken } from '../middleware/outputOwner.ts';
 import { teamRoom, userRoom } from '../socket/rooms.ts';
+import { refusal } from '../utils/errors.ts';
 import type { ServerContext } from './context.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
@@ -29,14 +30,17 @@ export function registerNewsPaletteRoutes(server: ServerContext): void {
 
   app.get('/api/settings/news-suite-package', auth.requireAuth(), palettes.get);
   app.post('/api/settings/news-suite-package', auth.requireAuth(), palettes.save);
-  app.get('/api/render-settings/news-suite-package/:token', (request, response) => {
-    try {
-      const userId = lookOwnerOf(request.params.token, server.container);
-      if (userId) palettes.answer(request, response, userId);
-      else answerError(response, 404, 'Invalid render token.');
-    } catch (error) {
-      console.error('[NewsSuitePackage] Resolving render package failed:', error);
-      answerError(response, 500, 'Unable to load render package colours.');
-    }
-  });
+  const byToken = answering(
+    'error',
+    (request, ...rest) => {
+      const userId = resolveFontUserIdFromToken(String(request.params.token), server.container);
+      if (!userId) throw refusal('Invalid render token.', 404);
+      return palettes.reading(userId)(request, ...rest);
+    },
+    {
+      logged: '[NewsSuitePackage] Resolving render package failed:',
+      otherwise: 'Unable to load render package colours.',
+    },
+  );
+  app.get('/api/render-settings/news-suite-package/:token', byToken);
 }

@@ -1,8 +1,8 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join, posix } from 'node:path';
-import type { Request, RequestHandler, Response } from 'express';
+import type { Request, RequestHandler } from 'express';
 import { config } from '../config/index.ts';
-import { refusing } from '../controllers/answers.ts';
+import { refusing, type Told, telling } from '../controllers/answers.ts';
 import { withHeaders } from '../middleware/withHeaders.ts';
 import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import type { OgrafCreateResult } from '../services/authoring/OgrafCreateService.ts';
@@ -155,19 +155,16 @@ function registerManifests({ app }: ServerContext): void {
     response.json((await Promise.all(listed)).flat());
   });
 
-  app.get('/api/ograf/manifest/*path', async (request, response) => {
-    const path = posix.normalize([request.params.path].flat().join('/').replaceAll('\\', '/'));
+  const sendManifest = telling({ tell: whyUnreadable }, async (request, response) => {
+    const path = posix.normalize([request.params.path ?? []].flat().join('/').replaceAll('\\', '/'));
     const file = path.includes('..') || !path.endsWith('.ograf.json') ? null : manifestFile(path);
     if (!file) {
       response.status(400).json({ status: 'error', message: 'Invalid manifest filename' });
       return;
     }
-    try {
-      response.json(parseForeignJson(await readFile(file, 'utf8')));
-    } catch (error) {
-      answerUnreadable(response, error);
-    }
+    response.json(parseForeignJson(await readFile(file, 'utf8')));
   });
+  app.get('/api/ograf/manifest/*path', sendManifest);
 }
 
 const manifestFile = (path: string) => (path.startsWith('/') ? null : inside(config.paths.templates, path));
@@ -197,8 +194,8 @@ async function summaryOf(folder: string, file: string) {
 
 const UNKNOWN_FILE = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ENAMETOOLONG'];
 
-function answerUnreadable(response: Response, error: unknown): void {
+function whyUnreadable(error: unknown): Told {
   const isUnknown = UNKNOWN_FILE.includes(codeOf(error) ?? '');
-  if (isUnknown) response.status(404).json({ status: 'error', message: 'Manifest not found' });
-  else response.status(500).json({ status: 'error', message: toldOf(error) });
+  if (isUnknown) return { status: 404, body: { status: 'error', message: 'Manifest not found' } };
+  return { status: 500, body: { status: 'error', message: toldOf(error) } };
 }

@@ -1,10 +1,10 @@
 import type { RenderBackground } from '../../shared/hubEvents.ts';
-import { answerError } from '../controllers/answers.ts';
+import { answering } from '../controllers/answers.ts';
 import { outputOwnerOf } from '../middleware/outputOwner.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { normalizeRenderBackgroundSetting } from '../services/settings/renderBackground.ts';
 import { teamRoom } from '../socket/rooms.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, refusal } from '../utils/errors.ts';
 import type { ServerContext } from './context.ts';
 
 /** What stands behind the graphics: one setting for an account's own outputs, one for its team's. */
@@ -35,19 +35,21 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
     }
   }
 
-  app.post('/api/settings/render-background', auth.requireAuth(), (request, response) => {
-    const setting = normalizeRenderBackgroundSetting(request.body);
-    const userId = auth.getUserId(request);
-    try {
+  const save = answering(
+    'error',
+    (request, response) => {
+      const setting = normalizeRenderBackgroundSetting(request.body);
+      const userId = auth.getUserId(request);
       const forTeam = request.body?.scope === 'team';
       const mode = forTeam ? saveForTeam(userId, setting) : saveForUser(userId, setting);
-      if (mode) response.json({ status: 'ok', mode, scope: forTeam ? 'team' : 'individual' });
-      else answerError(response, 400, 'No active team found');
-    } catch (error) {
-      console.error(`[Settings] Error saving render_background to DB: ${messageOf(error)}`);
-      answerError(response, 500, 'Failed to save render background setting');
-    }
-  });
+      response.json({ status: 'ok', mode, scope: forTeam ? 'team' : 'individual' });
+    },
+    {
+      logged: '[Settings] Error saving render_background to DB:',
+      otherwise: 'Failed to save render background setting',
+    },
+  );
+  app.post('/api/settings/render-background', auth.requireAuth(), save);
 
   function saveForUser(userId: number, mode: RenderBackground): RenderBackground {
     look.saveRenderBackgroundForUser(userId, mode);
@@ -55,9 +57,9 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
     return look.loadRenderBackgroundForUser(userId);
   }
 
-  function saveForTeam(userId: number, mode: RenderBackground): RenderBackground | null {
+  function saveForTeam(userId: number, mode: RenderBackground): RenderBackground {
     const team = getActiveRenderTeamForUser(userId);
-    if (!team) return null;
+    if (!team) throw refusal('No active team found');
     look.saveRenderBackgroundForTeam(team.id, mode);
     if (team.broadcast_token) {
       io.to(teamRoom(team.broadcast_token)).emit('render-background:change', { mode, scope: 'team' });
@@ -65,16 +67,16 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
     return look.loadRenderBackgroundForTeam(team.id);
   }
 
-  app.get('/api/render-settings/render-background/:token', (request, response) => {
-    try {
-      const found = resolveRenderBackgroundFromToken(request.params.token);
-      if (found) response.json({ status: 'ok', ...found });
-      else answerError(response, 404, 'Invalid token');
-    } catch (error) {
-      console.error(`[Settings] Error loading render_background: ${messageOf(error)}`);
-      answerError(response, 500, 'Failed to load render background setting');
-    }
-  });
+  const read = answering(
+    'error',
+    (request, response) => {
+      const found = resolveRenderBackgroundFromToken(String(request.params.token));
+      if (!found) throw refusal('Invalid token', 404);
+      response.json({ status: 'ok', ...found });
+    },
+    { logged: '[Settings] Error loading render_background:', otherwise: 'Failed to load render background setting' },
+  );
+  app.get('/api/render-settings/render-background/:token', read);
 
   /** A team's outputs have the team's setting, never that of its owner. */
   function resolveRenderBackgroundFromToken(token: string) {

@@ -1,9 +1,9 @@
-import { answerError } from '../controllers/answers.ts';
-import { lookOwnerOf } from '../middleware/outputOwner.ts';
+import { answerError, answering } from '../controllers/answers.ts';
+import { resolveFontUserIdFromToken } from '../middleware/outputOwner.ts';
 import { SettingsRepository } from '../repositories/settings/SettingsRepository.ts';
 import type { LookSettings } from '../services/settings/LookSettings.ts';
 import { userRoom } from '../socket/rooms.ts';
-import { messageOf } from '../utils/errors.ts';
+import { messageOf, refusal } from '../utils/errors.ts';
 import { parseJson } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { registerRenderBackground } from './renderBackground.ts';
@@ -69,19 +69,19 @@ function registerSubtitleOffset({ app, auth }: ServerContext, look: LookSettings
   app.get('/api/settings/subtitle-offset', auth.requireAuth(), (request, response) => {
     response.json({ status: 'ok', offset: look.subtitleOffset(auth.getUserId(request)) });
   });
-  app.post('/api/settings/subtitle-offset', auth.requireAuth(), (request, response) => {
-    const { offset } = request.body ?? {};
-    if (typeof offset !== 'number' || offset < 70 || offset > 300) {
-      answerError(response, 400, 'Offset must be a number between 70 and 300');
-      return;
-    }
-    try {
+  const save = answering(
+    'error',
+    (request, response) => {
+      const { offset } = request.body ?? {};
+      if (typeof offset !== 'number' || offset < 70 || offset > 300) {
+        throw refusal('Offset must be a number between 70 and 300');
+      }
       look.saveSubtitleOffset(auth.getUserId(request), offset);
       response.json({ status: 'ok', offset });
-    } catch {
-      answerError(response, 500, 'Failed to save subtitle offset');
-    }
-  });
+    },
+    { otherwise: 'Failed to save subtitle offset' },
+  );
+  app.post('/api/settings/subtitle-offset', auth.requireAuth(), save);
 }
 
 function registerFont(server: ServerContext, look: LookSettings): void {
@@ -98,16 +98,16 @@ function registerFont(server: ServerContext, look: LookSettings): void {
     response.json({ status: 'ok' });
   });
 
-  app.get('/api/render-settings/font/:token', (request, response) => {
-    try {
-      const userId = lookOwnerOf(request.params.token, server.container);
-      if (userId === null) answerError(response, 404, 'Invalid token');
-      else response.json({ status: 'ok', font: look.loadGlobalFontForUser(userId) });
-    } catch (error) {
-      console.error(`[Settings] Error loading render global_font: ${messageOf(error)}`);
-      answerError(response, 500, 'Failed to load font setting');
-    }
-  });
+  const read = answering(
+    'error',
+    (request, response) => {
+      const userId = resolveFontUserIdFromToken(String(request.params.token), server.container);
+      if (userId === null) throw refusal('Invalid token', 404);
+      response.json({ status: 'ok', font: look.loadGlobalFontForUser(userId) });
+    },
+    { logged: '[Settings] Error loading render global_font:', otherwise: 'Failed to load font setting' },
+  );
+  app.get('/api/render-settings/font/:token', read);
 }
 
 /** Any other setting of an account by its name; stands after every route with a name of its own. */
@@ -134,22 +134,19 @@ export function registerNamedSettings({ app, auth, container }: ServerContext): 
     }
   });
 
-  app.post('/api/settings/:key', auth.requireAuth(), (request, response) => {
-    const key = String(request.params.key);
-    if (key === 'ograf_ai_provider' || key === 'ograf_ai_key') {
-      response.status(403).json({ error: 'Use the local AI provider settings API.' });
-      return;
-    }
-    if (!KEY.test(key)) {
-      answerError(response, 400, 'Invalid setting key');
-      return;
-    }
-    try {
+  const save = answering(
+    'error',
+    (request, response) => {
+      const key = String(request.params.key);
+      if (key === 'ograf_ai_provider' || key === 'ograf_ai_key') {
+        response.status(403).json({ error: 'Use the local AI provider settings API.' });
+        return;
+      }
+      if (!KEY.test(key)) throw refusal('Invalid setting key');
       settings.set('user', auth.getUserId(request), key, JSON.stringify(request.body?.value ?? null));
       response.json({ status: 'ok' });
-    } catch (error) {
-      console.error(`[Settings] Error saving setting: ${messageOf(error)}`);
-      answerError(response, 500, 'Failed to save setting');
-    }
-  });
+    },
+    { logged: '[Settings] Error saving setting:', otherwise: 'Failed to save setting' },
+  );
+  app.post('/api/settings/:key', auth.requireAuth(), save);
 }

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { config } from '../config/index.ts';
-import { answerError } from '../controllers/answers.ts';
-import { toldOf } from '../utils/errors.ts';
+import { answerError, answering } from '../controllers/answers.ts';
+import { refusal } from '../utils/errors.ts';
 import { entriesOf } from '../utils/filesBelow.ts';
 import { zipFiles } from '../utils/zip.ts';
 import type { ServerContext } from './context.ts';
@@ -26,20 +26,17 @@ export function registerTemplateList(server: ServerContext): void {
     response.json({ status: 'ok', message: 'Templates reloaded', count });
   });
 
-  app.get('/api/templates/download-sample', async (_request, response) => {
-    try {
+  const sendSample = answering(
+    'error',
+    async (_request, response) => {
       const zip = await sampleZip();
-      if (!zip) {
-        answerError(response, 404, 'Sample template not found');
-        return;
-      }
+      if (!zip) throw refusal('Sample template not found', 404);
       response.set('Content-Disposition', `attachment; filename="${SAMPLE}-sample-template.zip"`);
       response.type('application/zip').send(zip);
-    } catch (error) {
-      console.error('[Server] Error creating sample template ZIP:', error);
-      answerError(response, 500, toldOf(error));
-    }
-  });
+    },
+    { logged: '[Server] Error creating sample template ZIP:' },
+  );
+  app.get('/api/templates/download-sample', sendSample);
 
   app.post('/api/templates/order', auth.requireAuth(), (request, response) => {
     const { order } = request.body ?? {};

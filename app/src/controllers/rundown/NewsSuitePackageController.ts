@@ -1,11 +1,11 @@
-import type { Request, Response } from 'express';
+import type { Request, RequestHandler } from 'express';
 import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { DatabaseService } from '../../database/DatabaseService.ts';
 import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import { PlaylistService } from '../../services/rundown/PlaylistService.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, isNothing, numericReading } from '../../utils/looseValues.ts';
-import { answerError, type Body, bodyOf } from '../answers.ts';
+import { answering, type Body, bodyOf } from '../answers.ts';
 
 type Publish = (colours: NewsSuitePalette, userId: number, playlistId?: number | null) => void;
 
@@ -35,40 +35,42 @@ export class NewsSuitePackageController {
     return { newsSuitePalette: this.load(userId, playlistId), newsSuitePlaylistId: playlistId };
   }
 
-  readonly get = (request: Request, response: Response): void => this.answer(request, response, request.user!.id);
+  readonly get: RequestHandler = (request, ...rest) => this.reading(request.user!.id)(request, ...rest);
 
   /** Answers with the palette of an account's rundown: to its controller, and by token to render pages. */
-  answer(request: Request, response: Response, userId: number): void {
-    try {
-      response.json({ status: 'ok', colours: this.load(userId, this.playlistId(request)) });
-    } catch (error) {
-      console.error('[NewsSuitePackage] Loading colours failed:', error);
-      answerError(response, 500, 'Unable to load News Suite package colours.');
-    }
+  reading(userId: number): RequestHandler {
+    return answering(
+      'error',
+      (request, response) => {
+        response.json({ status: 'ok', colours: this.load(userId, this.playlistId(request)) });
+      },
+      {
+        logged: '[NewsSuitePackage] Loading colours failed:',
+        otherwise: 'Unable to load News Suite package colours.',
+      },
+    );
   }
 
-  readonly save = (request: Request, response: Response): void => {
-    const { colours: sent, filename } = bodyOf(request);
-    let colours: NewsSuitePalette;
-    let playlistId: number | null;
-    try {
-      colours = validate(sent);
-      playlistId = this.playlistId(request);
-    } catch (error) {
-      answerError(response, 400, messageOf(error));
-      return;
-    }
-    try {
+  readonly save = answering(
+    'error',
+    (request, response) => {
+      const { colours, playlistId } = this.sentIn(request);
       const userId = request.user!.id;
       if (playlistId) new NewsSuitePackageService(this.database.getDb()).save(userId, playlistId, colours);
-      else this.saveWorking(userId, colours, asText(filename));
+      else this.saveWorking(userId, colours, asText(bodyOf(request).filename));
       this.publish(colours, userId, playlistId);
       response.json({ status: 'ok', colours });
+    },
+    { logged: '[NewsSuitePackage] Saving colours failed:', otherwise: 'Unable to save News Suite package colours.' },
+  );
+
+  private sentIn(request: Request) {
+    try {
+      return { colours: validate(bodyOf(request).colours), playlistId: this.playlistId(request) };
     } catch (error) {
-      console.error('[NewsSuitePackage] Saving colours failed:', error);
-      answerError(response, 500, 'Unable to save News Suite package colours.');
+      throw refusal(messageOf(error));
     }
-  };
+  }
 
   /** The working rundown's palette, and that of the file it was opened from. */
   private saveWorking(userId: number, colours: NewsSuitePalette, filename?: string): void {

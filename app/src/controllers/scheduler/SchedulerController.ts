@@ -28,7 +28,7 @@ export class SchedulerController {
         this.scheduler.answer(scope, request.query));
       response.type('json').end(answer);
     },
-    '[PlaylistScheduler] Failed to load scheduler:',
+    { logged: '[PlaylistScheduler] Failed to load scheduler:' },
   );
 
   readonly saveBlock = this.changing('Failed to save block:', (scope, body, editor) => {
@@ -52,7 +52,7 @@ export class SchedulerController {
       this.emitSchedulerUpdate(scope, { ...update, serverTime: new Date().toISOString() });
       response.json({ status: 'ok', ...answer });
     };
-    return answering('message', handle, `[PlaylistScheduler] ${failure}`);
+    return answering('message', handle, { logged: `[PlaylistScheduler] ${failure}` });
   }
 
   private resolveSchedulerScope(request: Request): SchedulerScope {

@@ -6,8 +6,8 @@ import {
   validateConfiguration,
 } from '../../services/switchers/TriCasterStreamingService.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { codeOf, isRefusal, ServiceError } from '../../utils/errors.ts';
-import { bodyOf } from '../answers.ts';
+import { codeOf, isRefusal } from '../../utils/errors.ts';
+import { bodyOf, statusOf, type Told, telling } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
@@ -16,21 +16,17 @@ type Operation = (connection: TricasterConnection, request: Request) => object |
 /** The stream that a TriCaster sends out by itself. */
 export function streamingRoutes(sources: TricasterConnectionController, streaming: TriCasterStreamingService) {
   const answering = (operate: Operation) =>
-    proxying('TriCaster streaming request failed', async (request, response) => {
+    proxying('TriCaster streaming request failed', (request, ...rest) => {
       const connection = sources.getOwnedConnection(request);
-      try {
+      const operating = telling({ tell, log }, async (_request, response) => {
         if (connection.source_type?.toLowerCase() !== 'tricaster') {
           throw streamingError('Streaming Manager requires a TriCaster connection.', 'TRICASTER_MODEL_UNSUPPORTED');
         }
         const result = await operate(connection, request);
         sources.service.updateLastConnected(connection.id);
         response.json({ success: true, ...result });
-      } catch (error) {
-        const status = (error instanceof ServiceError && error.statusCode) || 500;
-        if (!isRefusal(error)) console.warn('[TriCaster streaming]', error);
-        const code = codeOf(error) ?? 'TRICASTER_STREAMING_ERROR';
-        response.status(status).json({ success: false, code, error: failureText(error) });
-      }
+      });
+      return operating(request, ...rest);
     });
 
   return {
@@ -47,4 +43,14 @@ export function streamingRoutes(sources: TricasterConnectionController, streamin
       streaming.setStreamingActive(connection, bodyOf(request).active === true),
     ),
   };
+}
+
+/** The page tells apart by its code what a device can't do. */
+function tell(error: unknown): Told {
+  const code = codeOf(error) ?? 'TRICASTER_STREAMING_ERROR';
+  return { status: statusOf(error) ?? 500, body: { success: false, code, error: failureText(error) } };
+}
+
+function log(error: unknown): void {
+  if (!isRefusal(error)) console.warn('[TriCaster streaming]', error);
 }
