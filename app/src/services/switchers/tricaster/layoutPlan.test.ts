@@ -39,6 +39,12 @@ test('a layout takes the first output that nobody sees', () => {
   }
 });
 
+test('what somebody has prepared on Preview stays as it is while another output is free', () => {
+  const outputOf = (...outputs: string[]) =>
+    buildLayoutPlan(request, capabilities(outputs), { ...onAir(), previewSource: 'V2' }).output;
+  assert.deepEqual([outputOf('v1', 'v2', 'v3'), outputOf('v1', 'v2')], ['v3', 'v1']);
+});
+
 test('an M/E inside another one stays as it is while that one is seen', () => {
   const all = capabilities(['v1', 'v2', 'v3', 'v4']);
   const outputOf = (changed: object, ...overlays: string[]) =>

@@ -75,7 +75,10 @@ function withContents(sources: string[], state: SwitcherState | null): string[] 
   return [...all];
 }
 
-/** Where something new can be built: out of the audience's sight, and if possible out of the layout's own. */
+/**
+ * Where something new can be built: out of the audience's sight, and if possible out of the layout's own, and of what
+ * somebody has prepared on Preview.
+ */
 export function findOffAir<Place>(
   places: Place[],
   mixEffectOf: (place: Place) => string,
@@ -86,7 +89,9 @@ export function findOffAir<Place>(
     among.filter((place) => !sight.includes(normalizeSwitcherSource(mixEffectOf(place))));
   const offAir = outOf(liveSourcesIn(state), places);
   const own = sources.map(normalizeSwitcherSource);
-  return [...outOf(withContents(own, state), offAir), ...outOf(own, offAir), ...offAir][0];
+  const unused = outOf(withContents(own, state), offAir);
+  const prepared = withContents([state?.previewSource ?? ''], state);
+  return [...outOf(prepared, unused), ...unused, ...outOf(own, offAir), ...offAir][0];
 }
 
 /** Nothing is sent while the picture that it would change may be on air. */
