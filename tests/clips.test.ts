@@ -193,7 +193,8 @@ test('a clip whose damage shows while it is made ready is not waited for', async
   const clip = { action: 'play', connectionId: connection.id, path, mediaType: 'video', trimStart: 3.8 };
   await painted.evaluate(`__torvaHandleUpdate(${JSON.stringify({ itemId: 'cut', ndiVideo: clip })})`);
   await painted.waitForFunction(`document.querySelector('#media > video')?.error`);
-  await assert.rejects(painted.evaluate(`__torvaStartNdiVideo('cut')`));
+  // and not only when it was given up
+  await assert.rejects(painted.evaluate(`__torvaStartNdiVideo('cut')`), /^(?!.*interrupted)/s);
   await painted.close();
 });
 
