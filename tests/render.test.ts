@@ -198,7 +198,7 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
   await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo });
   const video = (await page.waitForSelector('#media video.waiting', { state: 'attached' }))!;
   assert.equal(await call(page, 'StartNdiVideo', 'other'), false);
-  assert.equal(await call(page, 'StartNdiVideo', 'clip'), true);
+  assert.ok(await call(page, 'StartNdiVideo', 'clip'));
   await page.locator('#media video').waitFor({ state: 'detached' });
   assert.equal(await video.getAttribute('class'), '', 'it was shown');
   assert.deepEqual(
@@ -260,7 +260,8 @@ test('a clip whose pictures break off goes on with its sound, and leaves when th
       video.dispatchEvent(new Event('error'));
     }`);
 
-  await page.waitForFunction(`document.querySelector('#media video').currentTime > 1`);
+  // by then it knows its steady run, with which the next one compares itself
+  await page.waitForFunction(`document.querySelector('#media video').currentTime > 3.2`);
   const atOnce = answer;
   answer = (route) => setTimeout(SLOW_SOURCE_MS).then(() => atOnce(route));
   await breakOff();

@@ -80,16 +80,16 @@ export class Clips {
     );
   }
 
-  /** Shows a prepared clip; false when there is none that could start. */
-  async start(itemId: string): Promise<boolean> {
+  /** Shows a prepared clip, and tells how many milliseconds ago it began; false when there is none that could start. */
+  async start(itemId: string): Promise<{ ago: number } | false> {
     const layer = this.layers.get(itemId);
     if (!layer || !(await layer.start())) return false;
     this.begin(layer);
-    return true;
+    return { ago: steady() - layer.since };
   }
 
   private begin(layer: Layer): void {
-    layer.since = steady();
+    layer.since = steady() - (layer.ran ?? 0);
     this.begun.add(layer.id);
     const { trimStart = 0 } = layer.command;
     this.listeners.onBegun({ itemId: layer.id, now: steady(), since: layer.since, trimStart });

@@ -9,6 +9,8 @@ import { paceAfter } from './pace.ts';
 
 const FRAMES_TO_MEASURE = 24;
 const SYNC_REPORT_SECONDS = 1;
+/** No first picture stands for longer. */
+const STANDING_MS = 1000;
 
 /** A late or doubled frame doesn't count in it. */
 const middleOf = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
@@ -25,6 +27,7 @@ interface Options {
 export class VideoLayer implements Layer {
   readonly element: HTMLVideoElement;
   since = steady();
+  ran = 0;
   private leaving?: Promise<void>;
   /** Seconds of the file before the first that this page gets. */
   private before = 0;
@@ -77,11 +80,20 @@ export class VideoLayer implements Layer {
     firstFrame.catch(() => {}); // it may fail before anybody waits for it
     await element.play();
     if (element.videoWidth) await firstFrame;
+    await this.run();
     if (!element.isConnected) return false;
     element.classList.remove('waiting');
     if (element.videoWidth) this.watch();
     else this.beSound();
     return true;
+  }
+
+  /** The first picture of what is made while it plays stands for a moment, and its sound belongs to where it runs. */
+  private async run(): Promise<void> {
+    const from = this.before ? 0 : (this.command.trimStart ?? 0);
+    const latest = steady() + STANDING_MS;
+    while (this.element.currentTime <= from && steady() < latest) await new Promise((due) => setTimeout(due, 5));
+    this.ran = Math.max(0, this.element.currentTime - from) * 1000;
   }
 
   /** Without pictures it would be black. */

@@ -9,6 +9,8 @@ export interface Layer {
   since: number;
   /** True once the picture is there. */
   start(): Promise<boolean>;
+  /** Milliseconds that it had run by then. */
+  readonly ran?: number;
   setSound(on: boolean): void;
   fadeOut(ms: number): Promise<void>;
   remove(): void;

@@ -95,13 +95,13 @@ export class MediaItem implements NdiMediaItem {
   private async show(sound: MediaSound): Promise<void> {
     const outcome = await startTogether(this.core, this.output, this, sound);
     if (!sound.isCurrent) return;
-    if (outcome === 'started') this.started(sound);
+    if (typeof outcome === 'object') this.started(sound, outcome.begunAt);
     else this.drop(outcome); // what was on air before stays there
   }
 
-  private started(sound: MediaSound): void {
+  private started(sound: MediaSound, begunAt: number): void {
     const { core, output, id, command } = this;
-    this.startedAtSample = output.timeline.soundAt(clockNow());
+    this.startedAtSample = output.timeline.soundAt(begunAt);
     sound.enter(this.startedAtSample);
     this.endInTime();
     core.emit('media-started', {

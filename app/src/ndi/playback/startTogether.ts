@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../utils/errors.ts';
+import { limited, recordOf } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiMediaItem } from '../media.ts';
@@ -17,7 +18,8 @@ const LONGEST_BLOCK_WAIT_MS = 200;
 const KEPT_FOR_START_MS = 400;
 const POLL_MS = 10;
 
-type Outcome = 'started' | 'unplayable' | 'late';
+/** When it began, on the engine's clock, or why it didn't. */
+type Outcome = { begunAt: number } | 'unplayable' | 'late';
 
 const sleep = (milliseconds: number) => pause(milliseconds, undefined, { ref: false });
 
@@ -30,7 +32,7 @@ export async function startTogether(
 ): Promise<Outcome> {
   for (let attempt = 1; ; attempt += 1) {
     const outcome = await attemptStart(core, output, item, sound);
-    if (outcome === 'started' || !sound.isCurrent) return outcome;
+    if (typeof outcome === 'object' || !sound.isCurrent) return outcome;
     if (outcome === 'late') reportLate(core, output, sound, attempt);
     if (attempt === MAX_ATTEMPTS) return outcome;
     await sleep(RETRY_DELAY_MS);
@@ -52,9 +54,11 @@ async function attemptStart(
     }
     const asked = clockNow();
     try {
-      if (await showPicture(output, item)) {
-        if (sound.isCurrent) noteLatency(output, clockNow() - asked);
-        return 'started';
+      const shown = await showPicture(output, item);
+      if (shown) {
+        const begunAt = clockNow() - limited(recordOf(shown).ago, 0, clockNow() - asked, 0);
+        if (sound.isCurrent) noteLatency(output, begunAt - asked);
+        return { begunAt };
       }
     } catch (error) {
       if (sound.isCurrent) reportFailure(core, output, sound, messageOf(error));
