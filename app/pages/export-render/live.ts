@@ -1,7 +1,7 @@
 import { defaults, type NewsSuitePalette } from '../../shared/newsSuitePalette.ts';
 import { desk } from '../controller/state/desk.ts';
 import { loadLook } from '../controller/state/look.ts';
-import { loadRundown, onOpened, onRows } from '../controller/state/rows.ts';
+import { loadRundown, onOpened, onRows } from '../controller/state/rundown/rows.ts';
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
 import { holdWithNote } from '../shared/closingNote.ts';

@@ -2,15 +2,16 @@ import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { type Air, afterCommand, stopCommand } from '../../../shared/air.ts';
 import type { MediaClip } from '../../../shared/media.ts';
+import { type Known, nameInCatalog, pathInSource } from '../../shared/media/catalogNames.ts';
+import { fileKey } from '../../shared/media/files.ts';
+import { nameOfFile, shelfOf } from '../../shared/media/shelf.ts';
 import { aimAt, NO_AIM } from './aim.ts';
-import { type Known, nameInCatalog, pathInSource } from './catalog.ts';
-import { clipIn, fileKey, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
+import { clipIn, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
 import { takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { nameOfFile, shelfOf } from './shelf.ts';
 
 const LOOK: Look = { colors: null, standardLogoWhiteUrl: null, standardLogoRgbUrl: null, lift: 0 };
 

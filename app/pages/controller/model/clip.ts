@@ -2,6 +2,7 @@ import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/medi
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import type { RecordBounds } from '../../../shared/recordLibrary.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { fileName, isAsset } from '../../shared/media/files.ts';
 import { keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
 
 /** A clip, sound or still as its row plays it. */
@@ -60,19 +61,6 @@ export const rowOf = (file: MediaClip, seconds = 0): Partial<Row> => ({
   ...ofLength(seconds),
 });
 
-/** Record libraries know their files by titles, and play parts of them. */
-export const isAsset = ({ sourceType }: Pick<MediaClip, 'sourceType'>) => sourceType === 'record_library';
-
-/** What a file is called at its source. */
-export const nameAtSource = (file: Pick<MediaClip, 'path' | 'name' | 'sourceType'>) =>
-  isAsset(file) ? file.name : fileName(file.path);
-
-/** Titles of a library say nothing of the kind of file. */
-export function withEnding(name: string, path: string): string {
-  const ending = /\.[^./\\]*$/.exec(path)?.[0] ?? '';
-  return name.endsWith(ending) ? name : name + ending;
-}
-
 /** What changes in a row when its library says which part of the file it plays. */
 export function inBounds(row: Row, { start, end }: RecordBounds): Partial<Row> {
   const { recordStart, full, from, to } = clipIn(row);
@@ -111,8 +99,6 @@ export function lasting(row: Row, seconds: number): Partial<Row> {
 }
 
 /** Names a file among all sources. */
-export const fileKey = ({ connectionId, path }: Pick<Clip, 'connectionId' | 'path'>) => `${connectionId}:${path}`;
-export const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
 
 const KINDS: Record<MediaType, string> = { video: 'Clip', audio: 'Sound', image: 'Picture', media: 'Clip' };
 export const clipKind = (row: Row) => KINDS[clipIn(row).type] ?? 'Clip';

@@ -1,4 +1,5 @@
-import { clipIn, fileKey } from './clip.ts';
+import { fileKey } from '../../shared/media/files.ts';
+import { clipIn } from './clip.ts';
 import { cutIn, meantBy } from './cut.ts';
 import { addressIn } from './page.ts';
 import { keyOf, needsDesktop, type Row, typeOf } from './rundown.ts';

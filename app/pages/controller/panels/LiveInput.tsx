@@ -9,8 +9,8 @@ import {
   lookForSources,
   stopWatching,
   watchSource,
-} from '../state/liveInput.ts';
-import { outputs } from '../state/outputs.ts';
+} from '../state/devices/liveInput.ts';
+import { outputs } from '../state/devices/outputs.ts';
 
 /** So long a picture may stand still before it counts as lost. */
 const PATIENCE_S = 3;

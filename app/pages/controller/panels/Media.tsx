@@ -1,20 +1,21 @@
-import './media.css';
+import { openConnections } from '../state/desk.ts';
+import '../../shared/media/media.css';
 import { type DragEvent, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
+import { connections } from '../../shared/media/connections.ts';
+import { EVERYTHING, Filters } from '../../shared/media/Filters.tsx';
+import { hasFiles, loadMedia, media } from '../../shared/media/media.ts';
+import { Order } from '../../shared/media/Order.tsx';
+import { useNews } from '../../shared/media/useNews.ts';
+import { useShelf } from '../../shared/media/useShelf.ts';
 import { FindField, NO_SEARCH } from '../../shared/parts/FindField.tsx';
 import { useInSight } from '../../shared/useInSight.ts';
-import { connections, openConnections } from '../state/connections.ts';
 import { socket } from '../state/events.ts';
-import { hasFiles, loadMedia, media } from '../state/media.ts';
-import { addClip } from '../state/rundown.ts';
-import { uploadFiles, uploads } from '../state/uploads.ts';
+import { uploadFiles, uploads } from '../state/media/uploads.ts';
+import { addClip } from '../state/rundown/rundown.ts';
 import { Tiles } from './MediaTiles.tsx';
 import { BringIn } from './media/BringIn.tsx';
-import { EVERYTHING, Filters } from './media/Filters.tsx';
-import { Order } from './media/Order.tsx';
 import { Tags } from './media/Tags.tsx';
-import { useNews } from './media/useNews.ts';
-import { useShelf } from './media/useShelf.ts';
 
 /** The media browser: a click, or Enter on a found file, puts it below the selected row. */
 export function MediaPanel() {

@@ -1,9 +1,9 @@
 import './media/bring.css';
 import { useEffect, useRef, useState } from 'react';
 import type { MediaClip } from '../../../shared/media.ts';
+import { pointAtList } from '../../shared/media/catalog.ts';
+import type { Shelf } from '../../shared/media/shelf.ts';
 import { useInSight } from '../../shared/useInSight.ts';
-import type { Shelf } from '../model/shelf.ts';
-import { pointAtList } from '../state/catalog.ts';
 import { Coming } from './media/Coming.tsx';
 import { FolderTile } from './media/FolderTile.tsx';
 import { Tile } from './media/Tile.tsx';

@@ -2,12 +2,12 @@ import './music.css';
 import { useEffect } from 'react';
 import type { MusicDeviceListItem } from '../../../shared/musicDevices.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { Film } from '../../shared/media/Film.tsx';
+import { library, openLibrary } from '../../shared/media/library.ts';
 import { players, timesOf } from '../../shared/musicPlayers.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clock } from '../../shared/time.ts';
-import { Film } from '../parts/Film.tsx';
-import { library, openLibrary } from '../state/library.ts';
-import { openPlayer, PLAYER_KEY } from '../state/music.ts';
+import { openPlayer, PLAYER_KEY } from '../state/devices/music.ts';
 
 /** What every music player plays; they themselves have a page of their own. */
 export function MusicPanel() {

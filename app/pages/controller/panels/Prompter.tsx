@@ -4,9 +4,9 @@ import { linesIn, rowIn } from '../model/scene.ts';
 import { presenterText } from '../model/script.ts';
 import { Segments } from '../parts/FieldLine.tsx';
 import { desk } from '../state/desk.ts';
-import { edit } from '../state/edits.ts';
-import { prompter, prompterPicture, stage } from '../state/stage.ts';
-import { useTypedInto } from '../state/useTypedInto.ts';
+import { prompter, prompterPicture, stage } from '../state/devices/stage.ts';
+import { edit } from '../state/rundown/edits.ts';
+import { useTypedInto } from '../state/rundown/useTypedInto.ts';
 import './stage.css';
 
 /** The text that presenters read, and every prompter that shows it. */

@@ -1,10 +1,19 @@
+import { openConnections } from '../state/desk.ts';
 import './switcher.css';
 import { useEffect, useState } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { connections, isSwitcher } from '../../shared/media/connections.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import { connections, isSwitcher, openConnections } from '../state/connections.ts';
-import { addCut } from '../state/rundown.ts';
-import { choose, chosenCut, loadSwitchers, openSwitcher, switcher, toPreview, useBuilding } from '../state/switcher.ts';
+import {
+  choose,
+  chosenCut,
+  loadSwitchers,
+  openSwitcher,
+  switcher,
+  toPreview,
+  useBuilding,
+} from '../state/devices/switcher.ts';
+import { addCut } from '../state/rundown/rundown.ts';
 import { Layouts } from './SwitcherLayouts.tsx';
 
 const addChosen = () => {

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { layouts } from '../../../shared/visualLayouts.ts';
 import { type Composition, compositionsOf, outputsFor, sourcesFor } from '../model/cut.ts';
-import { choose, switcher } from '../state/switcher.ts';
+import { choose, switcher } from '../state/devices/switcher.ts';
 
 /** Two boxes over a background: Torva's own layouts, and the ones saved on the switcher. */
 export function Layouts({ capabilities }: { capabilities: SwitcherCapabilities }) {

@@ -4,7 +4,7 @@ import { bucketsOf, find } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
 import { Thumb } from '../parts/Thumb.tsx';
 import { desk } from '../state/desk.ts';
-import { addGraphic } from '../state/rundown.ts';
+import { addGraphic } from '../state/rundown/rundown.ts';
 import { moveTemplate } from '../state/templates.ts';
 
 /** The template browser: a click, or Enter on a found one, puts a graphic below the selected row. */

@@ -4,7 +4,7 @@ import { useNow } from '../../shared/now.ts';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
 import { clock, timeOfDay } from '../../shared/time.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import { addMinutes, arrange, setTimer, showMessage, stage, timeLeft } from '../state/stage.ts';
+import { addMinutes, arrange, setTimer, showMessage, stage, timeLeft } from '../state/devices/stage.ts';
 import './stage.css';
 
 /** Drives the countdown and the message on every stage timer. */

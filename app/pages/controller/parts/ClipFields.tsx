@@ -1,16 +1,17 @@
-import './clip.css';
+import { fileKey } from '../../shared/media/files.ts';
+import '../../shared/media/clip.css';
 import type { CSSProperties, PointerEvent } from 'react';
 import type { OnAir } from '../../../shared/air.ts';
+import { Film } from '../../shared/media/Film.tsx';
 import { useSteadyNow } from '../../shared/now.ts';
 import { LevelFader } from '../../shared/parts/LevelFader.tsx';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
 import { clock, point } from '../../shared/time.ts';
-import { type Clip, clipIn, fileKey, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
+import { type Clip, clipIn, MUSIC_FADE_SECONDS, playingPart } from '../model/clip.ts';
 import type { Change } from '../model/command.ts';
 import type { Row } from '../model/rundown.ts';
 import { Copies } from '../panels/media/Copies.tsx';
-import { preparation } from '../state/preparation.ts';
-import { Film } from './Film.tsx';
+import { preparation } from '../state/media/preparation.ts';
 
 interface Props {
   row: Row;

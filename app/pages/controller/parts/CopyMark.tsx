@@ -2,10 +2,10 @@ import { Check, Cloud } from 'lucide-react';
 import { useRef } from 'react';
 import type { CopyStatus } from '../../../shared/mediaCopies.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { connections } from '../../shared/media/connections.ts';
+import { fileKey } from '../../shared/media/files.ts';
 import { useInSight } from '../../shared/useInSight.ts';
-import { fileKey } from '../model/clip.ts';
-import { connections } from '../state/connections.ts';
-import { copies, lookForCopy } from '../state/copies.ts';
+import { copies, lookForCopy } from '../state/media/copies.ts';
 
 /** In the row of a clip from elsewhere: whether its copy is on this computer, or how far it is. */
 export function CopyMark({ file }: { file: MediaFile }) {

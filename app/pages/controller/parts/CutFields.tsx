@@ -16,7 +16,7 @@ import {
 } from '../model/cut.ts';
 import { type Row, startOf } from '../model/rundown.ts';
 import { desk } from '../state/desk.ts';
-import { followSwitcher, type Offered, UNKNOWN } from '../state/switcher.ts';
+import { followSwitcher, type Offered, UNKNOWN } from '../state/devices/switcher.ts';
 import { Segments } from './FieldLine.tsx';
 
 interface Props {

@@ -1,10 +1,10 @@
 import type { CSSProperties } from 'react';
 import { cutKeyOf } from '../model/cutKey.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
-import { atHand } from '../state/aim.ts';
+import { atHand } from '../state/air/aim.ts';
+import { press } from '../state/air/playout.ts';
 import { desk } from '../state/desk.ts';
-import { press } from '../state/playout.ts';
-import { cut, switcher, useBuilding } from '../state/switcher.ts';
+import { cut, switcher, useBuilding } from '../state/devices/switcher.ts';
 import { breakable } from './breakable.ts';
 import { HOLD_MS, useHold } from './useHold.ts';
 

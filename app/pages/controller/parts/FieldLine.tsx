@@ -2,7 +2,7 @@ import { useId } from 'react';
 import type { Change } from '../model/command.ts';
 import type { Field } from '../model/field.ts';
 import { textOf, valueFor } from '../model/values.ts';
-import type { Suggestions } from '../state/suggestions.ts';
+import type { Suggestions } from '../state/rundown/suggestions.ts';
 import { ColourField } from './ColourField.tsx';
 import { NumberField } from './NumberField.tsx';
 

@@ -4,8 +4,8 @@ import { titleOf } from '../../../shared/rundown.ts';
 import { openExport } from '../../shared/exportWindow.ts';
 import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 import { desk } from '../state/desk.ts';
-import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/files.ts';
-import { isAnythingOnAir } from '../state/outputs.ts';
+import { isAnythingOnAir } from '../state/devices/outputs.ts';
+import { deleteFile, listFiles, newRundown, openFile, saveAs } from '../state/rundown/files.ts';
 import { Delete } from './Delete.tsx';
 
 const close = () => desk.set({ sheet: null });

@@ -7,7 +7,7 @@ import { rowIn, titleIn } from '../model/scene.ts';
 import { filled, type Mapping, type Pairs, type Source, withPreset } from '../model/sources.ts';
 import { fieldsOf, type Template } from '../model/templates.ts';
 import { desk } from '../state/desk.ts';
-import { edit } from '../state/edits.ts';
+import { edit } from '../state/rundown/edits.ts';
 
 /** Fills the fields of the selected graphic from a data source; nothing goes on air by it. */
 export function FillFromSource() {

@@ -5,7 +5,7 @@ import { faultOf } from '../model/hindrance.ts';
 import { linesIn, titleIn } from '../model/scene.ts';
 import { desk, forgetLoss } from '../state/desk.ts';
 import { diagnostics, forgetError, openDiagnostics } from '../state/diagnostics.ts';
-import { select } from '../state/selection.ts';
+import { select } from '../state/rundown/selection.ts';
 
 /** One line for everything the operator should know; it stands where it always stands. */
 export function Foot() {

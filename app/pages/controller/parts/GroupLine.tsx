@@ -4,7 +4,7 @@ import type { Run } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clock } from '../../shared/time.ts';
 import type { Group } from '../model/rundown.ts';
-import { foldGroup } from '../state/rundown.ts';
+import { foldGroup } from '../state/rundown/rundown.ts';
 
 interface Props {
   lineKey: string;

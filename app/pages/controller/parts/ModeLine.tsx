@@ -2,8 +2,8 @@ import '../look/mode.css';
 import { desktop } from '../../shared/desktop.ts';
 import { cutIn } from '../model/cut.ts';
 import { typeOf } from '../model/rundown.ts';
+import { setLive } from '../state/air/desktopRows.ts';
 import { desk } from '../state/desk.ts';
-import { setLive } from '../state/desktopRows.ts';
 
 const MODES = [
   { live: false, label: 'Rehearsal' },

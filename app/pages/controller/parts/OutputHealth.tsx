@@ -1,7 +1,7 @@
 import type { Output } from '../../../shared/air.ts';
 import type { RtmpStatus } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
-import { forgetStream, healthOf, outputs, startOutputs } from '../state/outputs.ts';
+import { forgetStream, healthOf, outputs, startOutputs } from '../state/devices/outputs.ts';
 
 const RECEIVERS = ['No receiver', '1 receiver'];
 const STREAMS: Record<string, string> = {

@@ -5,8 +5,8 @@ import type { Change } from '../model/command.ts';
 import { isOver, LAYERS } from '../model/page.ts';
 import { keyOf, type Row } from '../model/rundown.ts';
 import { namedIn } from '../model/scene.ts';
+import { showPage } from '../state/air/desktopRows.ts';
 import { desk } from '../state/desk.ts';
-import { showPage } from '../state/desktopRows.ts';
 import { Segments } from './FieldLine.tsx';
 
 interface Props {

@@ -1,6 +1,7 @@
 import { type DragEvent, memo } from 'react';
 import { type OnAir, OUTPUTS, outputsOf } from '../../../shared/air.ts';
 import type { Outcome, Run } from '../../../shared/show.ts';
+import { Film } from '../../shared/media/Film.tsx';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clock } from '../../shared/time.ts';
 import { clipIn } from '../model/clip.ts';
@@ -10,7 +11,6 @@ import { kindOf, nameOf, type Template, wordsOn } from '../model/templates.ts';
 import { startTime } from '../model/timeline.ts';
 import { breakable } from './breakable.ts';
 import { CopyMark } from './CopyMark.tsx';
-import { Film } from './Film.tsx';
 import { Place } from './Place.tsx';
 import { type RowState, StateCell } from './State.tsx';
 

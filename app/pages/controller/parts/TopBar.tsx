@@ -3,10 +3,10 @@ import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
 import { timeOfDay } from '../../shared/time.ts';
-import { removeSelected } from '../state/deletion.ts';
 import { desk } from '../state/desk.ts';
-import { addNote, addPage, duplicate, groupSelected } from '../state/rundown.ts';
-import { setBroadcast } from '../state/team.ts';
+import { setBroadcast } from '../state/people/team.ts';
+import { removeSelected } from '../state/rundown/deletion.ts';
+import { addNote, addPage, duplicate, groupSelected } from '../state/rundown/rundown.ts';
 import { HOLD_MS, useHold } from './useHold.ts';
 
 export function TopBar() {

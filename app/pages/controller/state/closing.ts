@@ -1,7 +1,7 @@
 import { holdWithNote } from '../../shared/closingNote.ts';
 import { desk } from './desk.ts';
-import { isAnythingOnAir, outputs } from './outputs.ts';
-import { uploads } from './uploads.ts';
+import { isAnythingOnAir, outputs } from './devices/outputs.ts';
+import { uploads } from './media/uploads.ts';
 
 /** What would be lost with this window; empty when nothing is. */
 function lossOf(): string {

@@ -120,3 +120,6 @@ export function forgetLoss(what: string): void {
   const { losses } = desk.get();
   if (losses.has(what)) desk.set({ losses: new Map([...losses].filter(([each]) => each !== what)) });
 }
+
+/** Where sources are added. */
+export const openConnections = () => desk.set({ sheet: 'setup', setupPage: 'Connections' });

@@ -1,12 +1,12 @@
 import { commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
-import { removeSelected } from './deletion.ts';
+import { press } from './air/playout.ts';
 import { desk } from './desk.ts';
-import { press } from './playout.ts';
-import { duplicate, groupSelected, moveSelected } from './rundown.ts';
-import { select, selectBy } from './selection.ts';
-import { cut } from './switcher.ts';
-import { undo } from './undo.ts';
+import { cut } from './devices/switcher.ts';
+import { removeSelected } from './rundown/deletion.ts';
+import { duplicate, groupSelected, moveSelected } from './rundown/rundown.ts';
+import { select, selectBy } from './rundown/selection.ts';
+import { undo } from './rundown/undo.ts';
 
 const CLEAR_HOLD_MS = 1000;
 

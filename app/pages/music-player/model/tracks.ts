@@ -1,6 +1,6 @@
 import type { MediaClip } from '../../../shared/media.ts';
-import type { Known } from '../../controller/model/catalog.ts';
-import { nameOfFile } from '../../controller/model/shelf.ts';
+import type { Known } from '../../shared/media/catalogNames.ts';
+import { nameOfFile } from '../../shared/media/shelf.ts';
 import type { MusicState } from '../../shared/musicState.ts';
 
 /** An output, or this computer's own speakers. */

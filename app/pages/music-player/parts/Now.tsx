@@ -1,6 +1,6 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
-import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { Film } from '../../shared/media/Film.tsx';
 import { type Heard, timesOf } from '../../shared/musicPlayers.ts';
 import { useSteadyNow } from '../../shared/now.ts';
 import { clock } from '../../shared/time.ts';

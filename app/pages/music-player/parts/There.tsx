@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { library, openLibrary } from '../../controller/state/library.ts';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { library, openLibrary } from '../../shared/media/library.ts';
 import { players } from '../../shared/musicPlayers.ts';
 import type { MusicState } from '../../shared/musicState.ts';
 import { steady } from '../../shared/steady.ts';

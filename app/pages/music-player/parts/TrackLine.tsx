@@ -1,6 +1,6 @@
 import { type HTMLAttributes, useEffect, useRef } from 'react';
-import { Film } from '../../controller/parts/Film.tsx';
 import type { MediaFile } from '../../shared/clipPicture.ts';
+import { Film } from '../../shared/media/Film.tsx';
 import type { Heard } from '../../shared/musicPlayers.ts';
 import type { ListedTrack } from '../../shared/musicState.ts';
 import { clock, timeOfDay } from '../../shared/time.ts';

@@ -1,12 +1,12 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import type { MediaUploadAnswer } from '../../../shared/mediaLibrary.ts';
 import { inferMediaType } from '../../../shared/mediaType.ts';
-import { addressOf, type Connection, connections } from '../../controller/state/connections.ts';
-import { lengthIn, lengths, measure } from '../../controller/state/lengths.ts';
-import { library } from '../../controller/state/library.ts';
-import { media, reloadSource } from '../../controller/state/media.ts';
-import { isOwnPool } from '../../controller/state/pool.ts';
 import { upload } from '../../shared/api.ts';
+import { addressOf, type Connection, connections } from '../../shared/media/connections.ts';
+import { lengthIn, lengths, measure } from '../../shared/media/lengths.ts';
+import { library } from '../../shared/media/library.ts';
+import { media, reloadSource } from '../../shared/media/media.ts';
+import { isOwnPool } from '../../shared/media/pool.ts';
 import { attempt, note, unsay } from '../../shared/notices.ts';
 import { slowly } from '../../shared/slowly.ts';
 import { trackOf } from '../model/tracks.ts';

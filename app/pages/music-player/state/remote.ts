@@ -1,7 +1,7 @@
 import type { MusicAction, MusicNodeInfo } from '../../../shared/musicDevices.ts';
-import { library, openLibrary } from '../../controller/state/library.ts';
 import { get } from '../../shared/api.ts';
 import { gather } from '../../shared/gather.ts';
+import { library, openLibrary } from '../../shared/media/library.ts';
 import { followPlayers } from '../../shared/musicPlayers.ts';
 import { readTrack } from '../../shared/musicState.ts';
 import { say } from '../../shared/notices.ts';

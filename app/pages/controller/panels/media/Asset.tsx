@@ -11,7 +11,7 @@ import {
   makeCollection,
   readCollections,
   readTags,
-} from '../../state/assets.ts';
+} from '../../state/media/assets.ts';
 import { Favorite } from './Favorite.tsx';
 import { Naming } from './Naming.tsx';
 

@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { isAsset } from '../../model/clip.ts';
-import type { Connection } from '../../state/connections.ts';
-import { makeFolder } from '../../state/fileWork.ts';
-import { media } from '../../state/media.ts';
-import { uploadFiles } from '../../state/uploads.ts';
+import type { Connection } from '../../../shared/media/connections.ts';
+import { isAsset } from '../../../shared/media/files.ts';
+import { media } from '../../../shared/media/media.ts';
+import { makeFolder } from '../../state/media/fileWork.ts';
+import { uploadFiles } from '../../state/media/uploads.ts';
 import { Naming } from './Naming.tsx';
 
 interface Props {

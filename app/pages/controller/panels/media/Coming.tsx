@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import type { CSSProperties } from 'react';
-import { FileName } from '../../parts/FileName.tsx';
-import { uploads } from '../../state/uploads.ts';
+import { FileName } from '../../../shared/media/FileName.tsx';
+import { uploads } from '../../state/media/uploads.ts';
 
 /** The tiles of files that are still being uploaded. */
 export function Coming() {

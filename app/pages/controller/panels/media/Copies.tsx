@@ -1,12 +1,12 @@
+import { fileKey } from '../../../shared/media/files.ts';
 import './copies.css';
 import { Check, Plus } from 'lucide-react';
 import { useEffect } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
-import { fileKey } from '../../model/clip.ts';
-import { connections, loadConnections } from '../../state/connections.ts';
-import { copyFile, copying, copyKey } from '../../state/fileWork.ts';
-import { library, openLibrary } from '../../state/library.ts';
-import { hasFiles } from '../../state/media.ts';
+import { connections, loadConnections } from '../../../shared/media/connections.ts';
+import { library, openLibrary } from '../../../shared/media/library.ts';
+import { hasFiles } from '../../../shared/media/media.ts';
+import { copyFile, copying, copyKey } from '../../state/media/fileWork.ts';
 import { CopyHere } from './CopyHere.tsx';
 
 /** Where else the file is, and where it can be had: on this computer, and in the other sources. */

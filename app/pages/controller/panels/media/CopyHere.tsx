@@ -1,9 +1,9 @@
 import { Check, ChevronsUp, Pause, Play, Plus, RotateCw, X } from 'lucide-react';
 import { type CSSProperties, useEffect } from 'react';
 import type { CopyState, CopyStatus } from '../../../../shared/mediaCopies.ts';
-import { fileKey } from '../../model/clip.ts';
-import { connections } from '../../state/connections.ts';
-import { type CopiedFile, copies, followCopy, orderCopy } from '../../state/copies.ts';
+import { connections } from '../../../shared/media/connections.ts';
+import { fileKey } from '../../../shared/media/files.ts';
+import { type CopiedFile, copies, followCopy, orderCopy } from '../../state/media/copies.ts';
 
 type Order = Parameters<typeof orderCopy>[1];
 

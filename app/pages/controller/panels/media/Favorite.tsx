@@ -1,9 +1,9 @@
 import { Star } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
-import type { CatalogFile } from '../../model/catalog.ts';
-import { findEntry } from '../../state/catalog.ts';
-import { markFavorite } from '../../state/fileWork.ts';
+import { findEntry } from '../../../shared/media/catalog.ts';
+import type { CatalogFile } from '../../../shared/media/catalogNames.ts';
+import { markFavorite } from '../../state/media/fileWork.ts';
 
 /** Marks the file as one that comes first. */
 export function Favorite({ file }: { file: MediaClip }) {

@@ -1,5 +1,5 @@
-import type { Shelf } from '../../model/shelf.ts';
-import { Film } from '../../parts/Film.tsx';
+import { Film } from '../../../shared/media/Film.tsx';
+import type { Shelf } from '../../../shared/media/shelf.ts';
 
 const SHOWN_FILES = 4;
 

@@ -1,17 +1,17 @@
 import { Cloud, Ellipsis, Star } from 'lucide-react';
 import { type CSSProperties, memo, useRef } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
+import { FileName } from '../../../shared/media/FileName.tsx';
+import { Film } from '../../../shared/media/Film.tsx';
+import { fileKey } from '../../../shared/media/files.ts';
+import { lengthIn, lengths, measure } from '../../../shared/media/lengths.ts';
+import { library } from '../../../shared/media/library.ts';
+import { nameOfFile, type Shelf } from '../../../shared/media/shelf.ts';
 import { clock } from '../../../shared/time.ts';
 import { useInSight } from '../../../shared/useInSight.ts';
-import { fileKey } from '../../model/clip.ts';
-import { nameOfFile, type Shelf } from '../../model/shelf.ts';
-import { FileName } from '../../parts/FileName.tsx';
-import { Film } from '../../parts/Film.tsx';
 import { MEDIA } from '../../parts/Rundown.tsx';
-import { copies, lookForCopy } from '../../state/copies.ts';
-import { openAbout } from '../../state/fileWork.ts';
-import { lengthIn, lengths, measure } from '../../state/lengths.ts';
-import { library } from '../../state/library.ts';
+import { copies, lookForCopy } from '../../state/media/copies.ts';
+import { openAbout } from '../../state/media/fileWork.ts';
 
 interface Props {
   file: Shelf['files'][number];

@@ -2,7 +2,7 @@ import './library.css';
 import { useEffect, useState } from 'react';
 import type { CertificateReview } from '../../../../shared/recordLibrary.ts';
 import { wordsOf } from '../../../shared/api.ts';
-import { type Connection, reviewCertificate } from '../../state/connections.ts';
+import { type Connection, reviewCertificate } from '../../../shared/media/connections.ts';
 
 interface Props {
   address: string;

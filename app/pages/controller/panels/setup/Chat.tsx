@@ -12,7 +12,7 @@ import {
   sendTemplate,
   takeTemplate,
   write,
-} from '../../state/people.ts';
+} from '../../state/people/people.ts';
 
 /** Messages of the service elsewhere reach no page by themselves. */
 const LOOK_AGAIN_MS = 3000;

@@ -1,14 +1,14 @@
 import { type FormEvent, useState } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
-import { attempt } from '../../../shared/notices.ts';
 import {
   connections,
   deleteConnection,
   type Entered,
   storeConnection,
   testConnection,
-} from '../../state/connections.ts';
-import { loadSwitchers } from '../../state/switcher.ts';
+} from '../../../shared/media/connections.ts';
+import { attempt } from '../../../shared/notices.ts';
+import { loadSwitchers } from '../../state/devices/switcher.ts';
 import { Certificate } from './Certificate.tsx';
 import { type AddressName, addressIn, isReviewed, LibraryAddresses, withApproval } from './LibraryAddresses.tsx';
 import { OwnStream } from './OwnStream.tsx';

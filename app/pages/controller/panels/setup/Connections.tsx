@@ -6,7 +6,7 @@ import {
   loadConnections,
   type SourceType,
   testConnection,
-} from '../../state/connections.ts';
+} from '../../../shared/media/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';
 import { LocalCopies } from './LocalCopies.tsx';
 import { routeName } from './RouteLock.tsx';

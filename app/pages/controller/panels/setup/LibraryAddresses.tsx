@@ -1,5 +1,5 @@
 import './library.css';
-import type { Connection, Entered } from '../../state/connections.ts';
+import type { Connection, Entered } from '../../../shared/media/connections.ts';
 import { SourceField } from './SourceField.tsx';
 
 /** One of the two addresses of a library, with the certificate that was approved for it. */

@@ -2,8 +2,8 @@ import { type CSSProperties, useEffect } from 'react';
 import type { RundownCopies } from '../../../../shared/mediaCopies.ts';
 import { CLIP_TEMPLATE, titleOf } from '../../../../shared/rundown.ts';
 import { TextField } from '../../parts/TextField.tsx';
-import { copies, fetchRundown, followRundown, readSpace, setSpace } from '../../state/copies.ts';
 import { desk } from '../../state/desk.ts';
+import { copies, fetchRundown, followRundown, readSpace, setSpace } from '../../state/media/copies.ts';
 import { PublishMedia } from './PublishMedia.tsx';
 
 const GIB = 1024 ** 3;

@@ -1,6 +1,6 @@
 import { OUTPUTS } from '../../../../shared/air.ts';
 import { desk } from '../../state/desk.ts';
-import { healthOf, isOnAir, openMixer, outputs, showTestPicture } from '../../state/outputs.ts';
+import { healthOf, isOnAir, openMixer, outputs, showTestPicture } from '../../state/devices/outputs.ts';
 import { Stream } from './Stream.tsx';
 
 /** What the desktop sends besides graphics: a picture to line up with, and a stream to a server. */

@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from 'react';
 import type { StreamingOverview, StreamingStatus } from '../../../../shared/switchers.ts';
 import { post, request } from '../../../shared/api.ts';
+import { addressOf, type Connection } from '../../../shared/media/connections.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
-import { addressOf, type Connection } from '../../state/connections.ts';
 
 /** A TriCaster waits until it has seen its stream start or stop. */
 const SLOW_MS = 60_000;

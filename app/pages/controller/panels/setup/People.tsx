@@ -11,7 +11,7 @@ import {
   readPeople,
   stayOut,
   unfriend,
-} from '../../state/people.ts';
+} from '../../state/people/people.ts';
 import { Chat } from './Chat.tsx';
 
 /** Invitations and questions of the service elsewhere reach no page by themselves. */

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { isAsset } from '../../model/clip.ts';
-import { connections } from '../../state/connections.ts';
-import { hasFiles } from '../../state/media.ts';
-import { publishing, publishMedia } from '../../state/publishing.ts';
+import { connections } from '../../../shared/media/connections.ts';
+import { isAsset } from '../../../shared/media/files.ts';
+import { hasFiles } from '../../../shared/media/media.ts';
+import { publishing, publishMedia } from '../../state/media/publishing.ts';
 
 /** Sends the media of the open rundown to a source that other playout machines reach too. */
 export function PublishMedia() {

@@ -1,6 +1,6 @@
 import { Lock, LockOpen } from 'lucide-react';
 import type { RecordRouteStatus } from '../../../../shared/recordLibrary.ts';
-import { lockRoute } from '../../state/connections.ts';
+import { lockRoute } from '../../../shared/media/connections.ts';
 
 /** In the operator's words. */
 export const routeName = ({ active }: RecordRouteStatus) => (active === 'vpn' ? 'Second address' : 'Main address');

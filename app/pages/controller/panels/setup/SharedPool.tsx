@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { desktop } from '../../../shared/desktop.ts';
+import { drawNewKey, movePool, pool, readPool, scanPool, sharePool } from '../../../shared/media/pool.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { copyOut } from '../../state/copyOut.ts';
-import { drawNewKey, movePool, pool, readPool, scanPool, sharePool } from '../../state/pool.ts';
 
 /** A folder of this computer that other desktops list, play from and fill. */
 export function SharedPool() {

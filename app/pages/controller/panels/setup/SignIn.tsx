@@ -1,4 +1,4 @@
-import type { Connection, SourceType } from '../../state/connections.ts';
+import type { Connection, SourceType } from '../../../shared/media/connections.ts';
 import { SourceField } from './SourceField.tsx';
 
 export interface Credentials {

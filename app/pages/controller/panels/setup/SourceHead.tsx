@@ -1,5 +1,5 @@
+import { type Connection, connections, testConnection } from '../../../shared/media/connections.ts';
 import { Delete } from '../../parts/Delete.tsx';
-import { type Connection, connections, testConnection } from '../../state/connections.ts';
 
 interface Props {
   stored: Connection | undefined;

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { DesktopUpdateState } from '../../../../shared/updates.ts';
 import { desktop } from '../../../shared/desktop.ts';
+import { useAnythingOnAir } from '../../state/devices/outputs.ts';
 import { openDiagnostics } from '../../state/diagnostics.ts';
-import { useAnythingOnAir } from '../../state/outputs.ts';
 import { Account } from './Account.tsx';
 
 const shell = desktop!;

@@ -1,0 +1,33 @@
+import { CALL_HEADER, type Show, type TimelineStep } from '../../../../shared/show.ts';
+import { request } from '../../../shared/api.ts';
+import { attempt } from '../../../shared/notices.ts';
+import { keyOf } from '../../model/rundown.ts';
+import { desk } from '../desk.ts';
+import { take } from './air.ts';
+import { takeOut } from './relay.ts';
+
+// Timelines belong to all controllers of the account: the server knows which are running.
+
+export const startTimeline = (group: string, call?: string) =>
+  attempt('The timeline did not start', async () => take(await ask('start', group, call)));
+
+/** Stops it first: what it puts on air until then goes out with the rest. */
+export const stopTimeline = (group: string, call?: string) =>
+  attempt('The timeline is still running', async () => {
+    take(await ask('stop', group, call));
+    const { rows, air } = desk.get();
+    const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
+    takeOut(
+      members.flatMap((key) => (air.has(key) ? { key, outputs: air.get(key)!.outputs } : [])),
+      call,
+    );
+  });
+
+const ask = (what: 'start' | 'stop', group: string, call?: string) =>
+  request<Show>(`/api/show/${what}`, { body: { group }, ...(call && { headers: { [CALL_HEADER]: call } }) });
+
+/** The rows that nobody else plays. However late a busy server gives them, they are this controller's. */
+export async function askForRows(step: TimelineStep): Promise<string[]> {
+  const { given } = await request<{ given: string[] }>('/api/show/step', { body: step, timeout: 60_000 });
+  return given;
+}

@@ -1,0 +1,141 @@
+import {
+  arrangementFrom,
+  leftAt,
+  onTheSameCount,
+  type StageState,
+  type StageTimerLayout,
+  type Steering,
+  stageStateFrom,
+  steeringFrom,
+  type Timer,
+  type Told,
+} from '../../../../shared/stage.ts';
+import { Prompter } from '../../../prompter/Prompter.ts';
+import { gather } from '../../../shared/gather.ts';
+import { ServerClock } from '../../../shared/ServerClock.ts';
+import { createStore } from '../../../shared/store.ts';
+import { scriptOf } from '../../model/script.ts';
+import { desk } from '../desk.ts';
+import { socket } from '../events.ts';
+
+interface Stage {
+  told: StageState & Told;
+  arrangement: StageTimerLayout;
+  steering: (Steering & Told) | null;
+}
+
+const NOTHING: StageState = {
+  timer: { length: 0, left: 0, running: false, warnAt: 60 },
+  message: '',
+  onAir: '',
+  next: '',
+  script: [],
+  changedAt: 0,
+};
+
+/** What the stage timers and prompters show. Every controller of the studio keeps the same. */
+export const stage = createStore<Stage>({
+  told: { ...NOTHING, generatedAt: 0 },
+  arrangement: { layout: 'classic', sizing: null },
+  steering: null,
+});
+
+export const clock = new ServerClock();
+export const timeLeft = () => leftAt(stage.get().told, clock.now());
+
+// ---- what the operator does
+
+export function setTimer(change: Partial<Timer>): void {
+  const timer = { ...stage.get().told.timer, left: timeLeft(), ...change };
+  order({ timer });
+}
+
+/** From now on, if the time is over already. */
+export function addMinutes(minutes: 1 | -1): void {
+  const { length } = stage.get().told.timer;
+  const left = Math.max(0, Math.max(0, timeLeft()) + minutes * 60);
+  setTimer({ left, length: length || left });
+}
+
+export const showMessage = (message: string) => order({ message });
+export const arrange = (arrangement: StageTimerLayout) => socket.emit('stage-timer:layout-update', arrangement);
+
+/** A prompter like any other, for the picture in the controller; it steers all of them. */
+export const prompterPicture = document.createElement('div');
+export const prompter = new Prompter(
+  prompterPicture,
+  clock,
+  (steering) => socket.connected && socket.emit('prompter:local-update', steering),
+);
+
+const order = (change: Partial<StageState>) => tell(change, Math.max(Date.now(), stage.get().told.changedAt + 1));
+
+function tell(change: Partial<StageState> = {}, changedAt = stage.get().told.changedAt): void {
+  const state = { ...stateNow(), ...change, changedAt };
+  keep({ ...state, generatedAt: clock.now() });
+  if (socket.connected) socket.emit('stage-timer:local-update', state);
+}
+
+/** All of it as it stands at this moment. */
+export function stateNow(): StageState {
+  const { timer, message, onAir, next, script, changedAt } = stage.get().told;
+  return { timer: { ...timer, left: timeLeft() }, message, onAir, next, script, changedAt };
+}
+
+function keep(told: StageState & Told): void {
+  stage.set({ told });
+  prompter.show(told.script);
+}
+
+// ---- what the studio's controllers and displays say
+
+let isServerAware = false;
+
+/** Keeps this controller in step with the studio's displays, and them with the rundown. */
+export function followStage(): void {
+  socket.on('connect', remindServer);
+  socket.on('stage-timer:update', (said) => {
+    const state = stageStateFrom(said);
+    // What the displays can't read, they have to be told anew.
+    if (!state) return tell();
+    if (state.transport !== 'local') return;
+    clock.hear(state.generatedAt);
+    isServerAware = true;
+    const { told } = stage.get();
+    // Another controller spoke before it had heard of the last order.
+    if (state.changedAt < told.changedAt) tell();
+    else keep(onTheSameCount(told, state));
+  });
+  socket.on('stage-timer:layout', (said) => stage.set({ arrangement: arrangementFrom(said) }));
+  socket.on('prompter:update', (said) => {
+    const steering = steeringFrom(said);
+    if (steering.transport !== 'local') return;
+    clock.hear(steering.generatedAt);
+    stage.set({ steering });
+    prompter.follow(steering, steering.generatedAt);
+  });
+  desk.subscribe(gather(tellRundown, 250));
+}
+
+/** The server forgets when it ends, and learns it again from here. */
+async function remindServer(): Promise<void> {
+  isServerAware = false;
+  await clock.look();
+  prompter.catchUp();
+  if (isServerAware) return;
+  arrange(stage.get().arrangement);
+  tell();
+}
+
+let known = '';
+
+/** Only what changed here is told: two accounts with rundowns of their own must not answer each other for ever. */
+function tellRundown(): void {
+  if (!desk.get().loaded) return;
+  const rundown = scriptOf(desk.get());
+  const text = JSON.stringify(rundown);
+  if (text === known) return;
+  known = text;
+  const { onAir, next, script } = stage.get().told;
+  if (text !== JSON.stringify({ onAir, next, script })) tell(rundown);
+}

@@ -1,0 +1,158 @@
+import type { Destination, SwitcherCapabilities } from '../../../../shared/switchers.ts';
+import { request, wordsOf } from '../../../shared/api.ts';
+import { addressOf, connections, isSwitcher, readConnections } from '../../../shared/media/connections.ts';
+import { say, unsay } from '../../../shared/notices.ts';
+import { createStore } from '../../../shared/store.ts';
+import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } from '../../model/cut.ts';
+import { cutKeyOf, layoutUnderWay } from '../../model/cutKey.ts';
+import { sendCut } from '../air/cuts.ts';
+import { desk } from '../desk.ts';
+
+export interface Offered {
+  /** Null while the switcher doesn't answer. */
+  capabilities: SwitcherCapabilities | null;
+  /** Why it doesn't. */
+  away: string;
+}
+
+export interface Switcher extends Offered {
+  /** The one that keys and tiles work on. */
+  current: number | null;
+  choice: Choice | null;
+  /** Sources of the chosen layout by their slot, and the output that it is built on. */
+  sources: Cut['sources'];
+  output: string;
+  building: string | null;
+  /** How the last command ended. */
+  says: { text: string; problem: boolean } | null;
+}
+
+/** Until it has been asked. */
+export const UNKNOWN: Offered = { capabilities: null, away: '' };
+const CLOSED = { ...UNKNOWN, choice: null, sources: {}, output: '', says: null };
+export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
+
+/** A page that is loaded again must not cut another switcher than before. */
+const OPENED = 'torva-switcher';
+
+/** Finds the switcher that F8 cuts. */
+export async function loadSwitchers(): Promise<void> {
+  await readConnections().catch(() => {}); // strangers have none
+  const all = connections.get().list.filter(isSwitcher);
+  const { current } = switcher.get();
+  if (all.some(({ id }) => id === current)) return;
+  const opened = all.find(({ id }) => String(id) === sessionStorage.getItem(OPENED)) ?? all[0];
+  if (opened) return openSwitcher(opened.id);
+  switcher.set({ current: null, ...CLOSED });
+  askAnew();
+}
+
+export function openSwitcher(id: number): void {
+  sessionStorage.setItem(OPENED, String(id));
+  switcher.set({ current: id, ...CLOSED });
+  askAnew();
+}
+
+let leave = () => {};
+
+/** Asks the open switcher what it has; a choice that is still there stays. */
+function askAnew(): void {
+  leave();
+  const { current } = switcher.get();
+  leave = current === null ? () => {} : followSwitcher(current, switcher.set);
+}
+
+const ASK_AGAIN_MS = 2000;
+
+/** Tells what a switcher offers: one that is away is asked until it is back. Gives what ends it. */
+export function followSwitcher(id: number, tell: (offered: Offered) => void): () => void {
+  const end = new AbortController();
+  const ask = async () => {
+    const offered = await readSwitcher(id, end.signal);
+    if (end.signal.aborted) return;
+    tell(offered);
+    // somebody else cuts too, and only an ATEM tells
+    if (offered.capabilities?.type !== 'tricaster') setTimeout(ask, ASK_AGAIN_MS);
+  };
+  void ask();
+  return () => end.abort();
+}
+
+async function readSwitcher(id: number, signal: AbortSignal): Promise<Offered> {
+  try {
+    const { capabilities } = await request<{ capabilities: SwitcherCapabilities }>(
+      `${addressOf(id)}/switcher-capabilities`,
+      { signal },
+    );
+    if (capabilities.discovered) return { capabilities, away: '' };
+    throw new Error('It tells nothing about its inputs');
+  } catch (error) {
+    return { capabilities: null, away: wordsOf(error) };
+  }
+}
+
+export function choose(choice: Choice): void {
+  const { capabilities, sources } = switcher.get();
+  const composition = capabilities && compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
+  const filled = composition ? fillSlots(capabilities, composition, sources) : {};
+  switcher.set({ choice, sources: { ...sources, ...filled }, output: '', says: null });
+}
+
+/** The layout that the open switcher is building, for this tab or for a row. */
+const buildingNow = () => switcher.get().building ?? layoutUnderWay(desk.get(), switcher.get().current);
+
+export function useBuilding(): string | null {
+  switcher.use(buildingNow);
+  return desk.use(buildingNow);
+}
+
+export const toPreview = () => send('preview');
+
+/** The key of the bottom row: it changes what is on Program. */
+export function cut(): void {
+  const building = buildingNow();
+  if (cutKeyOf({ ...switcher.get(), building, contact: desk.get().contact }).state !== 'off') void send('program');
+}
+
+/** The last problem stands at the foot, for whoever looks elsewhere, until a command works. */
+let problemAtFoot = '';
+
+function tell(text: string, problem = false): void {
+  switcher.set({ says: { text, problem } });
+  if (problem) say({ text, problem });
+  else unsay(problemAtFoot);
+  problemAtFoot = problem ? text : '';
+}
+
+/** What is chosen, with all that the switcher and a row need. */
+export function chosenCut(destination: Destination): Cut | null {
+  const { current, capabilities, choice, sources: chosen, output } = switcher.get();
+  const connection = connections.get().list.find(({ id }) => id === current);
+  if (!choice || !capabilities || !connection) return null;
+  const { id, name } = connection;
+  const composition = compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
+  const slots = (composition?.slots ?? []).map(({ key }) => [key, chosen[key] ?? { id: '', label: '' }]);
+  return {
+    ...{ switcher: { id, name }, destination, output },
+    choice: { ...choice, name: composition?.name ?? inputOf(capabilities, choice.id)?.label ?? choice.id },
+    sources: Object.fromEntries(slots),
+  };
+}
+
+async function send(destination: Destination): Promise<void> {
+  const { current, capabilities } = switcher.get();
+  const cut = chosenCut(destination);
+  if (!cut || buildingNow()) return;
+  const isInput = cut.choice.kind === 'input';
+  if (!isInput) switcher.set({ building: cut.choice.name, says: null });
+  try {
+    const warning = await sendCut(current!, cut);
+    const done = isInput && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
+    tell(warning ?? done, Boolean(warning));
+  } catch (error) {
+    tell(wordsOf(error), true);
+  } finally {
+    switcher.set({ building: null });
+  }
+  if (capabilities?.type === 'blackmagic_atem') askAnew();
+}

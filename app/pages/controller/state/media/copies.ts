@@ -1,0 +1,141 @@
+import type {
+  CopyAction,
+  CopyRequest,
+  CopySettings,
+  CopySpaceAnswer,
+  CopyState,
+  CopyStatus,
+  CopyStatusAnswer,
+  RundownCopies,
+  RundownCopiesAnswer,
+  RundownCopiesRequest,
+} from '../../../../shared/mediaCopies.ts';
+import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
+import { get, post, put } from '../../../shared/api.ts';
+import type { MediaFile } from '../../../shared/clipPicture.ts';
+import { inOrder } from '../../../shared/inOrder.ts';
+import { addressOf } from '../../../shared/media/connections.ts';
+import { fileKey } from '../../../shared/media/files.ts';
+import { attempt } from '../../../shared/notices.ts';
+import { createStore } from '../../../shared/store.ts';
+import { clipIn } from '../../model/clip.ts';
+import { desk } from '../desk.ts';
+
+type File = Pick<MediaFile, 'connectionId' | 'path'>;
+/** With the name that its source has for it. */
+export type CopiedFile = File & { name: string };
+
+interface Copies {
+  /** How far the copies on this computer are, by `fileKey`, of files that somebody has looked at. */
+  files: Readonly<Record<string, CopyStatus>>;
+  /** The room that all of them take. */
+  space: Omit<CopySpaceAnswer, 'success'> | null;
+  /** All files of the rundown, as they were last fetched together. */
+  rundown: RundownCopies | null;
+}
+
+export const copies = createStore<Copies>({ files: {}, space: null, rundown: null });
+
+const LOOK_MS = 1000;
+const pause = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+
+// ---- one file
+
+const SETTLED: readonly CopyState[] = ['missing', 'paused', 'stopped', 'complete', 'failed'];
+const followed = new Set<string>();
+
+const keep = (file: File, { success: _, ...status }: CopyStatusAnswer) =>
+  copies.set({ files: { ...copies.get().files, [fileKey(file)]: status } });
+
+const addressIn = ({ connectionId }: File) => `${addressOf(connectionId)}/record-cache`;
+
+const addressOfCopy = (file: File) => `${addressIn(file)}?${new URLSearchParams({ path: file.path })}`;
+
+/** Finds out whether a file has a copy here, and goes on looking while it is on its way. */
+export async function followCopy(file: File): Promise<void> {
+  const key = fileKey(file);
+  if (followed.has(key)) return;
+  followed.add(key);
+  for (;;) {
+    const answer = await get<CopyStatusAnswer>(addressOfCopy(file)).catch(() => null);
+    if (answer) keep(file, answer);
+    if (!answer || SETTLED.includes(answer.state)) break;
+    await pause();
+  }
+  followed.delete(key);
+}
+
+/** Many files come into sight at once: they ask one after the other, and only those that are still seen. */
+const road = inOrder();
+
+export const lookForCopy = (file: File, isWanted: () => boolean) =>
+  road(async () => {
+    if (!isWanted() || copies.get().files[fileKey(file)]) return;
+    const answer = await get<CopyStatusAnswer>(addressOfCopy(file)).catch(() => null);
+    if (answer) keep(file, answer);
+    if (answer && !SETTLED.includes(answer.state)) void followCopy(file);
+  });
+
+/** `fetch` begins, `reload` replaces the copy that is here. */
+export async function orderCopy(file: CopiedFile, order: CopyAction | 'fetch' | 'reload'): Promise<void> {
+  const { path, name } = file;
+  const body: CopyRequest =
+    order === 'fetch' || order === 'reload'
+      ? { path, background: true, ...(order === 'reload' && { reload: true }) }
+      : { path, action: order };
+  const answer = await attempt(`${name} was not fetched`, () => post<CopyStatusAnswer>(addressIn(file), body));
+  if (answer) keep(file, answer);
+  await followCopy(file);
+}
+
+// ---- the room for all
+
+const SPACE = '/api/tricaster-connections/record-cache';
+const keepSpace = ({ success: _, ...space }: CopySpaceAnswer) => copies.set({ space });
+
+export const readSpace = () =>
+  attempt('The copies could not be read', () => get<CopySpaceAnswer>(SPACE).then(keepSpace));
+export const setSpace = (settings: CopySettings) =>
+  attempt('The setting was not stored', () => put<CopySpaceAnswer>(SPACE, settings).then(keepSpace));
+
+// ---- the whole rundown
+
+const RUNDOWN = '/api/tricaster-connections/media-cache/sync';
+const keepRundown = (rundown: RundownCopiesAnswer) => rundown.state !== 'idle' && copies.set({ rundown });
+let isFollowing = false;
+
+/** How far the files are that were fetched together; goes on looking until they are all here. */
+export async function followRundown(): Promise<void> {
+  if (isFollowing) return;
+  isFollowing = true;
+  for (let seen = 0; ; ) {
+    const answer = await get<RundownCopiesAnswer>(RUNDOWN).catch(() => null);
+    if (answer) keepRundown(answer);
+    if (answer && answer.state !== 'idle') {
+      // They come in the order of the rundown: those that came since, and the one that is on its way.
+      for (const file of filesOfRundown().slice(seen, answer.completed + 1)) void followCopy(file);
+      seen = answer.completed;
+    }
+    if (answer?.state !== 'queued' && answer?.state !== 'downloading') break;
+    await pause();
+  }
+  isFollowing = false;
+  void readSpace();
+}
+
+/** Each of its files once. */
+function filesOfRundown(): CopiedFile[] {
+  const clips = desk
+    .get()
+    .rows.filter(({ template }) => template === CLIP_TEMPLATE)
+    .map(clipIn);
+  return [...new Map(clips.map((clip) => [fileKey(clip), clip])).values()];
+}
+
+export async function fetchRundown(): Promise<void> {
+  const items = filesOfRundown().map(({ connectionId, path, name }) => ({ connectionId, path, name }));
+  const body: RundownCopiesRequest = { items };
+  const answer = await attempt('The files were not fetched', () => post<RundownCopiesAnswer>(RUNDOWN, body));
+  if (answer) keepRundown(answer);
+  await followRundown();
+}

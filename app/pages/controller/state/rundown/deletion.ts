@@ -1,0 +1,60 @@
+import { say } from '../../../shared/notices.ts';
+import { keyOf, type Row } from '../../model/rundown.ts';
+import { rowIn, rowsInOrder, titleIn } from '../../model/scene.ts';
+import { desk } from '../desk.ts';
+import { change } from './rows.ts';
+import { selectedRows, selectOnceDone } from './selection.ts';
+import { remember, stepping } from './undo.ts';
+
+/** Rows on air stay: a graphic must not lose its row while it is on the screen. */
+export const removeSelected = (): Promise<void> => stepping(deleteSelected);
+
+async function deleteSelected(): Promise<void> {
+  const { air, turn, rows: before } = desk.get();
+  const rows = selectedRows();
+  const leaving = rows.filter((row) => !air.has(keyOf(row)));
+  if (!leaving.length) {
+    if (rows.length) sayOnAir(keyOf(rows[0]!));
+    return;
+  }
+  const title = titleIn(desk.get(), keyOf(leaving[0]!));
+  const order = rowsInOrder(before);
+  const neighbour = order.slice(order.indexOf(leaving.at(-1)!) + 1)[0] ?? order[order.indexOf(leaving[0]!) - 1];
+  const selectNext = selectOnceDone();
+  const deleted: Row[] = [];
+  for (const row of leaving) {
+    if (await change('The row was not deleted', 'delete', { id: row.id }, turn)) deleted.push(row);
+  }
+  if (!deleted.length || desk.get().turn !== turn) return;
+  selectNext(neighbour ? keyOf(neighbour) : null);
+  const text = deleted.length === 1 ? `${title} deleted` : `${deleted.length} rows deleted`;
+  const takeBack = async () => {
+    while (deleted[0] && (await bringBack(deleted[0], before, turn))) deleted.shift();
+    return !deleted.length;
+  };
+  remember({ text, takeBack });
+}
+
+const sayOnAir = (key: string) =>
+  say({ text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) });
+
+/** Rows that came back have new ids. */
+const newIds = new Map<number, number>();
+export const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
+
+async function bringBack(row: Row, before: readonly Row[], turn: number | null): Promise<boolean> {
+  const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));
+  const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
+  const { id: _, itemId: __, position: ___, bucketId, ...content } = row;
+  const insertAt = targetId && { targetId, position: 'before' };
+  const selectRow = selectOnceDone();
+  const answer = await change('The row did not come back', 'add', { ...content, insertAt }, turn);
+  if (!answer) return false;
+  const { id } = answer.item as Row;
+  newIds.set(row.id, id);
+  // Joining a group lays the row out anew; it takes its old place on the timeline.
+  const place = { id, bucketId, startOffset: row.startOffset ?? 0 };
+  if (bucketId) await change('The row did not rejoin its group', 'update', place, turn);
+  selectRow(String(id));
+  return true;
+}

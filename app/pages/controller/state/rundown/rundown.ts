@@ -1,0 +1,153 @@
+import type { MediaClip } from '../../../../shared/media.ts';
+import { INFO_TEMPLATE } from '../../../../shared/rundown.ts';
+import { inOrder } from '../../../shared/inOrder.ts';
+import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/lengths.ts';
+import { ofLength, rowOf } from '../../model/clip.ts';
+import { type Cut, rowOfCut } from '../../model/cut.ts';
+import { newPage } from '../../model/page.ts';
+import { groupKey, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
+import { rowIn, rowsInOrder } from '../../model/scene.ts';
+import { initialValues, type Template } from '../../model/templates.ts';
+import { desk } from '../desk.ts';
+import { arrange } from './arrangement.ts';
+import { edit } from './edits.ts';
+import { change } from './rows.ts';
+import { selectedRows, selectOnceDone } from './selection.ts';
+import { remember, stepping } from './undo.ts';
+
+export async function addGraphic(template: Template): Promise<void> {
+  const { filename, defaultPlacement, defaultDuration } = template;
+  const values = initialValues(template);
+  const row = {
+    ...values,
+    template: filename,
+    fields: Object.keys(values).join(','),
+    placement: defaultPlacement,
+    duration: defaultDuration,
+  };
+  await add(row, true);
+}
+
+export const addNote = () => add({ template: INFO_TEMPLATE, fields: 'f0', f0: '', duration: 0 }, true);
+
+export const addPage = () => add(newPage, true);
+export const addCut = (cut: Cut) => add(rowOfCut(cut), false);
+
+/** How long a file is may still have to be found out. */
+export async function addClip(file: MediaClip): Promise<number | undefined> {
+  const length = file.type === 'image' ? 0 : lengthIn(lengths.get(), file);
+  const type = () => typeIn(lengths.get(), file);
+  const id = await add(rowOf({ ...file, type: type() }, length), false);
+  if (id && length === undefined)
+    void measure(file).then((seconds) => edit(id, { ...ofLength(seconds), tricasterMediaType: type() }));
+  return id;
+}
+
+export async function dropClip(file: MediaClip, targetKey: string, side: 'before' | 'after'): Promise<void> {
+  const id = await addClip(file);
+  if (id) dropRow(String(id), targetKey, side);
+}
+
+const road = inOrder();
+
+/** Who adds two, one soon after the other, finds them in this order. */
+async function add(row: Record<string, unknown>, isToFill: boolean): Promise<number | undefined> {
+  const selectRow = selectOnceDone();
+  let id: number | undefined;
+  await road(async () => {
+    const after = selectedRows().at(-1);
+    const insertAt = after && { targetId: after.id, position: 'after' };
+    const renderTarget = after?.renderTarget ?? 1;
+    const answer = await change('The graphic was not added', 'add', { renderTarget, ...row, insertAt });
+    if (!answer) return;
+    id = (answer.item as Row).id;
+    selectRow(String(id), isToFill ? { fresh: id } : {});
+  });
+  return id;
+}
+
+export const duplicate = (): Promise<void> => stepping(copySelected);
+
+async function copySelected(): Promise<void> {
+  const source = rowIn(desk.get(), desk.get().selected);
+  if (!source) return;
+  const { turn } = desk.get();
+  const selectCopy = selectOnceDone();
+  const answer = await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
+  if (!answer) return;
+  const { id } = answer.item as Row;
+  selectCopy(String(id));
+  const copied = contentOf(id);
+  remember({
+    isPast: () => contentOf(id) !== copied || desk.get().air.has(String(id)),
+    takeBack: async () => Boolean(await change('The copy is still there', 'delete', { id }, turn)),
+  });
+}
+
+/** What a row says, wherever it stands and in whatever group it was. */
+function contentOf(id: number): string {
+  const row = rowIn(desk.get(), String(id)) ?? {};
+  return JSON.stringify(Object.entries(row).filter(([key]) => !/^(position|startOffset|bucket)/.test(key)));
+}
+
+export async function moveSelected(by: -1 | 1): Promise<void> {
+  const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
+  if (!order) return;
+  await arrange(() => change('The rows were not moved', 'reorder', { order }));
+  desk.set({ moves: desk.get().moves + 1 });
+}
+
+/** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */
+export const dropRow = (draggedKey: string, targetKey: string, side: 'before' | 'after') =>
+  arrange((turn) => putDown(draggedKey, targetKey, side, turn));
+
+async function putDown(
+  draggedKey: string,
+  targetKey: string,
+  side: 'before' | 'after',
+  turn: number | null,
+): Promise<void> {
+  const { rows, marked } = desk.get();
+  const dragged = marked.includes(draggedKey) ? selectedRows() : rows.filter((row) => keyOf(row) === draggedKey);
+  const order = rowsInOrder(rows);
+  const target = order.find(
+    (row) => keyOf(row) === targetKey || (row.bucketId && groupKey(row.bucketId) === targetKey),
+  );
+  if (!target || !dragged.length || dragged.includes(target)) return;
+  const joins = target.bucketId && !(targetKey.startsWith('group:') && side === 'before') ? target.bucketId : null;
+  for (const row of dragged) {
+    if (row.bucketId && row.bucketId !== joins) await release(row.bucketId, turn, [row]);
+  }
+  const strangers = dragged.filter((row) => row.bucketId !== joins);
+  const joining = { itemIds: strangers.map(({ id }) => id), bucketId: joins };
+  if (joins && strangers.length) await change('The rows did not join', 'couple', joining, turn);
+  const follower = side === 'before' || targetKey.startsWith('group:') ? target : order[order.indexOf(target) + 1];
+  const moved = orderAfterMove(order, new Set(dragged.map(({ id }) => id)), follower?.id ?? null);
+  await change('The rows were not moved', 'reorder', { order: moved }, turn);
+}
+
+export async function groupSelected(): Promise<void> {
+  const rows = selectedRows();
+  if (!rows.length) return;
+  const bucketId = `group-${Date.now().toString(36)}`;
+  const itemIds = rows.map(({ id }) => id);
+  const selectGroup = selectOnceDone();
+  await arrange(async (turn) => {
+    const answer = await change('The rows were not grouped', 'couple', { itemIds, bucketId }, turn);
+    if (answer) selectGroup(groupKey(bucketId));
+  });
+}
+
+export const ungroup = (bucketId: string) => arrange((turn) => release(bucketId, turn));
+
+function release(bucketId: string, turn: number | null, rows?: Row[]): Promise<unknown> {
+  const body = { bucketId, ...(rows && { itemIds: rows.map(({ id }) => id) }) };
+  return change('The group was not released', 'uncouple', body, turn);
+}
+
+export const nameGroup = (bucketId: string, name: string) =>
+  change('The group was not named', 'bucket/meta', { bucketId, name });
+export const foldGroup = (bucketId: string, collapsed: boolean) =>
+  change('The group was not folded', 'bucket/meta', { bucketId, collapsed });
+export const setGroupLength = (bucketId: string, duration: number) =>
+  change('The length was not stored', 'bucket/duration', { bucketId, duration });

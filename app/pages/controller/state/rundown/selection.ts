@@ -1,0 +1,97 @@
+import { groupKey, keyOf, type Row } from '../../model/rundown.ts';
+import { linesIn, rowIn, rowsInOrder } from '../../model/scene.ts';
+import { aim } from '../air/aim.ts';
+import { type Desk, desk } from '../desk.ts';
+
+export function select(key: string | null): void {
+  desk.set({ selected: key, picked: true, marked: [] });
+  aim();
+}
+
+/** A window that aims at nothing begins where the show stands, as soon as it knows that, or else at the top. */
+export function selectFirst(): void {
+  const { rows, selected, air, latest, loaded, isAware } = desk.get();
+  const isThere = (key: string | null) => linesIn(rows).some((line) => line.key === key) || air.has(key ?? '');
+  if (!loaded || !isAware || !rows[0] || isThere(selected)) return;
+  select(isThere(latest) ? latest : keyOf(rows[0]));
+}
+
+/** What was selected last because the server had done something. */
+let outcome: string | null = null;
+
+/** The field of the form that somebody types into. */
+const fieldInHand = () => document.querySelector<HTMLElement>('.form :is(input, textarea, select):focus');
+
+/**
+ * Selects what the server is about to make, unless somebody has chosen other rows or a field by then: his next key is
+ * for them.
+ */
+export function selectOnceDone(): (key: string | null, also?: Partial<Desk>) => void {
+  const before = desk.get();
+  return (key, also) => {
+    const { selected, marked } = desk.get();
+    const isSame = selected === before.selected ? !fieldInHand() : selected === outcome;
+    if (!isSame || (marked.length && marked !== before.marked)) return;
+    outcome = key;
+    // What was made just before has a field ready, too, and the form would stay with it.
+    fieldInHand()?.blur();
+    desk.set(also ?? {});
+    select(key);
+  };
+}
+
+/** Marks every row between the selected one and this one. */
+export function markTo(key: string): void {
+  const order = rowsInOrder(desk.get().rows).map(keyOf);
+  const [from, to] = [order.indexOf(desk.get().selected ?? ''), order.indexOf(key)];
+  if (from < 0 || to < 0) select(key);
+  else desk.set({ marked: order.slice(Math.min(from, to), Math.max(from, to) + 1) });
+}
+
+/** Where the selected line stood last: a colleague may delete it, and the next key goes on from there. */
+let place = 0;
+
+export function followSelected(): void {
+  let { rows, selected } = desk.get();
+  desk.subscribe(() => {
+    const now = desk.get();
+    if (now.rows === rows && now.selected === selected) return;
+    ({ rows, selected } = now);
+    const at = linesIn(rows).findIndex(({ key }) => key === selected);
+    if (at >= 0) place = at;
+  });
+}
+
+export function selectBy(by: -1 | 1, extend: boolean): void {
+  const { rows, selected, marked } = desk.get();
+  const keys = linesIn(rows).map(({ key }) => key);
+  if (extend) {
+    const edge = marked.length ? (marked[0] === selected ? marked.at(-1)! : marked[0]!) : (selected ?? '');
+    const order = rowsInOrder(rows).map(keyOf);
+    const next = order[order.indexOf(edge) + by];
+    if (next) markTo(next);
+    return;
+  }
+  const next = neighbourOf(selected, keys, by);
+  if (next) select(next);
+}
+
+function neighbourOf(selected: string | null, keys: readonly string[], by: -1 | 1): string | undefined {
+  if (selected === null) return keys.at(by > 0 ? 0 : -1);
+  const at = keys.indexOf(selected);
+  if (at >= 0) return keys[at + by];
+  const beside = by > 0 ? place : place - 1;
+  return keys[Math.max(0, Math.min(beside, keys.length - 1))];
+}
+
+export function selectedRows(): Row[] {
+  const { rows, selected, marked } = desk.get();
+  if (marked.length) return rowsInOrder(rows).filter((row) => marked.includes(keyOf(row)));
+  const row = rowIn({ rows }, selected);
+  return row ? [row] : selectedGroupRows();
+}
+
+function selectedGroupRows(): Row[] {
+  const { rows, selected } = desk.get();
+  return rows.filter((row) => row.bucketId && groupKey(row.bucketId) === selected);
+}

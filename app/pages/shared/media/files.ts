@@ -1,0 +1,17 @@
+import type { MediaClip } from '../../../shared/media.ts';
+
+export const fileKey = ({ connectionId, path }: Pick<MediaClip, 'connectionId' | 'path'>) => `${connectionId}:${path}`;
+export const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
+
+/** Record libraries know their files by titles, and play parts of them. */
+export const isAsset = ({ sourceType }: Pick<MediaClip, 'sourceType'>) => sourceType === 'record_library';
+
+/** What a file is called at its source. */
+export const nameAtSource = (file: Pick<MediaClip, 'path' | 'name' | 'sourceType'>) =>
+  isAsset(file) ? file.name : fileName(file.path);
+
+/** Titles of a library say nothing of the kind of file. */
+export function withEnding(name: string, path: string): string {
+  const ending = /\.[^./\\]*$/.exec(path)?.[0] ?? '';
+  return name.endsWith(ending) ? name : name + ending;
+}
