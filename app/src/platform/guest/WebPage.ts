@@ -6,7 +6,6 @@ import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { GuestPage, GuestPageEvents, GuestPageOptions } from '../DesktopPlatform.ts';
 import { PagePictures } from './PagePictures.ts';
-import type { WebBrowser } from './WebBrowser.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
@@ -15,6 +14,13 @@ interface Opened {
   page: Attached;
   content: PageContent;
   pictures: PagePictures;
+}
+
+/** The browser that it opens in. */
+interface Home {
+  open(size: { width: number; height: number }): Promise<Attached>;
+  setAudible(browser: Attached['browser'], audible: boolean): Promise<void>;
+  end(): void;
 }
 
 export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage {
@@ -29,7 +35,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   private hasPicture = false;
 
   constructor(
-    private readonly home: Pick<WebBrowser, 'open' | 'setAudible' | 'end'>,
+    private readonly home: Home,
     private readonly options: GuestPageOptions,
   ) {
     super();
