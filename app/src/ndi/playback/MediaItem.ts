@@ -8,7 +8,7 @@ import { type NdiMediaItem, parsePlaybackFrameRate, secondsOf } from '../media.t
 import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { BLOCK_SAMPLES, SAMPLE_RATE } from '../sound/audioBlocks.ts';
-import { fadeOutLayer, removeLayer, setLocalAudio, tellTrouble } from './layers.ts';
+import { fadeOutLayer, paintingMs, removeLayer, setLocalAudio, tellTrouble } from './layers.ts';
 import { MediaSound } from './MediaSound.ts';
 import { tellRestart } from './sounds.ts';
 import { startTogether } from './startTogether.ts';
@@ -101,7 +101,7 @@ export class MediaItem implements NdiMediaItem {
 
   private started(sound: MediaSound, begunAt: number): void {
     const { core, output, id, command } = this;
-    this.startedAtSample = output.timeline.soundAt(begunAt);
+    this.startedAtSample = output.timeline.soundAt(begunAt + paintingMs(output));
     sound.enter(this.startedAtSample);
     this.endInTime();
     core.emit('media-started', {

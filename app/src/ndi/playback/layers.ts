@@ -17,6 +17,9 @@ export async function askPage(output: NdiOutput, script: string): Promise<unknow
 const called = (hook: string, ...given: unknown[]) =>
   `globalThis.__torva${hook}?.(${given.map((value) => JSON.stringify(value)).join(', ')})`;
 
+/** So much later a picture that the page has is on the output: about a frame. */
+export const paintingMs = ({ pace }: NdiOutput): number => 1000 / (pace.paintRate || pace.setRate);
+
 /** Whether the clip's own sound is heard on this computer. */
 export const localAudioScript = (id: string, on: boolean): string => called('SetNdiVideoLocalAudio', id, on);
 

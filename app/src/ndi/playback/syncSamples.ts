@@ -3,6 +3,7 @@ import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { SAMPLE_RATE } from '../sound/audioBlocks.ts';
+import { paintingMs } from './layers.ts';
 import { MediaSound } from './MediaSound.ts';
 
 const SYNC_WARNING_MS = 60;
@@ -29,9 +30,7 @@ export function handleVideoSyncSample(core: EngineCore, output: NdiOutput, detai
   // a block is taken whole, and heard over the 200 ms that follow
   const toCome = Number(output.timeline.sound - output.timeline.soundAt(clockNow())) / SAMPLE_RATE;
   const audioTime = sound.position - Math.max(0, toCome);
-  // a picture that the page has is on the output about a frame later
-  const frameMs = 1000 / (output.pace.paintRate || output.pace.setRate);
-  const offsetMs = Math.round((audioTime - mediaTime) * 1000 + frameMs);
+  const offsetMs = Math.round((audioTime - mediaTime) * 1000 + paintingMs(output));
   const state = states.get(sound) ?? {
     samples: 0,
     peakMs: 0,
