@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, before, test } from 'node:test';
 import sharp from 'sharp';
+import { PATIENCE_MS } from '../../../../tests/support/patience.ts';
 import { WebBrowser } from './WebBrowser.ts';
 
 const PAGE = `<!doctype html><title>Guest</title><body style="margin:0;background:#00f">
@@ -94,20 +95,27 @@ test('a guest is shown and used from outside, and reaches nothing that it may no
 test('who signs in on a page is known on the next one, until the browser is closed', async (t) => {
   const browser = new WebBrowser(`test-${process.pid}-memory`, () => true);
   t.after(() => browser.close());
-  const see = async (script: string) => {
+  const open = async () => {
     const page = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
     const picture = once(page, 'picture');
     page.sendPictures(true, 86);
     await page.load(`http://127.0.0.1:${portOf(outside)}/`);
     await picture;
     page.sendPictures(true, 86); // as when it goes to another output
-    const answer = await page.run(script);
+    return page;
+  };
+  const known = async () => {
+    const page = await open();
+    const answer = await page.run('document.cookie + localStorage.getItem("user")');
     page.destroy();
     return answer;
   };
-  const known = 'document.cookie + localStorage.getItem("user")';
-  await see('document.cookie = "signedIn=yes"; localStorage.setItem("user", "Ada"); 1');
-  assert.equal(await see(known), 'signedIn=yesAda');
+  const first = await open();
+  await first.run('document.cookie = "signedIn=yes"; localStorage.setItem("user", "Ada"); 1');
+  const until = Date.now() + PATIENCE_MS;
+  // the browser writes down what a page has said in its own time
+  while ((await known()) !== 'signedIn=yesAda') assert.ok(Date.now() < until, 'the next page knows nobody');
+  first.destroy();
   browser.close();
-  assert.equal(await see(known), 'null');
+  assert.equal(await known(), 'null');
 });
