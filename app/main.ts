@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { pageBridge as bridge } from './page-bridge.ts';
 import { register as registerActionBrowser } from './src/browser/window.ts';
 import { config } from './src/config/index.ts';
+import { registerSignIn } from './src/desktop/account.ts';
 import { readDesktopSession } from './src/desktop/desktopSession.ts';
 import { registerDiagnostics } from './src/desktop/diagnostics/registerDiagnostics.ts';
 import { greetInTerminal } from './src/desktop/greetInTerminal.ts';
@@ -16,7 +17,6 @@ import { capMainLog, logMainError, logMainInfo, logMainWarn } from './src/deskto
 import { createWindowPolicy } from './src/desktop/policy.ts';
 import { closeInOrder, recordFailures } from './src/desktop/quit.ts';
 import { registerShellChannels } from './src/desktop/shellChannels.ts';
-import { registerSignIn } from './src/desktop/signIn.ts';
 import { registerTorvaLinks } from './src/desktop/torvaLinks.ts';
 import { registerUpdates } from './src/desktop/updates/registerUpdates.ts';
 import { Windows } from './src/desktop/Windows.ts';

@@ -1,11 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { DesktopPlatform, KeyStore } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
+import { keepAccount } from './account.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { LocalServer } from './LocalServer.ts';
 import type { OwnService } from './ownService/OwnService.ts';
 import { signedInSession } from './signedOut.ts';
-import { keepAccount } from './signIn.ts';
 
 interface Start {
   platform: Pick<DesktopPlatform, 'hasScreen' | 'keyStore'>;

@@ -19,6 +19,10 @@ export interface KeyPress {
   meta: boolean;
 }
 
+/** How long a pointer stays on what reaches the air; and any hand on what empties it. */
+export const HOLD_MS = 500;
+export const CLEAR_HOLD_MS = 1000;
+
 /** What the browser tells of it. */
 type Pressed = Record<'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'repeat', boolean> & { key: string };
 

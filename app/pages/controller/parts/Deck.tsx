@@ -1,12 +1,13 @@
 import type { CSSProperties } from 'react';
 import { cutKeyOf } from '../model/cutKey.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
+import { CLEAR_HOLD_MS, HOLD_MS } from '../model/keys.ts';
 import { atHand } from '../state/air/aim.ts';
 import { press } from '../state/air/playout.ts';
 import { desk } from '../state/desk.ts';
 import { cut, switcher, useBuilding } from '../state/devices/switcher.ts';
 import { breakable } from './breakable.ts';
-import { HOLD_MS, useHold } from './useHold.ts';
+import { useHold } from './useHold.ts';
 
 interface Key {
   cap: string;
@@ -20,7 +21,7 @@ const KEYS: (Key & { name: keyof DeckState })[] = [
   { name: 'out', cap: 'F2', title: 'Out', hold: HOLD_MS },
   { name: 'next', cap: 'F3', title: 'Next', hold: HOLD_MS },
   { name: 'send', cap: 'F4', title: 'Send change', hold: HOLD_MS },
-  { name: 'clear', cap: 'F12', title: 'Clear all', hold: 1000 },
+  { name: 'clear', cap: 'F12', title: 'Clear all', hold: CLEAR_HOLD_MS },
 ];
 
 /** The only place that changes the air. */

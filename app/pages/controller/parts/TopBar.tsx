@@ -3,11 +3,12 @@ import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
 import { useNow } from '../../shared/now.ts';
 import { timeOfDay } from '../../shared/time.ts';
+import { HOLD_MS } from '../model/keys.ts';
 import { desk } from '../state/desk.ts';
 import { setBroadcast } from '../state/people/team.ts';
 import { removeSelected } from '../state/rundown/deletion.ts';
 import { addNote, addPage, duplicate, groupSelected } from '../state/rundown/rundown.ts';
-import { HOLD_MS, useHold } from './useHold.ts';
+import { useHold } from './useHold.ts';
 
 export function TopBar() {
   const { file, titles, savedAt, selected, sheet } = desk.use((all) => all);

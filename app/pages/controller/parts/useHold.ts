@@ -1,8 +1,5 @@
 import { type PointerEvent, useRef, useState } from 'react';
 
-/** How long a pointer stays on what reaches the air. */
-export const HOLD_MS = 500;
-
 /** A slip of the mouse must not reach the air. */
 export function useHold(milliseconds: number, act: () => unknown) {
   const [isHeld, setHeld] = useState(false);

@@ -1,4 +1,4 @@
-import { commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
+import { CLEAR_HOLD_MS, commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
 import { press } from './air/playout.ts';
 import { desk } from './desk.ts';
@@ -7,8 +7,6 @@ import { removeSelected } from './rundown/deletion.ts';
 import { duplicate, groupSelected, moveSelected } from './rundown/rundown.ts';
 import { select, selectBy } from './rundown/selection.ts';
 import { undo } from './rundown/undo.ts';
-
-const CLEAR_HOLD_MS = 1000;
 
 /** The keys of the whole page. `onClearHeld` tells while the clear key is down. */
 export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {

@@ -1,7 +1,7 @@
 import { defaults, type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { Connection } from '../../database/connection.ts';
 import { NewsPaletteRepository } from '../../repositories/rundown/NewsPaletteRepository.ts';
-import { PLAYLIST_NOT_FOUND, rundownNameOf, WORKING_RUNDOWN } from './names.ts';
+import { PLAYLIST_NOT_FOUND, rundownNameOf, WORKING_RUNDOWN } from './fileNames.ts';
 
 /** The palette that the news graphics of one rundown share. */
 export class NewsSuitePackageService {

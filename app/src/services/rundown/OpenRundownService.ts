@@ -4,7 +4,7 @@ import { OpenRundownRepository } from '../../repositories/rundown/OpenRundownRep
 import { PlaylistRepository } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord, recordFromJson } from '../../utils/looseValues.ts';
-import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from './names.ts';
+import { fileOf, firstFree, plainLetters, rundownNameOf, WORKING_RUNDOWN } from './fileNames.ts';
 import type { PlaylistService } from './PlaylistService.ts';
 import type { ProjectService } from './ProjectService.ts';
 import type { RowRequest } from './rowRequest.ts';
