@@ -1,6 +1,9 @@
 import { asText } from './looseValues.ts';
 import type { NdiVideoCommand } from './media.ts';
 
+/** A clip whose source says nothing for so long is given up. */
+export const LONGEST_SILENCE_MS = 10_000;
+
 /** Anybody may have written it, with whatever in it. */
 type Clip = Partial<NdiVideoCommand>;
 

@@ -3,9 +3,10 @@ import { isNewsGraphic, type NewsSuitePalette } from '../../shared/newsSuitePale
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { commandFor } from '../controller/model/command.ts';
 import { faultOf } from '../controller/model/hindrance.ts';
+import { nameOf, wordsOn } from '../controller/model/names.ts';
 import { keyOf, lengthOf, type Row, typeOf } from '../controller/model/rundown.ts';
 import { rowsInOrder, type Scene } from '../controller/model/scene.ts';
-import { nameOf, type Template, wordsOn } from '../controller/model/templates.ts';
+import type { Template } from '../controller/model/templates.ts';
 import { clock } from '../shared/time.ts';
 
 /** A row that can become a film, as the operator knows it. */

@@ -9,8 +9,9 @@ import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { clock } from '../../shared/time.ts';
 import { clipIn } from './clip.ts';
 import { pageChanges, pageCommand } from './page.ts';
+import { isPlaced, readPlacement } from './placement.ts';
 import { keyOf, lengthOf, type Row, typeOf } from './rundown.ts';
-import { fieldsOf, isPlaced, readPlacement, type Template } from './templates.ts';
+import { fieldsOf, type Template } from './templates.ts';
 import { joined, textOf, valueFor, valueIn } from './values.ts';
 
 /** Settings of the account that every graphic is played with. */

@@ -1,10 +1,11 @@
 import { fileKey } from '../../shared/media/files.ts';
 import { clipIn } from './clip.ts';
 import { cutIn, meantBy } from './cut.ts';
+import { nameOf } from './names.ts';
 import { addressIn } from './page.ts';
 import { keyOf, needsDesktop, type Row, typeOf } from './rundown.ts';
 import { namedIn, type Scene } from './scene.ts';
-import { missingIn, nameOf } from './templates.ts';
+import { missingIn } from './templates.ts';
 
 type FaultScene = Pick<Scene, 'templates' | 'faults'> & Partial<Pick<Scene, 'switchers' | 'desktop'>>;
 

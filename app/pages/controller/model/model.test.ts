@@ -12,10 +12,11 @@ import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { type Cut, meantBy, rowOfCut, sameOn } from './cut.ts';
 import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
+import { wordsOn } from './names.ts';
 import { newPage } from './page.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { fieldsOf, initialValues, type Template, wordsOn } from './templates.ts';
+import { fieldsOf, initialValues, type Template } from './templates.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
 import { textOf } from './values.ts';
 

@@ -4,9 +4,10 @@ import { covers, isSeen } from '../../../shared/media.ts';
 import { playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { isOver } from './page.ts';
+import { isMovedAsWhole, isPlaced } from './placement.ts';
 import { keyOf, lengthOf, type Row, type RowType, typeOf } from './rundown.ts';
 import type { Scene } from './scene.ts';
-import { isMovedAsWhole, isPlaced, type Template } from './templates.ts';
+import type { Template } from './templates.ts';
 
 /** A graphic that goes out, and where. */
 export interface Leaving {

@@ -3,8 +3,9 @@ import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
 import type { Look } from './command.ts';
+import { nameOf, wordsOn } from './names.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
-import { nameOf, type Template, wordsOn } from './templates.ts';
+import type { Template } from './templates.ts';
 
 /**
  * What the keys of this window are aimed at, beside "In", which plays the selected row. It changes only when somebody

@@ -1,5 +1,6 @@
 import type { CSSProperties } from 'react';
-import { isMovedAsWhole, isPlaced, spotOf, type Template } from '../model/templates.ts';
+import { isMovedAsWhole, isPlaced, spotOf } from '../model/placement.ts';
+import type { Template } from '../model/templates.ts';
 
 interface Props {
   placement: string;

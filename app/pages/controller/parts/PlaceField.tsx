@@ -1,6 +1,7 @@
 import type { Change } from '../model/command.ts';
+import { isPlaced, readPlacement } from '../model/placement.ts';
 import type { Row } from '../model/rundown.ts';
-import { isPlaced, readPlacement, type Template } from '../model/templates.ts';
+import type { Template } from '../model/templates.ts';
 import { NumberField } from './NumberField.tsx';
 
 const ORIGINS: Record<string, string> = {

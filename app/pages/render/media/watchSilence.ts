@@ -1,8 +1,8 @@
+import { LONGEST_SILENCE_MS } from '../../../shared/clipCommands.ts';
 import { steady } from '../../shared/steady.ts';
 
 /** A source accepts what is asked of it, and sends nothing: after so long operators hear of it, and then it is given up. */
 const SILENCE_MS = 3000;
-const LONGEST_SILENCE_MS = 10_000;
 const LOOK_MS = 250;
 
 interface Options {

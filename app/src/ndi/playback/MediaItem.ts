@@ -1,4 +1,4 @@
-import { clipsMeant, groupOf } from '../../../shared/clipCommands.ts';
+import { clipsMeant, groupOf, LONGEST_SILENCE_MS } from '../../../shared/clipCommands.ts';
 import type { ClipEnd } from '../../../shared/media.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { asText } from '../../utils/looseValues.ts';
@@ -19,7 +19,7 @@ type Command = NdiMediaItem['command'];
 const END_MARGIN_MS = 150;
 const COOLDOWN_MS = 3000;
 /** A picture waits no longer for its sound. One that has none itself by then was given up by its page. */
-const LONGEST_WAIT_MS = 12_000;
+const LONGEST_WAIT_MS = LONGEST_SILENCE_MS + 2000;
 const GRACE_MS = 4000;
 /** A second: long enough for a decoder to begin. */
 const BLOCKS_AHEAD = 5;

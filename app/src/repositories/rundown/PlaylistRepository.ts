@@ -2,6 +2,7 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
 import { countValues } from '../../utils/looseValues.ts';
+import { MOST_BYTES } from './limits.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -22,7 +23,6 @@ export type NewRundownRow = Omit<RundownRow, 'id' | 'item_id'> & { playlist_id: 
 type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
 export type RowChange = Partial<Record<RowColumn, unknown>>;
 
-const MOST_BYTES = 10_000_000;
 /** Each row of an answer names its columns. */
 const BYTES_OF_NAMES = 200;
 const BYTES_OF_VALUE = 40;

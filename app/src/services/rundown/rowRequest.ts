@@ -1,3 +1,4 @@
+import { MOST_ROWS } from '../../repositories/rundown/limits.ts';
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import {
@@ -13,9 +14,6 @@ import { placementToDbValue } from './placement.ts';
 
 /** What a request says about a row: some keys are columns, all others are the row's data. */
 export type RowRequest = Record<string, unknown>;
-
-/** More than a day of broadcasting has. All rows are written in one go, which holds up the outputs. */
-const MOST_ROWS = 2000;
 
 const isAbsent = (value: unknown) => value === undefined;
 const asColumnText = (value: unknown) => (Array.isArray(value) ? value.map(asText).join() : asText(value));
