@@ -1,5 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
 import jwt from 'jsonwebtoken';
+import { SESSION_SECONDS } from '../shared/session.ts';
 import { typedIn } from '../src/controllers/answers.ts';
 import { SignInAttempts, wrongProof } from '../src/services/SignInAttempts.ts';
 import { refusal } from '../src/utils/errors.ts';
@@ -9,8 +10,6 @@ import type { SiteUser, SiteUsers } from './db.ts';
 
 /** What a session token says of its account. */
 export type SessionClaims = Pick<SiteUser, 'id' | 'email' | 'name' | 'is_admin'>;
-
-const SEVEN_DAYS_S = 7 * 24 * 60 * 60;
 
 /** Accounts of this site, and the signed cookie that a visitor is known by. */
 export class SiteAuth {
@@ -62,8 +61,8 @@ export class SiteAuth {
 
   private signIn(request: Request, response: Response, { id, email, name, is_admin }: SiteUser): void {
     const claims: SessionClaims = { id, email, name, is_admin };
-    const token = jwt.sign(claims, this.secret, { algorithm: 'HS256', expiresIn: SEVEN_DAYS_S });
-    const maxAge = SEVEN_DAYS_S * 1000;
+    const token = jwt.sign(claims, this.secret, { algorithm: 'HS256', expiresIn: SESSION_SECONDS });
+    const maxAge = SESSION_SECONDS * 1000;
     response.cookie('token', token, { httpOnly: true, maxAge, sameSite: 'lax', secure: request.secure });
   }
 

@@ -4,6 +4,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { GROQ, OPENAI } from '../../shared/assistant.ts';
+import { SESSION_SECONDS } from '../../shared/session.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
 import { isDesktopRuntime } from './runtime.ts';
 
@@ -82,7 +83,7 @@ function buildConfig() {
   return {
     server: { port: Number(setting('PORT') ?? 9156), host: setting('HOST') ?? '0.0.0.0' },
     database: { path: resolve(setting('DATABASE_PATH') ?? join(paths.data, 'database.sqlite')) },
-    jwt: { secret: setting('JWT_SECRET') ?? drawnSecret(), expiresIn: '7d' as const },
+    jwt: { secret: setting('JWT_SECRET') ?? drawnSecret(), expiresIn: SESSION_SECONDS },
     auth: { recoveryCodeTTLHours: leadingInteger(setting('RECOVERY_CODE_TTL_HOURS') ?? '0') },
     socketio: { cors: { origin: '*', methods: ['GET', 'POST'] }, pingTimeout: 60_000, pingInterval: 25_000 },
     domains: {

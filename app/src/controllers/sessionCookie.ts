@@ -1,9 +1,9 @@
 import { isIPv4 } from 'node:net';
 import type { Request, Response } from 'express';
+import { SESSION_SECONDS } from '../../shared/session.ts';
 import { config } from '../config/index.ts';
 
 const NAME = 'token';
-const SEVEN_DAYS_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Signs the browser in; whatever session cookie it had before is gone. */
 export function replaceSessionCookie(request: Request, response: Response, token: string): void {
@@ -16,7 +16,7 @@ export function setSessionCookie(request: Request, response: Response, token: st
   response.cookie(NAME, token, {
     httpOnly: true,
     secure: request.secure,
-    maxAge: SEVEN_DAYS_MS,
+    maxAge: SESSION_SECONDS * 1000,
     path: '/',
     sameSite: 'lax',
     ...(domain && { domain }),

@@ -103,7 +103,7 @@ export function lasting(row: Row, seconds: number): Partial<Row> {
 const KINDS: Record<MediaType, string> = { video: 'Clip', audio: 'Sound', image: 'Picture', media: 'Clip' };
 export const clipKind = (row: Row) => KINDS[clipIn(row).type] ?? 'Clip';
 
-/** So long it takes, and so long the sound of the clip takes to come in. */
+/** So long music takes to make way for a clip, whose sound takes as long to come in. */
 export const MUSIC_FADE_SECONDS = 1;
 
 /** What plays a row. One that comes late begins further in, and still ends in time. */
