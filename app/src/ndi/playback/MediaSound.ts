@@ -8,6 +8,7 @@ import { type Commanded, type NdiMediaAudioSource, secondsOf } from '../media.ts
 import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
 import {
+  BLOCK_SAMPLES,
   CHANNELS,
   FRAME_BYTES,
   fadeInterleavedEdge,
@@ -116,7 +117,7 @@ export class MediaSound implements NdiMediaAudioSource {
   }
 
   get position(): number {
-    return this.firstSecond + this.mediaSamplesConsumed / SAMPLE_RATE;
+    return this.firstSecond + Math.max(0, this.mediaSamplesConsumed) / SAMPLE_RATE;
   }
 
   get isLeaving(): boolean {
@@ -251,12 +252,24 @@ export class MediaSound implements NdiMediaAudioSource {
     this.options.onReady(this);
   }
 
-  /** Its first sound belongs to that sample. Where a later block is the next one, that begins with what belongs there. */
+  /**
+   * Its first sound belongs to that sample, wherever in a block that lies. Where a later block is the next one, that
+   * begins with what belongs there.
+   */
   enter(firstSample: bigint): void {
     const { sound: next } = this.output.timeline;
-    this.startSample = next > firstSample ? next : firstSample;
-    this.missed = Number(this.startSample - firstSample);
+    const ahead = Number(firstSample - next);
+    const silence = Math.max(0, ahead) % BLOCK_SAMPLES;
+    this.startSample = ahead > 0 ? firstSample - BigInt(silence) : next;
+    this.missed = Math.max(0, -ahead);
+    if (silence > 0) this.beginBehind(silence);
     this.playbackReady = true;
+  }
+
+  private beginBehind(silence: number): void {
+    fadeInterleavedEdge(this.buffer, CHANNELS, Math.floor(this.buffer.length / FRAME_BYTES), 'in', START_FADE_SAMPLES);
+    this.buffer = Buffer.concat([Buffer.alloc(silence * FRAME_BYTES), this.buffer]);
+    this.mediaSamplesConsumed -= silence;
   }
 
   take(samples: number): Buffer {

@@ -6,6 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
 import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { clockNow } from '../clock.ts';
 import { handleNdiVideoCommand } from './commands.ts';
 import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
@@ -102,6 +103,20 @@ test('sound and picture of a clip are compared as they go out, not as they are m
   for (let sample = 0; sample < 3; sample += 1) handleVideoSyncSample(core, render1, picture);
   const { code, details } = diagnostics.at(-1)!;
   assert.deepEqual([code, details.offsetMs], ['VIDEO_SYNC_OK', -10]);
+});
+
+test('the sound of a clip begins with its picture, wherever in a block that comes', async () => {
+  const { render1, command, block, sound } = output();
+  for (const [id, nextBlockIn] of Object.entries({ 'before a block': 200, 'within a block': -100 })) {
+    command(id);
+    while (!((sound(id)?.mediaSamplesConsumed ?? 0) > 0)) {
+      block();
+      render1.timeline.expectBlock(clockNow() + nextBlockIn);
+      await pause(10);
+    }
+    const shown = Number(render1.timeline.sound - render1.items.get(id)!.startedAtSample!);
+    assert.equal(sound(id)!.mediaSamplesConsumed, shown, id);
+  }
 });
 
 test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {
