@@ -30,14 +30,17 @@ export function unsayUntrue(air: Air): void {
 }
 
 /** Runs a request for the operator; a failure stands in the line at the foot, in its own words, until it works. */
-export async function attempt<T>(what: string, run: () => Promise<T>, isTrue?: Claim): Promise<T | undefined> {
+export async function attempt<T>(
+  what: string,
+  run: () => Promise<T>,
+  sayWhy: (notice: Notice) => void = say,
+): Promise<T | undefined> {
   try {
     const answer = await run();
     if (foot.get().notice?.text.startsWith(`${what}: `)) say(null);
     return answer;
   } catch (error) {
-    const text = `${what}: ${error instanceof Error ? error.message : error}`;
-    say({ text, problem: true, ...(isTrue && { isTrue }) });
+    sayWhy({ text: `${what}: ${error instanceof Error ? error.message : error}`, problem: true });
     return undefined;
   }
 }

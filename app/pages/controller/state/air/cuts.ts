@@ -5,14 +5,23 @@ import { type Cut, cutIn, layoutOf, meantBy } from '../../model/cut.ts';
 import { typeOf } from '../../model/rundown.ts';
 import { desk } from '../desk.ts';
 
-/** Rows may name a switcher that was added elsewhere, or after this page has asked for all. */
 export function followSwitchers(): void {
+  keepSwitchers();
+  seekUnknown();
+}
+
+/** Rows and keys go by the switchers that the desk knows. */
+function keepSwitchers(): void {
   let { list } = connections.get();
   connections.subscribe(() => {
     if (connections.get().list === list) return;
     ({ list } = connections.get());
     desk.set({ switchers: list.filter(isSwitcher) });
   });
+}
+
+/** Rows may name a switcher that was added elsewhere, or after this page has asked for all. */
+function seekUnknown(): void {
   let { rows } = desk.get();
   let sought = '';
   desk.subscribe(() => {

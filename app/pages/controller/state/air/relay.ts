@@ -3,7 +3,7 @@ import type { GraphicCommand, RenderTarget } from '../../../../shared/protocol.t
 import { COMMAND_HEADER, type Press, UNTIL_HEADER } from '../../../../shared/show.ts';
 import { ApiError, request } from '../../../shared/api.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
-import { attempt, type Claim, unsayUntrue } from '../../../shared/notices.ts';
+import { attempt, type Claim, type Notice, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import type { Leaving } from '../../model/places.ts';
 import { namedIn } from '../../model/scene.ts';
@@ -84,12 +84,15 @@ let count = 0;
 function queue({ after, failure, isTrue, onHeard, isRowRead, patience = PATIENCE_MS, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
   const until = steady() + patience;
+  /** What has come about all the same is no news, and takes no other from the foot. */
+  const sayWhy = (notice: Notice) => {
+    if (isTrue(desk.get().air)) say({ ...notice, isTrue });
+  };
   desk.set({ sent: [...desk.get().sent, { id, after }] });
   road(async () => {
     if (isRowRead) await flushEdits();
-    if (await attempt(failure, () => insist(id, asked, until), isTrue)) void hearOf(id).then(onHeard);
+    if (await attempt(failure, () => insist(id, asked, until), sayWhy)) void hearOf(id).then(onHeard);
     else forget(id);
-    unsayUntrue(desk.get().air);
   });
 }
 
