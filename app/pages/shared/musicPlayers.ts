@@ -45,7 +45,8 @@ export function followPlayers(socket: HubSocket): void {
 /** Seconds into the track by now, and how many are left; null when nobody knows. */
 export function timesOf({ now, at }: Heard, time: number): { position: number; left: number | null } {
   if (!now) return { position: 0, left: null };
-  const passed = now.position + (now.isPaused ? 0 : (time - at) / 1000);
+  // a time that is shown in steps may be a moment behind
+  const passed = now.position + (now.isPaused ? 0 : Math.max(0, time - at) / 1000);
   const position = now.seconds ? Math.min(passed, now.seconds) : passed;
   return { position, left: now.seconds ? now.seconds - position : null };
 }
