@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { createServer, type Server as HttpServer } from 'node:http';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
-import type { AppContainer, Services } from './src/appContainer.ts';
+import type { Services } from './src/appContainer.ts';
 import * as browserFrames from './src/browser/frames.ts';
 import { closerOf } from './src/closing.ts';
 import { config, isDesktopRuntime } from './src/config/index.ts';
@@ -20,7 +20,8 @@ import { outliveTerminal } from './src/utils/outliveTerminal.ts';
 import { kalvoOrigin } from './src/website/kalvoOrigin.ts';
 import { preparePages } from './src/website/preparePages.ts';
 
-export const container: AppContainer = new Container<Services>();
+/** The hub joins last: it is built from the others. */
+export const container = new Container<Services & { socketHandler: SocketHandler }>();
 registerServices(container);
 container.resolve('database');
 container.resolve('passportConfig').initialize();

@@ -55,16 +55,6 @@ export interface MediaListingAnswer {
   unverifiedPaths: string[];
 }
 
-/** `GET media`: all sources of the account, one after the other. */
-export interface AllMediaAnswer {
-  success: true;
-  source: MediaListingAnswer['source'];
-  connections: MediaListingAnswer['connection'][];
-  clips: MediaClip[];
-  /** The sources that couldn't be listed; the others are there. */
-  failures: { connectionId: number; name: string; error: string }[];
-}
-
 /** `POST :id/duration` with `{ path }`. Both are null when the file tells no length; 503 while too many are asked for. */
 export interface MediaDurationAnswer {
   success: true;

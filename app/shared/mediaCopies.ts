@@ -36,12 +36,6 @@ export interface CopyRequest {
   reload?: true;
 }
 
-/** `GET :id/local-cache?path=`: whether playing would use the copy without asking the source (in VPN mode only). */
-export interface CopyAvailableAnswer {
-  success: true;
-  available: boolean;
-}
-
 export interface CopySettings {
   /** 1 to 1000, whole. */
   limitGiB: number;

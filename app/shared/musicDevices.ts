@@ -105,16 +105,3 @@ export interface MusicNodeInfo {
   /** Whether a music player is open there. */
   active: boolean;
 }
-
-/** `POST /api/music-network/connect`, answered with `{ token }`. */
-export interface MusicPairRequest {
-  nodeId: string;
-  name: string;
-  port: number;
-}
-
-/** `POST /api/music-network/rpc`, answered with `{ ok: true }`. */
-export type MusicRpcMessage = { nodeId: string } & (
-  | { type: 'command'; action: MusicAction; value?: unknown }
-  | { type: 'state'; state: Record<string, unknown> }
-);

@@ -92,16 +92,6 @@ export interface RecordCollectionsAnswer {
 }
 
 /**
- * `DELETE :id/media-library` with `{ path, allowReferences? }` hides an asset; its file stays. 409 when other assets use
- * it: ask again, and send `allowReferences: true`.
- */
-export interface HiddenAssetAnswer {
-  success: true;
-  deletedFile: false;
-  hiddenFromLibrary: true;
-}
-
-/**
  * An asset can be a part of its file. `HEAD :id/stream?path=…` tells in these headers which seconds of the file belong to
  * it; without an end, all that follow. It can take as long as looking for an address that answers: 8 s and more.
  */

@@ -39,7 +39,6 @@ import type { OgrafValidationService } from './services/templates/OgrafValidatio
 import type { TemplateScopes } from './services/templates/TemplateScopes.ts';
 import type { TemplateService } from './services/templates/TemplateService.ts';
 import type { UserService } from './services/UserService.ts';
-import type { SocketHandler } from './socket/SocketHandler.ts';
 import type { CredentialVault } from './utils/credentialVault.ts';
 
 /** Every service of the server by its name. */
@@ -95,8 +94,6 @@ export interface Services {
   hostedRequests: HostedRequests;
   /** Joins when the server has built it. */
   httpServer: HttpServer;
-  /** Joins last, when the server has built its hub. */
-  socketHandler: SocketHandler;
 }
 
 export type AppContainer = Container<Services>;

@@ -224,6 +224,7 @@ export class ActionBrowser {
     this.publish();
   }
 
+  /** What counts as a failure is decided by `PageContent`. */
   private loadFailed(code: string | undefined, description: string): void {
     this.loading = false;
     if (code === 'ERR_ABORTED' || this.closed) this.publish();

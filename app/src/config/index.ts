@@ -10,7 +10,8 @@ import { isDesktopRuntime } from './runtime.ts';
 
 export { isDesktopRuntime };
 
-const DAY_MS = 24 * 60 * 60 * 1000;
+/** For the way through another service's sign-in. How long somebody stays signed in is `SESSION_SECONDS`. */
+const SIGN_IN_MS = 24 * 60 * 60 * 1000;
 
 const setting = (name: string): string | undefined => process.env[name] || undefined;
 /** Lives as long as the process: what it signed is refused after a restart. */
@@ -119,7 +120,7 @@ function buildConfig() {
         secure: process.env.NODE_ENV === 'production',
         httpOnly: true,
         sameSite: 'lax' as const,
-        maxAge: DAY_MS,
+        maxAge: SIGN_IN_MS,
       },
     },
     oauth: {

@@ -1,5 +1,6 @@
 import type { RequestHandler } from 'express';
-import type { TeamRole, TeamWithRole } from '../repositories/TeamRepository.ts';
+import type { TeamRole } from '../../shared/teamRoles.ts';
+import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import type { TeamService } from '../services/TeamService.ts';
 import { refusal, ServiceError } from '../utils/errors.ts';
 import { leadingInteger } from '../utils/looseValues.ts';
@@ -32,7 +33,7 @@ export class TeamMiddleware {
     };
   }
 
-  requireTeamRole(allowedRoles: TeamRole[]): RequestHandler {
+  requireTeamRole(allowedRoles: readonly TeamRole[]): RequestHandler {
     return ({ activeTeam }, _response, next) => {
       if (!activeTeam) throw refusal('Team context required');
       if (allowedRoles.includes(activeTeam.role)) next();

@@ -1,10 +1,10 @@
+import type { TeamRole } from '../../shared/teamRoles.ts';
 import type { Connection } from '../database/connection.ts';
 import type { DatabaseService } from '../database/DatabaseService.ts';
 import { newToken } from '../database/personalTeam.ts';
 import { type Place, pagesOf } from './pagesOf.ts';
 import type { UserRecord } from './UserRepository.ts';
 
-export type TeamRole = 'owner' | 'admin' | 'member';
 export type InvitedRole = Exclude<TeamRole, 'owner'>;
 
 export interface TeamRecord {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import type { InvitationNotice } from '../../shared/hubEvents.ts';
 import { parseStoredTime } from '../../shared/storedTime.ts';
+import { MANAGERS, type TeamRole } from '../../shared/teamRoles.ts';
 import type {
   InvitationWithInviter,
   InvitedRole,
@@ -11,7 +12,6 @@ import type {
   TeamOverview,
   TeamRecord,
   TeamRepository,
-  TeamRole,
   TeamWithRole,
   UserTeamEntry,
 } from '../repositories/TeamRepository.ts';
@@ -26,7 +26,6 @@ interface UserNotifier {
 }
 
 const INVITATION_DAYS = 7;
-const MANAGERS: TeamRole[] = ['owner', 'admin'];
 
 const ALREADY_MEMBER = 'You are already a member of this team';
 const NOT_A_MEMBER = 'You are not a member of this team';
@@ -284,7 +283,7 @@ export class TeamService {
     return membership;
   }
 
-  requireRole(teamId: number, userId: number, allowed: TeamRole[]): TeamMembership {
+  requireRole(teamId: number, userId: number, allowed: readonly TeamRole[]): TeamMembership {
     const membership = this.requireMembership(teamId, userId);
     if (!allowed.includes(membership.role)) throw refusal('Access denied: Insufficient permissions', 403);
     return membership;

@@ -27,10 +27,15 @@ const isShown = ({ hidden }: FieldSchema) => !hidden;
 
 const wordsOfCut = (cut: Cut) => [cut.choice.name, [sourcesIn(cut), cut.switcher.name].filter(Boolean).join(' · ')];
 
-export function nameOf(row: Row, template: Template | undefined): string {
-  if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
-  return typeName(row) ?? template?.name ?? plainName(row.template);
-}
+const givenName = ({ rowName }: Row) => (typeof rowName === 'string' ? rowName : '');
+
+/** What an operator calls it: the name it was given, else what it says, else its kind. */
+export const titleOf = (row: Row, template: Template | undefined, values?: Record<string, unknown>): string =>
+  givenName(row) || wordsOn(row, template, values)[0] || nameOf(row, template);
+
+/** The same beside the words themselves. */
+export const nameOf = (row: Row, template: Template | undefined): string =>
+  givenName(row) || (typeName(row) ?? template?.name ?? plainName(row.template));
 
 /** What a row is called that has no template. */
 function typeName(row: Row): string | undefined {

@@ -3,7 +3,7 @@ import { type GraphicCommand, type PictureReport, TEST_PICTURE } from '../../../
 import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { DesktopRows, Run } from '../../../shared/show.ts';
 import type { Look } from './command.ts';
-import { nameOf, wordsOn } from './names.ts';
+import { titleOf } from './names.ts';
 import { keyOf, type Line, linesOf, type Row } from './rundown.ts';
 import type { Template } from './templates.ts';
 
@@ -84,14 +84,12 @@ export function namedIn(scene: Pick<Scene, 'rows' | 'templates' | 'air'>, key: s
   return rowIn(scene, key) ? `${numberIn(scene, key)} ${titleIn(scene, key)}` : titleIn(scene, key);
 }
 
-/** What an operator calls a graphic: the name it was given, else what it says, else its kind. */
+/** What a row is called, also one that is on air and no longer here. */
 export function titleIn({ rows, templates, air }: Pick<Scene, 'rows' | 'templates' | 'air'>, key: string): string {
   const values = air.get(key)?.command;
   if (values?.ndiVideo && !rowIn({ rows }, key)) return values.ndiVideo.name ?? 'Clip';
   const row = rowIn({ rows }, key) ?? standInFor(values);
-  const template = templates.get(row.template);
-  if (typeof row.rowName === 'string' && row.rowName) return row.rowName;
-  return wordsOn(row, template, values)[0] || nameOf(row, template);
+  return titleOf(row, templates.get(row.template), values);
 }
 
 /** For what is on air and has no row here any more. */

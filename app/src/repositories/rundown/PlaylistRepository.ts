@@ -2,7 +2,7 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
 import { countValues } from '../../utils/looseValues.ts';
-import { MOST_BYTES } from './limits.ts';
+import { MOST_BYTES, MOST_ROWS } from './limits.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -33,6 +33,11 @@ export function refuseLargeRundown(bytes: number, before = 0): void {
   throw refusal('This rundown is too large. Please divide it.', 413);
 }
 
+export function refuseManyRows(rows: number, before = 0): void {
+  if (rows <= Math.max(before, MOST_ROWS)) return;
+  throw refusal(`A rundown has ${MOST_ROWS} rows at most. Please divide it.`, 413);
+}
+
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
@@ -52,14 +57,24 @@ export class PlaylistRepository {
 
   /** Changes a rundown's rows, and refuses what makes it too large. */
   changing<Result>(playlistId: number, work: () => Result): Result {
-    if (isDesktopRuntime()) return this.inTransaction(work);
     return this.inTransaction(() => {
-      const before = this.sizeOf(playlistId);
-      this.arriving = { bytes: 0, before };
-      const result = work();
-      refuseLargeRundown(this.sizeOf(playlistId), before);
+      const rows = this.countOf(playlistId);
+      const result = isDesktopRuntime() ? work() : this.weighing(playlistId, work);
+      refuseManyRows(this.countOf(playlistId), rows);
       return result;
     });
+  }
+
+  private countOf(playlistId: number): number {
+    return this.value('SELECT count(*) FROM playlist_items WHERE playlist_id = ?', playlistId) ?? 0;
+  }
+
+  private weighing<Result>(playlistId: number, work: () => Result): Result {
+    const before = this.sizeOf(playlistId);
+    this.arriving = { bytes: 0, before };
+    const result = work();
+    refuseLargeRundown(this.sizeOf(playlistId), before);
+    return result;
   }
 
   /** In bytes. Short values take as long to read as much longer texts, and count like them. */

@@ -317,6 +317,15 @@ describe('whole rundowns', () => {
   });
 });
 
+test('a full rundown takes no more rows, and can be changed', () => {
+  const rows = Array.from({ length: 2000 }, (_, id) => ({ id: id + 1, f0: 'a' }));
+  rundowns.importPlaylist(user, rows);
+  assert.throws(() => rundowns.addItem(user, { f0: 'b' }), { statusCode: 413 });
+  assert.throws(() => rundowns.duplicateItem(user, 1), { statusCode: 413 });
+  rundowns.deleteItem(user, 2);
+  assert.equal(rundowns.duplicateItem(user, 1).playlist.length, 2000);
+});
+
 test('on the hosted service a rundown grows to a limit, and a larger one can shrink', () => {
   const photo = 'x'.repeat(6_000_000);
   const { item } = rundowns.addItem(user, { f0: photo });

@@ -1,5 +1,5 @@
-import { MOST_ROWS } from '../../repositories/rundown/limits.ts';
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
+import { refuseManyRows } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import {
   asText,
@@ -78,7 +78,7 @@ export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRe
 
 /** Rows that were given out before; each must still have the id by which pages name it. */
 export function rowsWithIds(rows: unknown[]): RowRequest[] {
-  if (rows.length > MOST_ROWS) throw refusal(`A rundown has ${MOST_ROWS} rows at most. Please divide it.`, 413);
+  refuseManyRows(rows.length); // before all of them are written
   const isId = (id: unknown) => typeof id === 'number' || (typeof id === 'string' && id !== '');
   if (rows.every((row): row is RowRequest => isRecord(row) && isId(row.id))) return rows;
   throw new Error('Every playlist item must have a valid id');

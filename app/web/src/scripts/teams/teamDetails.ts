@@ -1,9 +1,10 @@
 import { get } from '../../../../pages/shared/api.ts';
+import { MANAGERS } from '../../../../shared/teamRoles.ts';
 import { fillList } from '../fillList.ts';
 import { localDate } from '../localTimes.ts';
 import { closeDialog, copy, openDialog, part } from '../page.ts';
 import { invitationLink } from './invitationLink.ts';
-import type { Invitation, Team, TeamMember, TeamRole } from './types.ts';
+import type { Invitation, Team, TeamMember } from './types.ts';
 import { roleName } from './words.ts';
 
 const DIALOG = 'teamDetailsModal';
@@ -24,7 +25,7 @@ export async function viewTeamDetails(teamId: number): Promise<void> {
       get<{ team: Team }>(`/api/teams/${teamId}`),
       get<{ members: TeamMember[] }>(`/api/teams/${teamId}/members`),
     ]);
-    const invitations = isManager(team.role) ? await pendingInvitations(teamId) : [];
+    const invitations = isManager(team) ? await pendingInvitations(teamId) : [];
     // Meanwhile somebody may have opened another team, or closed this one.
     if (currentTeamId === teamId) displayTeamDetails(team, members, invitations);
   } catch (error) {
@@ -38,7 +39,7 @@ export async function refreshTeamDetails(): Promise<void> {
   if (currentTeamId) await viewTeamDetails(currentTeamId);
 }
 
-const isManager = (role: TeamRole) => role !== 'member';
+const isManager = ({ role }: Team) => MANAGERS.includes(role);
 
 async function pendingInvitations(teamId: number): Promise<Invitation[]> {
   try {
@@ -56,9 +57,9 @@ export function displayTeamDetails(team: Team, members: TeamMember[], invitation
     field.value = field.dataset.before + team.broadcast_token;
   }
   for (const reserved of part(DIALOG).querySelectorAll<HTMLElement>('[data-for]')) {
-    reserved.hidden = !reserved.dataset.for!.split(' ').includes(team.role);
+    reserved.hidden = reserved.dataset.for === 'managers' ? !isManager(team) : team.role !== 'owner';
   }
-  showMembers(members, isManager(team.role));
+  showMembers(members, isManager(team));
   showInvitations(invitations);
   openDialog(DIALOG);
 }

@@ -1,5 +1,4 @@
-export type TeamRole = 'owner' | 'admin' | 'member';
-
+import type { TeamRole } from '../../../../shared/teamRoles.ts';
 export interface Team {
   id: number;
   name: string;
