@@ -48,6 +48,9 @@ export interface SwitcherRow {
   output: string;
 }
 
+/** How long a row stays on air for which neither it nor its template tells a length. */
+export const DEFAULT_SECONDS = 5;
+
 /** A media clip that a switcher plays. */
 export const CLIP_TEMPLATE = '__tricaster__';
 

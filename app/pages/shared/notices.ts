@@ -13,7 +13,7 @@ export interface Notice {
   action?: { label: string; run: () => void };
 }
 
-/** The line at the foot of a page. */
+/** The line at the foot of a page. It stays until something else is said, or what it says is no longer true. */
 export const foot = createStore<{ notice: Notice | null }>({ notice: null });
 
 export const say = (notice: Notice | null) => foot.set({ notice });

@@ -1,5 +1,5 @@
 import type { DesktopRequests } from '../../shared/desktop.ts';
-import { isOutputPage } from '../ndi/outputPages.ts';
+import { isSoundPage } from '../ndi/soundPages.ts';
 import type { Answer, DesktopPlatform, DesktopWindow, KeyStore, Sender } from '../platform/DesktopPlatform.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
@@ -134,7 +134,7 @@ async function endAccount(shell: SignInShell): Promise<void> {
   await streamEnded;
   await shell.stopNdiService();
   // They would still show what the account had on the outputs.
-  for (const window of shell.platform.windows()) if (isOutputPage(window.url)) window.destroy();
+  for (const window of shell.platform.windows()) if (isSoundPage(window.url)) window.destroy();
   await shell
     .controllerWindow()
     ?.clearStorage()

@@ -1,4 +1,4 @@
-import { isOutputPage } from '../ndi/outputPages.ts';
+import { isSoundPage } from '../ndi/soundPages.ts';
 import type { DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { ServiceError } from '../utils/errors.ts';
 import { getLocalNetworkHost } from './localNetwork.ts';
@@ -38,7 +38,7 @@ export function createGuards({ port, controllerWindow }: Surroundings) {
       'TORVA_UNTRUSTED_IPC',
     ),
     assertTrustedNdiIpc: guard(
-      (from) => isController(from) || (isLocalAppUrl(from.url) && isOutputPage(from.url)),
+      (from) => isController(from) || (isLocalAppUrl(from.url) && isSoundPage(from.url)),
       'NDI controls are only available to the local Torva controller.',
       'NDI_UNTRUSTED_IPC',
     ),

@@ -6,10 +6,10 @@ import { codeOf, messageOf, type SerializedError } from '../utils/errors.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { LiveInputBridge } from './liveInput/LiveInputBridge.ts';
 import { NdiService } from './NdiService.ts';
-import { isOutputPage } from './outputPages.ts';
 import { packedPreviews } from './pictures/packedPreviews.ts';
 import { RenderPreviews } from './pictures/RenderPreviews.ts';
 import type { NdiVideoCommandEvent } from './playback/commands.ts';
+import { isSoundPage } from './soundPages.ts';
 import type { NdiServiceStatus } from './status.ts';
 
 const PROCESS_SNAPSHOT_INTERVAL_MS = 15_000;
@@ -162,7 +162,7 @@ export class NdiBridge {
   ): void {
     for (const window of this.shell.platform.windows()) {
       if (window === controller || window.destroyed || !this.shell.isLocalAppUrl(window.url)) continue;
-      if (!isOutputPage(window.url)) continue;
+      if (!isSoundPage(window.url)) continue;
       try {
         window.send(channel, ...values);
       } catch {

@@ -1,4 +1,5 @@
 import { basename, dirname, resolve } from 'node:path';
+import { DEFAULT_SECONDS } from '../../shared/rundown.ts';
 import { getSchemaDefaults } from '../../shared/schemaDefaults.ts';
 import { isRecord, recordOf } from '../utils/looseValues.ts';
 import { issue, type ValidationIssue } from './manifestRules.ts';
@@ -120,7 +121,7 @@ export function getDefaultDuration(manifest: unknown): number {
     const duration = action.type === 'playAction' ? numberOf(action.duration) : null;
     if (duration !== null && duration >= 0) return duration / 1000;
   }
-  return 5;
+  return DEFAULT_SECONDS;
 }
 
 export function getPositionContract(manifest: unknown): PositionContract {

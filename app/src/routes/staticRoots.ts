@@ -41,7 +41,7 @@ function uploadedTemplates({ auth, container }: ServerContext): RequestHandler {
   const scopes = container.resolve('templateScopes');
   return (request, response, next) => {
     const scope = scopeOf(request.path);
-    if (auth.everyAccountOf(request).every(({ id }) => scopes.isTrustedBy(id, scope))) files(request, response, next);
+    if (auth.everyAccountOf(request).every(({ id }) => scopes.mayOpen(id, scope))) files(request, response, next);
     else next();
   };
 }

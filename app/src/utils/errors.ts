@@ -41,9 +41,12 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+export const DISK_FULL = 'The disk of this computer is full';
+export const isFullDisk = (error: unknown) => ['ENOSPC', 'SQLITE_FULL'].includes(codeOf(error) ?? '');
+
 /** What a caller is told of an error: where a file lies on this computer is not his business. */
 export function toldOf(error: unknown): string {
-  if (codeOf(error) === 'ENOSPC') return 'The disk of this computer is full';
+  if (isFullDisk(error)) return DISK_FULL;
   const syscall = error instanceof Error && 'syscall' in error ? error.syscall : undefined;
   return syscall ? messageOf(error).split(`, ${syscall} '`)[0]! : messageOf(error);
 }

@@ -31,14 +31,9 @@ export const pressOf = (pressed: Pressed, typing: boolean): KeyPress => ({
   ...{ ctrl: pressed.ctrlKey || pressed.metaKey, meta: pressed.metaKey },
 });
 
-const AIR_KEYS: Record<string, 'in' | 'out' | 'next' | 'send' | 'cut' | 'clear'> = {
-  F1: 'in',
-  F2: 'out',
-  F3: 'next',
-  F4: 'send',
-  F8: 'cut',
-  F12: 'clear',
-};
+/** The keys that touch the air. */
+export const AIR_KEYS = { in: 'F1', out: 'F2', next: 'F3', send: 'F4', cut: 'F8', clear: 'F12' } as const;
+const AIR_COMMANDS = Object.keys(AIR_KEYS) as (keyof typeof AIR_KEYS)[];
 const CTRL_KEYS: Record<string, 'duplicate' | 'group' | 'undo'> = { d: 'duplicate', g: 'group', z: 'undo' };
 /** What fields need of the browser, and loading the page again. All others open something or close the window. */
 const BROWSER_KEYS = 'acvxyzr';
@@ -46,7 +41,7 @@ const BROWSER_KEYS = 'acvxyzr';
 /** F-keys act everywhere, once a press; letters, digits and Space never touch the air. */
 export function commandOf({ key, typing, repeat, shift, alt, ctrl, meta }: KeyPress): KeyCommand | null {
   if (/^F\d+$/.test(key)) {
-    const command = AIR_KEYS[key];
+    const command = AIR_COMMANDS.find((each) => AIR_KEYS[each] === key);
     if (alt || ctrl) return null;
     return command && !repeat && !shift ? { do: command } : { do: 'nothing' };
   }

@@ -1,3 +1,4 @@
+import { AIR_KEYS } from '../model/keys.ts';
 import { openConnections } from '../state/desk.ts';
 import './switcher.css';
 import { useEffect, useState } from 'react';
@@ -88,7 +89,9 @@ export function SwitcherPanel() {
             Add as row
           </button>
           <small className={says?.problem ? 'warn' : ''}>
-            {building ? `${building} is being built…` : (says?.text ?? (choice ? 'F8 puts it on program.' : ''))}
+            {building
+              ? `${building} is being built…`
+              : (says?.text ?? (choice ? `${AIR_KEYS.cut} puts it on program.` : ''))}
           </small>
         </div>
       )}

@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react';
 import { cutKeyOf } from '../model/cutKey.ts';
 import { type Deck as DeckState, deckOf, type KeyCap } from '../model/deck.ts';
-import { CLEAR_HOLD_MS, HOLD_MS } from '../model/keys.ts';
+import { AIR_KEYS, CLEAR_HOLD_MS, HOLD_MS } from '../model/keys.ts';
 import { atHand } from '../state/air/aim.ts';
 import { press } from '../state/air/playout.ts';
 import { desk } from '../state/desk.ts';
@@ -10,27 +10,35 @@ import { breakable } from './breakable.ts';
 import { useHold } from './useHold.ts';
 
 interface Key {
-  cap: string;
   title: string;
   /** How long a pointer stays on it before it acts. */
   hold: number;
 }
 
 const KEYS: (Key & { name: keyof DeckState })[] = [
-  { name: 'in', cap: 'F1', title: 'In', hold: HOLD_MS },
-  { name: 'out', cap: 'F2', title: 'Out', hold: HOLD_MS },
-  { name: 'next', cap: 'F3', title: 'Next', hold: HOLD_MS },
-  { name: 'send', cap: 'F4', title: 'Send change', hold: HOLD_MS },
-  { name: 'clear', cap: 'F12', title: 'Clear all', hold: CLEAR_HOLD_MS },
+  { name: 'in', title: 'In', hold: HOLD_MS },
+  { name: 'out', title: 'Out', hold: HOLD_MS },
+  { name: 'next', title: 'Next', hold: HOLD_MS },
+  { name: 'send', title: 'Send change', hold: HOLD_MS },
+  { name: 'clear', title: 'Clear all', hold: CLEAR_HOLD_MS },
 ];
 
-/** The only place that changes the air. */
+/** The keys that change the air, with what each would do now. */
 export function Deck({ clearHeld }: { clearHeld: boolean }) {
   const deck = deckOf(atHand(desk.use((all) => all)));
   const hasSwitcher = switcher.use(({ current }) => current !== null);
   const cap = (at: number, title = KEYS[at]!.title) => {
     const { name, ...key } = { ...KEYS[at]!, title };
-    return <Cap key={name} {...key} does={deck[name]} act={() => press(name)} held={name === 'clear' && clearHeld} />;
+    return (
+      <Cap
+        key={name}
+        cap={AIR_KEYS[name]}
+        {...key}
+        does={deck[name]}
+        act={() => press(name)}
+        held={name === 'clear' && clearHeld}
+      />
+    );
   };
   return (
     <>
@@ -51,10 +59,13 @@ function CutCap() {
   const state = switcher.use((all) => all);
   const contact = desk.use((all) => all.contact);
   const building = useBuilding();
-  return <Cap cap="F8" title="Cut" hold={HOLD_MS} does={cutKeyOf({ ...state, contact, building })} act={cut} />;
+  return (
+    <Cap cap={AIR_KEYS.cut} title="Cut" hold={HOLD_MS} does={cutKeyOf({ ...state, contact, building })} act={cut} />
+  );
 }
 
 interface CapProps extends Key {
+  cap: string;
   does: KeyCap;
   act: () => void;
   held?: boolean;

@@ -1,13 +1,15 @@
+import { AIR_KEYS } from '../model/keys.ts';
+
 const isMac = navigator.platform.startsWith('Mac');
 export const DELETE_KEYS = isMac ? ['⌘', '⌫'] : ['Delete'];
 
 type KeyNames = readonly [caps: readonly string[], does: string][];
 
 const KEYS: KeyNames = [
-  [['F1', 'F2', 'F3'], 'In, out, next'],
-  [['F4'], 'Send changes to the air'],
-  [['F8'], 'Cut the switcher to what is chosen'],
-  [['F12'], 'Hold 1 s: clear both outputs'],
+  [[AIR_KEYS.in, AIR_KEYS.out, AIR_KEYS.next], 'In, out, next'],
+  [[AIR_KEYS.send], 'Send changes to the air'],
+  [[AIR_KEYS.cut], 'Cut the switcher to what is chosen'],
+  [[AIR_KEYS.clear], 'Hold 1 s: clear both outputs'],
   [['↑', '↓'], 'Select a row; with Shift several'],
   [['1', '4'], 'Type 14: select row 14'],
   [['Enter'], 'Edit the first field'],

@@ -1,3 +1,4 @@
+import { AIR_KEYS } from '../model/keys.ts';
 import '../look/mode.css';
 import { desktop } from '../../shared/desktop.ts';
 import { cutIn } from '../model/cut.ts';
@@ -17,7 +18,7 @@ export function ModeLine() {
     [...new Set(rows.flatMap((row) => (typeOf(row) === 'cut' ? cutIn(row).switcher.name : [])))].join(', '),
   );
   if (isLive === undefined || !names) return null;
-  const more = isLive ? names : 'F8 cuts all the same';
+  const more = isLive ? names : `${AIR_KEYS.cut} cuts all the same`;
   return (
     <div className={`mode ${isLive ? 'live' : 'rehearsal'}`}>
       <span className="seg">

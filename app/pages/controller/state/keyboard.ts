@@ -1,4 +1,4 @@
-import { CLEAR_HOLD_MS, commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
+import { AIR_KEYS, CLEAR_HOLD_MS, commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
 import { press } from './air/playout.ts';
 import { desk } from './desk.ts';
@@ -31,7 +31,7 @@ export function listenToKeys(onClearHeld: (held: boolean) => void): () => void {
       press('clear');
     }, CLEAR_HOLD_MS);
   };
-  const up = ({ key }: KeyboardEvent) => key === 'F12' && stopClearing();
+  const up = ({ key }: KeyboardEvent) => key === AIR_KEYS.clear && stopClearing();
   // A mouse click must not leave a button focused: Enter and Space would press it again.
   const keepFocus = (event: MouseEvent) => isButton(event.target) && event.preventDefault();
   // Whoever clicks a button, or ends a line with Enter, is done with the field: what is typed next is for the rundown.

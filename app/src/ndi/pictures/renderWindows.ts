@@ -59,6 +59,7 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
       failed(`Render page failed to load (${code}): ${description}`, 'NDI_RENDER_LOAD_FAILED'),
     ),
   );
+  // also a page that has painted nothing for too long: `HiddenPage` gives it up
   page.on(
     'gone',
     whileCurrent(({ reason }) => failed(`NDI render process exited: ${reason}`, 'NDI_RENDER_PROCESS_GONE')),

@@ -12,7 +12,7 @@ type WorkerNote = { token: string } | { slot: number; wanted: boolean } | { fail
 
 const LOAD_MS = 30_000;
 const ASK_MS = 2000;
-/** Ten seconds without a picture. */
+/** Ten seconds without a picture. `PainterBrowser` gives up a browser in which no page paints: let it wait longer. */
 const SILENT_ASKS = 5;
 
 /** A page inside the painter page, and the pictures that come out of it. */

@@ -4,7 +4,7 @@ import { PLAYER_PATH } from '../../../shared/designer/moduleSource.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../shared/designer/sanitizeDocument.ts';
 import { slugify } from '../../../shared/designer/slug.ts';
 import { config } from '../../config/index.ts';
-import { codeOf, refusal, toldOf } from '../../utils/errors.ts';
+import { DISK_FULL, isFullDisk, refusal, toldOf } from '../../utils/errors.ts';
 import { isFile } from '../../utils/files.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { readPieces } from '../../utils/readPieces.ts';
@@ -94,6 +94,6 @@ function writeFiles(folder: string, files: Record<string, string>): void {
     mkdirSync(folder, { recursive: true });
     for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
   } catch (error) {
-    throw codeOf(error) === 'ENOSPC' ? refusal('The disk of this computer is full', 507) : new Error(toldOf(error));
+    throw isFullDisk(error) ? refusal(DISK_FULL, 507) : new Error(toldOf(error));
   }
 }

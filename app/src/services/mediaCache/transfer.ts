@@ -4,7 +4,7 @@ import { createWriteStream } from 'node:fs';
 import { lstat, open, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { finished } from 'node:stream/promises';
-import { codeOf, refusal } from '../../utils/errors.ts';
+import { DISK_FULL, isFullDisk, refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files.ts';
 import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
 import { lookThread } from '../media/looks/lookThread.ts';
@@ -122,7 +122,7 @@ async function receive(answer: CacheSourceResponse, partial: PartialCopy, signal
   } finally {
     part.end();
     await written.catch((error) => {
-      throw codeOf(error) === 'ENOSPC' ? refusal('The disk of this computer is full', 507) : error;
+      throw isFullDisk(error) ? refusal(DISK_FULL, 507) : error;
     });
   }
 }

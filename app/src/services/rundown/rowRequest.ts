@@ -1,3 +1,4 @@
+import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
 import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refuseManyRows } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -34,7 +35,7 @@ const COLUMNS = [
     stored: placementToDbValue,
   },
   { column: 'render_target', key: 'renderTarget', leftOut: isFalseLike, otherwise: 1, stored: asSent },
-  { column: 'duration', key: 'duration', leftOut: isAbsent, otherwise: 5, stored: asSent },
+  { column: 'duration', key: 'duration', leftOut: isAbsent, otherwise: DEFAULT_SECONDS, stored: asSent },
   { column: 'fields', key: 'fields', leftOut: isNothing, otherwise: 'f0,f1', stored: asColumnText },
   { column: 'pool_id', key: 'poolId', leftOut: isFalseLike, otherwise: null, stored: asSent },
   { column: 'bucket_id', key: 'bucketId', leftOut: isFalseLike, otherwise: null, stored: asColumnText },

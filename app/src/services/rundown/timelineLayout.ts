@@ -1,4 +1,4 @@
-import { CLIP_TEMPLATE, INFO_TEMPLATE } from '../../../shared/rundown.ts';
+import { CLIP_TEMPLATE, DEFAULT_SECONDS, INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import { leadingNumber } from '../../utils/looseValues.ts';
 import { isAudioMediaRow, type RowData } from './playlistItem.ts';
 
@@ -13,7 +13,6 @@ export interface Member {
 }
 
 export const DEFAULT_GROUP_SECONDS = 10;
-const DEFAULT_SECONDS = 5;
 const IN_AND_OUT_SECONDS = 4;
 const VIDEO_BUCKET_CLIP_OVERLAP_SECONDS = 0.75;
 const SHORTEST_SECONDS = 0.05;

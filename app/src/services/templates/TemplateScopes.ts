@@ -34,8 +34,8 @@ export class TemplateScopes {
     return { userId, teamId: team.id, scopeId };
   }
 
-  /** Whether a user trusts the people whose templates lie in a scope: a template runs as whoever opens it. */
-  isTrustedBy(userId: number, scopeId: string): boolean {
+  /** Templates run as whoever opens them: a user gets his own, and those of teams that he has entered. */
+  mayOpen(userId: number, scopeId: string): boolean {
     const team = /^team_(\d+)$/.exec(scopeId)?.[1];
     return team ? this.teams.hasEntered(Number(team), userId) : scopeId === String(userId);
   }

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
 import { moduleFile } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
@@ -12,7 +13,6 @@ import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 export const PLACEMENT_FILE = 'template-placement.json';
 const FALLBACK_FIELDS = ['f0', 'f1'];
 const FALLBACK_PLACEMENT = '70,70,bottom-left';
-const FALLBACK_DURATION = 5;
 
 /** One graphic that an operator can put into a rundown, before anybody's buckets. */
 export interface TemplateEntry {
@@ -230,7 +230,7 @@ function readPlacementFile(path: string) {
     fields: Array.isArray(stored.fields) ? stored.fields.map(String) : FALLBACK_FIELDS,
     defaultValues: recordOf(defaultValues),
     defaultPlacement: typeof defaultPlacement === 'string' && defaultPlacement ? defaultPlacement : FALLBACK_PLACEMENT,
-    defaultDuration: typeof defaultDuration === 'number' ? defaultDuration : FALLBACK_DURATION,
+    defaultDuration: typeof defaultDuration === 'number' ? defaultDuration : DEFAULT_SECONDS,
     valuesArray: stored.valuesArray ?? null,
     textArray: stored.textArray ?? null,
     lineupArray: stored.lineupArray ?? null,

@@ -1,6 +1,7 @@
 import { post } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
+import { AIR_KEYS } from '../../model/keys.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
@@ -37,7 +38,7 @@ export function Subtitles() {
         />
         <small>pixels, 70 to 300</small>
       </div>
-      <p>Graphics at the lower edge move up by this. Those on air move with F4.</p>
+      <p>Graphics at the lower edge move up by this. Those on air move with {AIR_KEYS.send}.</p>
     </>
   );
 }

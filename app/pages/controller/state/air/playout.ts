@@ -87,7 +87,7 @@ function takeNextTarget(name: keyof Deck, why: string): void {
   say({ text: why, isTrue: (air) => air.has(target) === isOn });
 }
 
-/** Long enough for a line at the foot. */
+/** After this a key that touches the air takes away what an earlier one had to say. */
 const READ_MS = 5000;
 let met: { notice: Notice; at: number } | null = null;
 

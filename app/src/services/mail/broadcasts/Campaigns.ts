@@ -79,7 +79,7 @@ export class Campaigns {
     return this.deliverCampaign(campaign.id, adminId);
   }
 
-  /** One at a time: two would ask a provider that limits twice as much. */
+  /** A broadcast goes out once at a time: whoever presses again joins in. */
   private deliverCampaign(id: number, adminId: number | undefined): Promise<FullCampaign> {
     const running = this.deliveries.get(id);
     if (running) return running;

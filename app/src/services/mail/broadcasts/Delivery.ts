@@ -81,7 +81,7 @@ export class Delivery {
     this.keepSent(recipient, mail, info);
   }
 
-  /** Whoever may have it isn't written to again, and neither is an address that the server doesn't know. */
+  /** Whoever may have it isn't written to again in this campaign, and neither is an address that the server doesn't know. */
   private keepUnsent({ id }: QueuedRecipient, trouble: Trouble, complaint: string): void {
     if (trouble === 'reader') this.stored.markFailed(id, complaint);
     else if (trouble === 'unknown') this.stored.markFailed(id, `${UNKNOWN_STATE}: ${complaint}`);

@@ -111,6 +111,7 @@ export class AtemClient {
     atem.once('error', (message) => console.warn(`[ATEM ${this.address}] ${message}`));
     const connected = new Promise<void>((resolve) => {
       atem.once('connected', () => {
+        // the library says so when nothing came for five seconds
         atem.on('disconnected', () => this.setGone(true));
         atem.on('connected', () => this.setGone(false));
         resolve();
