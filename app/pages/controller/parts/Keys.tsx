@@ -1,4 +1,4 @@
-import { AIR_KEYS } from '../model/keys.ts';
+import { AIR_KEYS, CLEAR_HOLD_MS } from '../model/keys.ts';
 
 const isMac = navigator.platform.startsWith('Mac');
 export const DELETE_KEYS = isMac ? ['⌘', '⌫'] : ['Delete'];
@@ -9,7 +9,7 @@ const KEYS: KeyNames = [
   [[AIR_KEYS.in, AIR_KEYS.out, AIR_KEYS.next], 'In, out, next'],
   [[AIR_KEYS.send], 'Send changes to the air'],
   [[AIR_KEYS.cut], 'Cut the switcher to what is chosen'],
-  [[AIR_KEYS.clear], 'Hold 1 s: clear both outputs'],
+  [[AIR_KEYS.clear], `Hold ${CLEAR_HOLD_MS / 1000} s: clear both outputs`],
   [['↑', '↓'], 'Select a row; with Shift several'],
   [['1', '4'], 'Type 14: select row 14'],
   [['Enter'], 'Edit the first field'],

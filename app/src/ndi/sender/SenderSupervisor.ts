@@ -12,6 +12,7 @@ import { takeOutputReport } from './senderReports.ts';
 const STABLE_MS = 15_000;
 /** After so many in a row something must be in its way. */
 const MANY_RESTARTS = 5;
+const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 
 type Ready = Extract<SenderReport, { type: 'ready' }>;
@@ -209,8 +210,8 @@ export class SenderSupervisor {
 
   private scheduleRestart(): void {
     if (this.restartTimer || this.core.stopping) return;
+    const pause = Math.min(LONGEST_PAUSE_MS, FIRST_PAUSE_MS * 2 ** this.restarts);
     this.restarts += 1;
-    const pause = Math.min(LONGEST_PAUSE_MS, 500 * 2 ** this.restarts);
     this.restartTimer = setTimeout(() => void this.restart(), pause).unref();
     if (this.restarts !== MANY_RESTARTS + 1) return;
     const words = 'The NDI sender process keeps ending. It is started again every half minute';
