@@ -155,10 +155,12 @@ export class PlaylistRepository {
     return this.db.prepare(sql).get(playlistId, asId(itemId)) as RundownRow | undefined;
   }
 
-  rowOfUser(userId: number, itemId: unknown): RundownRow | undefined {
+  /** Copies of a rundown have rows of the same ids, as they were when it was saved. */
+  rowOfUser(userId: number, itemId: unknown, firstIn?: number): RundownRow | undefined {
     const sql = `SELECT ${COLUMNS} FROM playlist_items
-      WHERE item_id = ? AND playlist_id IN (SELECT id FROM playlists WHERE user_id = ?) ORDER BY id LIMIT 1`;
-    return this.db.prepare(sql).get(asId(itemId), userId) as RundownRow | undefined;
+      WHERE item_id = ? AND playlist_id IN (SELECT id FROM playlists WHERE user_id = ?)
+      ORDER BY playlist_id IS NOT ?, id LIMIT 1`;
+    return this.db.prepare(sql).get(asId(itemId), userId, firstIn ?? null) as RundownRow | undefined;
   }
 
   itemIdIsTaken(itemId: number): boolean {

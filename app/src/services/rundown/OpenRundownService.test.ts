@@ -50,6 +50,18 @@ test('the saved rundown follows the desk, palette included, and comes back whole
   assert.equal(onDesk(), 'one two');
 });
 
+test('a row plays as it stands on the desk, whatever its copies in saved rundowns say', () => {
+  type('input 1');
+  open.saveAs(user, 'Monday', false);
+  open.open(user, null);
+  open.open(user, 'Monday');
+  const { id } = working.getUserPlaylist(user)[0]!;
+  working.updateItem(user, id, { f0: 'input 4' });
+  assert.equal(working.getItemById(user, id)?.f0, 'input 4');
+  open.open(user, null);
+  assert.ok(working.getItemById(user, id), 'rows of other rundowns are found too');
+});
+
 test('rundowns without a name are kept, however many of one minute', () => {
   const settings = new SettingsRepository(db);
   for (const word of ['first', 'second', 'third']) {

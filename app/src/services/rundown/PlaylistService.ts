@@ -57,8 +57,9 @@ export class PlaylistService {
     return this.rows.listByName(userId);
   }
 
+  /** The row as it stands on the desk, else as another rundown has it. */
   getItemById(userId: number, itemId: ItemId): Record<string, unknown> | null {
-    const row = this.rows.rowOfUser(userId, itemId);
+    const row = this.rows.rowOfUser(userId, itemId, this.rows.findByName(userId, WORKING_RUNDOWN));
     if (!row) return null;
     const { data, ...item } = storedItem(row);
     const placement = parsePlacementValue(row.placement);
