@@ -4,6 +4,8 @@ const CLOSE_MS = 5;
 const RINGING_MS = 10;
 /** Timers can't wait for longer than some weeks. */
 const LONGEST_MS = 3_600_000;
+/** What failed is tried again so much later. */
+const AGAIN_MS = 1000;
 
 /** Rings for each name at its moment. Thousands of shows have one timer between them. */
 export class Alarm {
@@ -34,10 +36,20 @@ export class Alarm {
     for (const [name] of due) {
       if (performance.now() > now + RINGING_MS) break;
       this.moments.delete(name);
-      this.ring(name);
+      this.ringFor(name);
     }
     let next = Number.POSITIVE_INFINITY;
     for (const moment of this.moments.values()) next = Math.min(next, moment);
     this.waitUntil(next);
+  }
+
+  /** The trouble of one show holds up no other. */
+  private ringFor(name: string): void {
+    try {
+      this.ring(name);
+    } catch (error) {
+      console.error('[Shows] What is over could not be taken out:', error);
+      this.moments.set(name, performance.now() + AGAIN_MS);
+    }
   }
 }

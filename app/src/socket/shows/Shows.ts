@@ -202,7 +202,7 @@ export class Shows {
           before.played.set(key, at);
         }
         return {
-          air: new Map([...before.air, ...remembered, ...known].sort(([, a], [, b]) => a.since - b.since)),
+          air: byTime(new Map([...before.air, ...remembered, ...known])),
           runs: {
             ...Object.fromEntries(running.map(([group, run]) => [group, { ...run, given: new Map() }])),
             ...before.runs,
@@ -264,6 +264,7 @@ export class Shows {
   }
 }
 
+const byTime = (air: Air): Air => new Map([...air].sort(([, a], [, b]) => a.since - b.since));
 const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {

@@ -280,10 +280,16 @@ describe('a cut', () => {
   });
 });
 
-it('what has a length is taken out, in thousands of shows at once', async () => {
+it('what has a length is taken out, in thousands of shows at once, also after one of them failed', async () => {
   const ended = new Set<string>();
+  let hasFailed = false;
+  const end = (room: string) => {
+    if (hasFailed) return void ended.add(room);
+    hasFailed = true;
+    throw new Error('The database could not be read');
+  };
   const io = { of: () => ({ adapter: { rooms: new Map() } }) } as unknown as HubServer;
-  const shows = new Shows(io, (room) => ended.add(room), new Bounds());
+  const shows = new Shows(io, end, new Bounds());
   shows.hear('user_1', graphic('since ever', { hold: 1, airedFor: Number.POSITIVE_INFINITY }), 1);
   for (let team = 0; team < 2000; team++) {
     shows.hear(`team_${team}`, graphic('stays'), 1);
@@ -324,7 +330,8 @@ it('a server that began anew joins what a controller remembers with what happene
   const before = startShows();
   for (const itemId of ['a', 'b', 'c']) before.shows.hear(ROOM, graphic(itemId), 1);
   before.shows.startTimeline(ROOM, 'talk');
-  const memory = () => ({ ...before.shows.tellOf(ROOM), now: performance.now() });
+  /** All of it was a minute ago. */
+  const memory = () => ({ ...before.shows.tellOf(ROOM), now: performance.now() + 60_000 });
   const { shows, onAir } = startShows({ hasRunFor: 0 });
   shows.hear(ROOM, out('b'), 1);
   shows.hear(ROOM, graphic('d'), 1);
@@ -336,6 +343,14 @@ it('a server that began anew joins what a controller remembers with what happene
   assert.deepEqual([onAir(), shows.of(ROOM).runs], [[], {}]);
 
   const item = { command: clip(''), outputs: [1], since: 0 };
+  for (const since of [-60_000, 0]) {
+    const late = startShows({ hasRunFor: 0 });
+    late.pages.shown(late.connect().page, [{ command: graphic('a'), since }]);
+    const item = { command: graphic('a', { picture: 'data:' }), outputs: [1] as const, since: -30_000 };
+    late.shows.join(ROOM, { ...memory(), now: performance.now(), items: [['a', item]] });
+    assert.equal(late.shows.of(ROOM).air.get('a')!.command.picture, 'data:', 'pages tell no pictures');
+  }
+
   const odd = rememberedShow({ now: 0, items: [' a ', '', 'c'].map((key) => [key, item]) });
   assert.deepEqual(
     odd!.items.map(([key]) => key),
