@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, describe, test } from 'node:test';
 import type { Socket } from 'socket.io-client';
+import { colourSchemes } from '../app/shared/graphicColours.ts';
 import type { PlaylistItem } from '../app/shared/rundown.ts';
 import { connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { startTestServer, type TestServer } from './support/startTestServer.ts';
@@ -140,6 +141,11 @@ test('a saved rundown that is changed by its id leaves the desk as it is, and on
     assert.deepEqual(column((await call(ada, path)).answer as unknown as PlaylistItem[], 'f0'), ['changed']);
   }
   assert.deepEqual(column((await ok(ada, 'playlist/load?file=Desk')).playlist, 'f0'), ['changed']);
+
+  await ok(ada, 'settings/news-suite-package', { colours: colourSchemes.Signal, playlistId: idOf('Desk') });
+  await ok(ada, 'playlist/add', { f0: 'more', playlistId: idOf('Default') });
+  const { playlist, newsSuitePalette } = await ok(ada, 'playlist/load?file=Desk');
+  assert.deepEqual([column(playlist, 'f0'), newsSuitePalette], [['changed', 'more'], colourSchemes.Signal]);
 });
 
 test('rows that only a desktop carries out keep all that they say, wherever they go', async () => {

@@ -7,9 +7,10 @@ import { refusal } from '../utils/errors.ts';
 import type { ServerContext } from './context.ts';
 
 export function newsPaletteController({ io, hub, container }: ServerContext): NewsSuitePackageController {
+  const openRundowns = container.resolve('openRundownService');
   /** Tells the account's pages and the outputs of the teams it owns. */
   function publish(colours: NewsSuitePalette, userId: number, playlistId: number | null = null): void {
-    if (playlistId === null) container.resolve('openRundownService').changed(userId);
+    if (playlistId === null) openRundowns.changed(userId);
     const change = { colours, playlistId };
     const dress = (room: string) =>
       hub.shows.dress(room, { newsSuitePalette: colours }, (graphic) => graphic.newsSuitePlaylistId === playlistId);
@@ -21,7 +22,7 @@ export function newsPaletteController({ io, hub, container }: ServerContext): Ne
       dress(teamRoom(team.broadcast_token));
     }
   }
-  return new NewsSuitePackageController(container.resolve('database'), publish);
+  return new NewsSuitePackageController(container.resolve('database'), openRundowns, publish);
 }
 
 export function registerNewsPaletteRoutes(server: ServerContext): void {

@@ -2,6 +2,7 @@ import type { Request, RequestHandler } from 'express';
 import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { DatabaseService } from '../../database/DatabaseService.ts';
 import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
+import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
 import { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, isNothing, numericReading } from '../../utils/looseValues.ts';
@@ -13,6 +14,7 @@ type Publish = (colours: NewsSuitePalette, userId: number, playlistId?: number |
 export class NewsSuitePackageController {
   constructor(
     private readonly database: DatabaseService,
+    private readonly openRundowns: OpenRundownService,
     readonly publish: Publish,
   ) {}
 
@@ -20,18 +22,18 @@ export class NewsSuitePackageController {
     return new NewsSuitePackageService(this.database.getDb()).load(userId, playlistId);
   }
 
-  /** The rundown that a request names, in its query or else its body; null when it names none. */
-  playlistId(request: { query?: Body; body?: unknown }): number | null {
+  /** The rundown that a request names, in its query or else its body; null when it names none or the one on the desk. */
+  private rundownOf(request: { query?: Body; body?: unknown }, userId: number): number | null {
     const value = request.query?.playlistId ?? (request.body as Body | undefined)?.playlistId;
     if (isNothing(value) || value === '') return null;
     const id = typeof value === 'boolean' ? Number.NaN : numericReading(value);
     if (!Number.isSafeInteger(id) || id < 1) throw new Error('Invalid playlistId.');
-    return id;
+    return this.openRundowns.isOnDesk(userId, id) ? null : id;
   }
 
   /** What an update of a news graphic carries to the render pages. */
   forPlayback({ newsSuitePlaylistId }: Body, userId: number): Body {
-    const playlistId = this.playlistId({ body: { playlistId: newsSuitePlaylistId } });
+    const playlistId = this.rundownOf({ body: { playlistId: newsSuitePlaylistId } }, userId);
     return { newsSuitePalette: this.load(userId, playlistId), newsSuitePlaylistId: playlistId };
   }
 
@@ -42,7 +44,7 @@ export class NewsSuitePackageController {
     return answering(
       'error',
       (request, response) => {
-        response.json({ status: 'ok', colours: this.load(userId, this.playlistId(request)) });
+        response.json({ status: 'ok', colours: this.load(userId, this.rundownOf(request, userId)) });
       },
       {
         logged: '[NewsSuitePackage] Loading colours failed:',
@@ -54,8 +56,8 @@ export class NewsSuitePackageController {
   readonly save = answering(
     'error',
     (request, response) => {
-      const { colours, playlistId } = this.sentIn(request);
       const userId = request.user!.id;
+      const { colours, playlistId } = this.sentIn(request, userId);
       if (playlistId) new NewsSuitePackageService(this.database.getDb()).save(userId, playlistId, colours);
       else this.saveWorking(userId, colours, asText(bodyOf(request).filename));
       this.publish(colours, userId, playlistId);
@@ -64,9 +66,9 @@ export class NewsSuitePackageController {
     { logged: '[NewsSuitePackage] Saving colours failed:', otherwise: 'Unable to save News Suite package colours.' },
   );
 
-  private sentIn(request: Request) {
+  private sentIn(request: Request, userId: number) {
     try {
-      return { colours: validate(bodyOf(request).colours), playlistId: this.playlistId(request) };
+      return { colours: validate(bodyOf(request).colours), playlistId: this.rundownOf(request, userId) };
     } catch (error) {
       throw refusal(messageOf(error));
     }

@@ -146,7 +146,7 @@ export class PlaylistController {
     else this.openRundowns.changed(userId);
   }
 
-  /** Whoever names the saved rundown that is open means the rows on the desk. */
+  /** What is named by its id and stands on the desk is changed there, so that the saved rundown follows. */
   private aimed(named: Body, userId: number): Body {
     const rundown = leadingInteger(named.playlistId);
     return rundown && this.openRundowns.isOnDesk(userId, rundown) ? { ...named, playlistId: null } : named;

@@ -45,10 +45,10 @@ export class OpenRundownService {
     return { ...desk, file: file === WORKING_FILE ? null : file };
   }
 
-  /** While a saved rundown stands on the desk, it is the working one that has its latest rows. */
+  /** Whoever names the working rundown, or the saved one that stands on the desk, means the working one's rows. */
   isOnDesk(userId: number, rundown: number): boolean {
-    const { file } = this.desk(userId);
-    return file !== null && this.rundowns.findByName(userId, rundownNameOf(file)) === rundown;
+    const files = [WORKING_FILE, this.desk(userId).file ?? WORKING_FILE];
+    return files.some((file) => this.rundowns.findByName(userId, rundownNameOf(file)) === rundown);
   }
 
   /** The file of a rundown that an outside control names by its id. */
