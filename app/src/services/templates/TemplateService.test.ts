@@ -122,6 +122,9 @@ test('a template is found and described by its folder and by either kind of name
   assert.deepEqual(await listed(), ['By folder', '1,2,center', 3]);
   await updateMetadata(findCustomTemplate(scope, inner), { displayName: 'By name', defaultDuration: 4 });
   assert.deepEqual(await listed(), ['By name', '1,2,center', 4]);
+  const atOnce = [{ displayName: 'Mine' }, { defaultPlacement: '3,4,center' }, { defaultDuration: 5 }];
+  await Promise.all(atOnce.map((change) => updateMetadata(findCustomTemplate(scope, inner), change)));
+  assert.deepEqual(await listed(), ['Mine', '3,4,center', 5]);
   for (const name of ['gone', '@ograf/UserTemplates/team_7/Pack/..%2F_own/manifest.ograf.json']) {
     assert.throws(() => findCustomTemplate(scope, name), /Template not found/, name);
   }

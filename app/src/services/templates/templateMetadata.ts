@@ -1,6 +1,6 @@
 import { join, relative } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
-import { readForeignJson, replaceFile } from '../../utils/files.ts';
+import { readForeignJson, replaceFileSync } from '../../utils/files.ts';
 import { entriesOf, filesBelow } from '../../utils/filesBelow.ts';
 import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { CustomTemplate } from './customTemplates.ts';
@@ -31,6 +31,7 @@ export async function readMetadata({
 /** Changes what is given and leaves the rest. Nothing is written over a file that can't be read. */
 export async function updateMetadata({ folder, graphic }: CustomTemplate, changes: MetadataChanges): Promise<void> {
   const manifestFile = graphic ?? (await manifestIn(folder));
+  // From here on nothing waits: what a colleague changes at the same moment would get lost.
   const manifest = manifestFile ? readDocument(folder, manifestFile) : null;
   const settings = readDocument(folder, PLACEMENT_FILE) ?? {};
   const { displayName, category, defaultPlacement, defaultDuration } = changes;
@@ -38,13 +39,13 @@ export async function updateMetadata({ folder, graphic }: CustomTemplate, change
     // A graphic without a name would no longer conform.
     if (typeof displayName === 'string' && displayName.trim()) manifest.name = displayName;
     if (category !== undefined) manifest.v_category = category;
-    await write(folder, manifestFile, manifest);
+    write(folder, manifestFile, manifest);
   }
   const defaults = graphic ? { ...defaultsOf(settings, graphic) } : settings;
   if (defaultPlacement !== undefined) defaults.defaultPlacement = defaultPlacement;
   if (defaultDuration !== undefined) defaults.defaultDuration = numericReading(defaultDuration);
   if (graphic) settings.graphics = { ...Object(settings.graphics), [graphic]: defaults };
-  await write(folder, PLACEMENT_FILE, settings);
+  write(folder, PLACEMENT_FILE, settings);
 }
 
 /** The manifest beside the pages, else the first in the folders below. */
@@ -76,6 +77,6 @@ function readDocument(folder: string, file: string): Document | null {
   throw refusal(`${file} of this template is damaged, so nothing was changed`);
 }
 
-function write(folder: string, file: string, document: Document): Promise<void> {
-  return replaceFile(join(folder, file), JSON.stringify(document, null, 4));
+function write(folder: string, file: string, document: Document): void {
+  replaceFileSync(join(folder, file), JSON.stringify(document, null, 4));
 }
