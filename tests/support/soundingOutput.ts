@@ -34,6 +34,7 @@ export function soundingOutput(server: Server) {
   core.started = true;
   core.session = { serverBaseUrl: `http://127.0.0.1:${portOf(server)}`, renderToken: 'secret' };
   const { render1 } = core.outputs;
+  render1.active = true;
   after(() => {
     for (const source of [...render1.sound.sources.values()]) source.stop();
   });

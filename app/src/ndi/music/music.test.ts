@@ -87,7 +87,6 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   after(() => song.close().closeAllConnections());
   await once(song, 'listening');
   const { core, render1, tell, listen, ended, diagnostics } = player(song);
-  render1.active = true;
   tell('play', 'song');
   const track = [...render1.sound.sources.values()][0] as MediaSound;
   /** Its sound may come before anybody has told its number. */
@@ -158,7 +157,6 @@ test('of two tracks that come at once the newer one stays', async () => {
 
 test('of each track the outputs tell whether it is there or how it ended', async () => {
   const { core, render1, tell, listen, ended } = player();
-  render1.active = true;
   const id = (track: string) => `torva-music-player-${track}`;
   tell('play', 'whole', { duration: 1 });
   await listen(8);

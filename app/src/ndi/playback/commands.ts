@@ -16,14 +16,15 @@ export interface NdiVideoCommandEvent {
 
 /** Plays, mutes or stops media on the outputs that a command names. The pages hear of it by themselves. */
 export function handleNdiVideoCommand(core: EngineCore, event: NdiVideoCommandEvent): boolean {
-  if (!core.started || !isRecord(event.command)) return false;
+  const targets = resolveNdiOutputTargets(event.renderTarget);
+  // They start one after the other, and a page that comes later is brought what is on air.
+  const outputs = targets.map((target) => core.outputs[target]).filter(({ active }) => active);
+  if (!outputs.length || !isRecord(event.command)) return false;
   const command = countedInFile(event.command as Partial<NdiVideoCommand>);
   const id = clipIdOf(command, event.itemId);
   const action = clipActionOf(command);
-  const targets = resolveNdiOutputTargets(event.renderTarget);
-  for (const target of targets) {
-    const output = core.outputs[target];
-    if (action === 'play') play(core, output, id, command, target === targets[0]);
+  for (const output of outputs) {
+    if (action === 'play') play(core, output, id, command, output.id === targets[0]);
     else if (action === 'mute') mute(output, id, command);
     else stop(core, output, id, command);
   }

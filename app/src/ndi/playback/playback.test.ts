@@ -5,6 +5,7 @@ import { after, test } from 'node:test';
 import { setTimeout as pause } from 'node:timers/promises';
 import { SyntheticPage } from '../../../../tests/support/paintedPages.ts';
 import { serveSound, soundingOutput } from '../../../../tests/support/soundingOutput.ts';
+import type { RenderTarget } from '../../../shared/protocol.ts';
 import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import { handleNdiVideoCommand } from './commands.ts';
@@ -29,10 +30,10 @@ function output(media = server) {
     if (id) shown.push(id);
     return id !== undefined && id !== 'broken';
   };
-  Object.assign(render1, { window: page, active: true });
-  const command = (itemId: string, more: object = {}) => {
+  render1.window = page;
+  const command = (itemId: string, more: object = {}, renderTarget: RenderTarget = 1) => {
     const played = { action: 'play', connectionId: 1, path: `${itemId}.mp4`, ...more };
-    handleNdiVideoCommand(core, { renderTarget: 1, itemId, command: played });
+    return handleNdiVideoCommand(core, { renderTarget, itemId, command: played });
   };
   const block = () => {
     const loudest = Math.max(...hear());
@@ -76,6 +77,15 @@ test('a clip leaves the one before on air until it shows, and one that never sho
     late.map(({ level }) => level),
     ['warning', 'warning', 'error'],
   );
+});
+
+test('an output plays clips as soon as it runs, also while others still start', () => {
+  const { core, render1, command } = output();
+  Object.assign(core, { started: false, starting: true });
+  assert.equal(command('early', {}, 'both'), true);
+  assert.deepEqual([render1.items.size, core.outputs.render2.items.size], [1, 0]);
+  render1.active = false;
+  assert.equal(command('late'), false);
 });
 
 test('a clip without sound is shown all the same, and what was stopped fades and is gone', async () => {
