@@ -32,9 +32,10 @@ const smallFile = (fileSize: number) =>
 const ofAccounts = smallFile(50 * MIB);
 const ofGuests = smallFile(5 * MIB);
 
-const guests = new FairQueue({ atOnce: 1, ofOne: 5, ofAll: 50 });
+/** Two at once: one guest alone, who never ends what he brings, mustn't hold up all others. */
+const guests = new FairQueue({ atOnce: 2, ofOne: 5, ofAll: 50 });
 
-/** Takes a font, a logo or a template package. Guests bring theirs one after the other: together they could fill the memory. */
+/** Takes a font, a logo or a template package. Guests bring theirs in turn: together they could fill the memory. */
 export function upload(field: string): RequestHandler {
   const [fromAccount, fromGuest] = [readingForm(ofAccounts.single(field)), readingForm(ofGuests.single(field))];
   return (...passing) => {
