@@ -64,6 +64,24 @@ test('one start opens the four pages, whoever asks; a stop during it leaves noth
   assert.ok(platform.pages.every(({ destroyed }) => destroyed));
 });
 
+test('nothing of the show before a stop goes out after it', async () => {
+  const { platform } = makeEngine();
+  await engine.start(session);
+  await until(({ outputs }) => outputs.render1.capturedFrames > 0);
+  await engine.stop();
+  const { openPaintedPage } = platform;
+  platform.openPaintedPage = (options) => {
+    const page = openPaintedPage(options) as SyntheticPage;
+    for (const { bgra } of page.pictures) bgra.fill(GOOD);
+    return page;
+  };
+  const firstFrame = new Promise<Buffer>((resolve) => {
+    engine.subscribeOutputStream('render1', { video: ({ frame }) => resolve(frame) });
+  });
+  await engine.start(session);
+  assert.equal((await firstFrame)[0], GOOD);
+});
+
 test('a start that can’t work says why, and the next one tries again', async () => {
   makeEngine({ ndiModuleName: 'a-binding-nobody-has' });
   await assert.rejects(engine.start({ ...session, serverBaseUrl: 'ftp://host' }), /must use http or https/);

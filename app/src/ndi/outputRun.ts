@@ -26,6 +26,7 @@ export async function stopOutput(output: NdiOutput): Promise<void> {
   output.sound.stop();
   dropWindow(output);
   await loopsEnded(output);
+  output.picture.forget();
   output.sending.end();
   output.pace.paintAt(0);
 }

@@ -8,7 +8,8 @@ const oneDecimal = (value: number) => Math.round(value * 10) / 10;
 export class LatestPicture {
   /** Premultiplied BGRA as painted: replaced by every paint, never written into. */
   frame: Buffer = Buffer.alloc(0);
-  /** Counts the pictures; 0 before the first. */
+  isThere = false;
+  /** Counts the pictures. */
   version = 0;
   paintedAt = 0;
   /** The same for people. */
@@ -25,9 +26,17 @@ export class LatestPicture {
   replace(frame: Buffer): void {
     letGo(this.frame);
     this.frame = frame;
+    this.isThere = true;
     this.version += 1;
     this.paintedAt = clockNow();
     this.lastFrameAt = new Date().toISOString();
+  }
+
+  /** It belongs to a show that is over. */
+  forget(): void {
+    letGo(this.frame);
+    this.frame = Buffer.alloc(0);
+    this.isThere = false;
   }
 
   /** It goes out; what is returned takes that back. */

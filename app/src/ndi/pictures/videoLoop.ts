@@ -34,7 +34,7 @@ export async function runVideoLoop(core: EngineCore, output: NdiOutput, sendVide
   const nextSamples = samplesPerFrame(core.settings);
   let id = 0;
   while (output.active) {
-    if (output.picture.version === 0) {
+    if (!output.picture.isThere) {
       // an output without a picture sends nothing: receivers would keep a black flash
       due = clockNow();
       await sleep(FIRST_FRAME_POLL_MS);

@@ -26,7 +26,7 @@ export async function runAudioLoop(core: EngineCore, output: NdiOutput, sendAudi
   let due = clockNow();
   let block = 0;
   while (output.active) {
-    if (output.picture.version === 0) {
+    if (!output.picture.isThere) {
       await pause(FIRST_FRAME_POLL_MS, undefined, { ref: false });
       due = clockNow();
       continue;
