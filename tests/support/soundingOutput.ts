@@ -36,7 +36,7 @@ export function soundingOutput(server: Server) {
   const { render1 } = core.outputs;
   render1.active = true;
   after(() => {
-    for (const source of [...render1.sound.sources.values()]) source.stop();
+    for (const { sound } of core.allOutputs) for (const source of [...sound.sources.values()]) source.stop();
   });
   /** The next 200 ms. */
   const hear = () => {

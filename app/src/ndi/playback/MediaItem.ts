@@ -46,8 +46,6 @@ export class MediaItem implements NdiMediaItem {
     private readonly output: NdiOutput,
     readonly id: string,
     command: Command,
-    /** Of the outputs that play it, this is the one whose page may be heard on this computer's speakers. */
-    private readonly isFirst: boolean,
   ) {
     this.command = { ...command };
     this.sourceFrameRate = parsePlaybackFrameRate(command.sourceFrameRate);
@@ -104,6 +102,7 @@ export class MediaItem implements NdiMediaItem {
     this.startedAtSample = output.timeline.soundAt(begunAt + paintingMs(output));
     sound.enter(this.startedAtSample);
     this.endInTime();
+    if (this.isHeardHere) for (const { items } of core.allOutputs) items.get(id)?.applyLocalAudio();
     core.emit('media-started', {
       outputId: output.id as 'render1',
       sourceId: id,
@@ -120,8 +119,10 @@ export class MediaItem implements NdiMediaItem {
     this.applyLocalAudio();
   }
 
+  /** Of the outputs that play it, the first is. */
   get isHeardHere(): boolean {
-    return this.core.localAudioEnabled && this.isFirst && this.command.muted !== true;
+    const first = this.core.allOutputs.find(({ items }) => items.has(this.id));
+    return this.core.localAudioEnabled && first === this.output && this.command.muted !== true;
   }
 
   applyLocalAudio(): void {

@@ -16,15 +16,15 @@ export interface NdiVideoCommandEvent {
 
 /** Plays, mutes or stops media on the outputs that a command names. The pages hear of it by themselves. */
 export function handleNdiVideoCommand(core: EngineCore, event: NdiVideoCommandEvent): boolean {
-  const targets = resolveNdiOutputTargets(event.renderTarget);
+  const named = resolveNdiOutputTargets(event.renderTarget).map((target) => core.outputs[target]);
   // They start one after the other, and a page that comes later is brought what is on air.
-  const outputs = targets.map((target) => core.outputs[target]).filter(({ active }) => active);
+  const outputs = named.filter(({ active }) => active);
   if (!outputs.length || !isRecord(event.command)) return false;
   const command = countedInFile(event.command as Partial<NdiVideoCommand>);
   const id = clipIdOf(command, event.itemId);
   const action = clipActionOf(command);
   for (const output of outputs) {
-    if (action === 'play') play(core, output, id, command, output.id === targets[0]);
+    if (action === 'play') play(core, output, id, command);
     else if (action === 'mute') mute(output, id, command);
     else stop(core, output, id, command);
   }
@@ -32,12 +32,12 @@ export function handleNdiVideoCommand(core: EngineCore, event: NdiVideoCommandEv
   return true;
 }
 
-function play(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>, isFirst: boolean) {
+function play(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
   output.items.get(id)?.forget(); // it comes as the latest
   // takes that never came to begin make way without a complaint from their page; what is on air stays until this shows
   for (const other of itemsMeant(output, command, id))
     if (output.sound.sources.get(other.id)?.playbackReady === false) other.fadeOut();
-  new MediaItem(core, output, id, command, isFirst).play();
+  new MediaItem(core, output, id, command).play();
 }
 
 function mute(output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {

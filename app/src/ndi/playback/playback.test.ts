@@ -88,6 +88,21 @@ test('an output plays clips as soon as it runs, also while others still start', 
   assert.equal(command('late'), false);
 });
 
+test('of the outputs that play a clip one is heard on this computer, whichever got it last', async () => {
+  const { core, command, until, sound } = output();
+  const second = new SyntheticPage({ width: 64, height: 36, fps: 25 });
+  Object.assign(core.outputs.render2, { active: true, window: second });
+  core.localAudioEnabled = true;
+  const heard = () => core.allOutputs.filter(({ items }) => items.get('clip')?.isHeardHere).map(({ id }) => id);
+  command('clip', {}, 2);
+  assert.deepEqual(heard(), ['render2']);
+  command('clip', {}, 1);
+  await until(() => sound('clip')?.playbackReady === true);
+  assert.ok(second.scripts.includes('globalThis.__torvaSetNdiVideoLocalAudio?.("clip", false)'));
+  command('clip', {}, 2);
+  assert.deepEqual(heard(), ['render1']);
+});
+
 test('a clip without sound is shown all the same, and what was stopped fades and is gone', async () => {
   const { render1, command, until, sound, shown, stopAll } = output();
   command('silent');
