@@ -61,9 +61,9 @@ export class InboxSync {
     const sender = this.senders.getAccountRow(accountId);
     return inMailbox(this.frame, sender, async (client, mailbox) => {
       const place = await MailboxPlace.in(this.frame, sender, mailbox);
-      if (!mailbox.exists) return 0;
       const synced = await this.takeAll(client, sender, place);
-      this.senders.stored.stampSync(sender.id, null);
+      // That a mailbox is empty is worth telling only after a failure.
+      if (mailbox.exists || sender.last_sync_error) this.senders.stored.stampSync(sender.id, null);
       return synced;
     });
   }

@@ -38,7 +38,9 @@ export class MailboxPlace {
   /** What hasn't been had yet: new mails, then those that are missing, the one that was asked for last at the end. */
   async listWaiting(client: ImapFlow): Promise<number[]> {
     const wanted = [...this.missing, `${this.readTo + 1}:*`].join();
-    const found = await client.search({ uid: wanted }, { uid: true });
+    // Some servers refuse to look through an empty mailbox.
+    const isEmpty = client.mailbox && !client.mailbox.exists;
+    const found = isEmpty ? [] : await client.search({ uid: wanted }, { uid: true });
     if (!found) throw refusal('The mail server does not list its mails');
     this.missing = this.missing.filter((uid) => found.includes(uid));
     this.keep();

@@ -197,6 +197,25 @@ test('whatever a server refuses, and wherever it hangs up, each mail is there on
   assert.deepEqual([await synced(), await synced()], [0, 1]);
 });
 
+test('what a sync complained of is over as soon as one succeeds, also when the mailbox is empty by then', async (t) => {
+  t.mock.method(console, 'warn', () => {});
+  const { id, email } = desk.addSender({ imapUser: 'nobody' });
+  const complaint = () => desk.mail.listAccounts()[0]!.lastSyncError;
+  await desk.mail.syncInbox();
+  assert.ok(complaint());
+  desk.mail.updateAccount(id, { imapUser: email });
+  await synced();
+  assert.equal(complaint(), null);
+
+  await write({});
+  desk.server.withhold = () => '[UNAVAILABLE] Not now';
+  await synced();
+  assert.match(complaint()!, /^1 mail is missing/);
+  desk.server.mailbox.messages.length = 0;
+  await synced();
+  assert.equal(complaint(), null);
+});
+
 test('a mailbox on another server is read as for the first time', async (t) => {
   const { id } = desk.addSender();
   await write({ messageId: '<moved@example.com>', subject: 'moved' });
