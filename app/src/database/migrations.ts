@@ -73,6 +73,7 @@ const additions: Addition[] = [
     before: 'Adding use_ndi_video to tricaster_connections table',
     after: 'tricaster_connections.use_ndi_video added',
   },
+  { table: 'tricaster_connections', columns: { chosen_elsewhere: 'INTEGER NOT NULL DEFAULT 0' } },
   {
     table: 'tricaster_media_library_items',
     columns: { media_id: 'TEXT' },

@@ -38,7 +38,8 @@ export function connectionRoutes(sources: TricasterConnectionController) {
         const sourceType = normalizeSourceType(settings.sourceType);
         const location = await locationFor(request, sourceType, url);
         if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings);
-        const connection = service.addConnection(request.user!.id, null, name, location, settings);
+        const chosen = { ...settings, chosenElsewhere: isElsewhere(request) };
+        const connection = service.addConnection(request.user!.id, null, name, location, chosen);
         response.status(201).json({ success: true, connection: sources.publicSettingsConnection(connection) });
       },
       'Create',
@@ -57,7 +58,8 @@ export function connectionRoutes(sources: TricasterConnectionController) {
         else if (sourceTypeOf(stored) === 'record_library') settings.auth ??= '';
         const { useTricasterMediaPlayer = stored.use_tricaster_media_player, useNdiVideo = stored.use_ndi_video } =
           settings;
-        const change = { ...settings, name, url: location, sourceType, useTricasterMediaPlayer, useNdiVideo };
+        const flags = { useTricasterMediaPlayer, useNdiVideo, chosenElsewhere: isElsewhere(request) };
+        const change = { ...settings, name, url: location, sourceType, ...flags };
         if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
         await sources.forgetConnection(stored);
         const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
@@ -96,11 +98,13 @@ function refuseLocked(connection: TricasterConnection, what: 'editing' | 'deleti
   throw refusal(`Unlock the broadcast route before ${what} this connection`, 409);
 }
 
+const isElsewhere = (request: Request) => !isLocalOperator(callerOf(request));
+
 /** A folder source reads, writes and deletes files here: only somebody at this computer chooses one. */
 async function locationFor(request: Request, sourceType: SourceType, url: unknown): Promise<string> {
   if (sourceType === 'record_library') return libraryAddress(url);
   if (sourceType !== 'local_folder') return normalizeBaseUrl(url, sourceType);
-  if (!isLocalOperator(callerOf(request))) {
+  if (isElsewhere(request)) {
     throw refusal('Only somebody at this computer can choose one of its folders', 403);
   }
   return askFiles(asText(url), () => validateLocalFolder(url));

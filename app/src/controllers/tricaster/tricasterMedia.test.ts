@@ -149,6 +149,65 @@ test('what another desktop has put into its pool is not put there again', async 
   assert.ok(!existsSync(join(pool, 'tour-2.mp4')));
 });
 
+test('an account from elsewhere opens the shares of TriCasters chosen at this computer, and of no other machine', async () => {
+  // whoever comes that way is no operator of this computer either
+  const elsewhere = { ...operator.headers, 'Sec-Fetch-Site': 'cross-site', 'Content-Type': 'application/json' };
+  const root = source.slice(0, source.lastIndexOf('/'));
+  const enter = async (url: string, method = 'POST', address = root) => {
+    const body = JSON.stringify({ name: `${method} ${url}`, url, sourceType: 'tricaster', chosenElsewhere: false });
+    const { connection } = (await (await fetch(address, { method, body, headers: elsewhere })).json()) as {
+      connection: { id: number };
+    };
+    return `${root}/${connection.id}`;
+  };
+  const read = async (own: string) => {
+    const path = encodeURIComponent('D:\\Media\\Clips\\regatta.mov');
+    return (await fetch(`${own}/stream?path=${path}`, { headers: elsewhere })).status;
+  };
+  const nas = join(shares, 'nas/Media/Clips');
+  mkdirSync(nas, { recursive: true });
+  writeFileSync(join(nas, 'regatta.mov'), 'private');
+
+  const own = await enter(device.url);
+  assert.equal(await read(own), 200);
+  for (const other of [await enter('http://nas'), await enter('http://nas', 'PUT', own)]) {
+    assert.equal(await read(other), 404);
+    const path = 'D:\\Media\\Clips\\regatta.mov';
+    const asked = [
+      fetch(`${other}/media`, { headers: elsewhere }),
+      fetch(`${other}/media-library`, { method: 'DELETE', headers: elsewhere, body: JSON.stringify({ path }) }),
+      postJson(`${other}/media-library/collections`, { folder: 'News' }, elsewhere),
+    ];
+    assert.deepEqual(
+      (await Promise.all(asked)).map(({ status }) => status),
+      [403, 502, 403],
+    );
+  }
+  assert.deepEqual(readdirSync(join(shares, 'nas/Media')), ['Clips']);
+  assert.deepEqual(readdirSync(nas), ['regatta.mov']);
+});
+
+test('of its other shares a TriCaster gives what it tells of, and only what it lists is deleted', async () => {
+  for (const file of ['Extra/told.mov', 'Extra/other.mov', 'Users/Public/own.wav', 'Media/plan.docx']) {
+    mkdirSync(join(disk, file, '..'), { recursive: true });
+    writeFileSync(join(disk, file), 'file');
+  }
+  const told = '<filebrowser><file path="\\\\tc\\Extra\\told.mov" /></filebrowser>';
+  device.instead.set('filebrowser', (_request, response) => response.end(told));
+  const remove = async (path: string) => {
+    const headers = { ...operator.headers, 'Content-Type': 'application/json' };
+    return (await get('/media-library', { method: 'DELETE', headers, body: JSON.stringify({ path }) })).status;
+  };
+  assert.ok((await list()).clips.some(({ path }) => path === '\\\\tc\\Extra\\told.mov'));
+  assert.equal((await stream('\\\\tc\\Extra\\told.mov')).status, 200);
+  assert.equal((await stream('\\\\tc\\Extra\\other.mov')).status, 404);
+  assert.equal(await remove('\\\\tc\\Extra\\other.mov'), 502);
+  assert.equal(await remove('D:\\Users\\Public\\own.wav'), 502);
+  assert.equal(await remove('D:\\Media\\plan.docx'), 400);
+  assert.equal(await remove('\\\\tc\\Extra\\told.mov'), 200);
+  device.instead.delete('filebrowser');
+});
+
 test('without its shares nothing is shown that may be gone, and nothing is brought in', async () => {
   const whole = await list();
   rmSync(join(disk, 'Sessions'), { recursive: true });

@@ -12,6 +12,7 @@ CREATE TABLE IF NOT EXISTS tricaster_connections (
   show_on_switcher INTEGER DEFAULT 0,
   use_tricaster_media_player INTEGER DEFAULT 1,
   use_ndi_video INTEGER DEFAULT 0,
+  chosen_elsewhere INTEGER NOT NULL DEFAULT 0,
   last_connected DATETIME,
   created_at DATETIME DEFAULT CURRENT_TIMESTAMP,
   updated_at DATETIME DEFAULT CURRENT_TIMESTAMP,

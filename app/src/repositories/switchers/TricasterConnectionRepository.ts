@@ -14,12 +14,14 @@ export interface StoredConnection {
   show_on_switcher: number;
   use_tricaster_media_player: number;
   use_ndi_video: number;
+  /** Nobody at this computer has chosen what lies at this address: it never opens a share there. */
+  chosen_elsewhere: number;
   last_connected: string | null;
   created_at: string;
   updated_at: string;
 }
 
-export type ListedConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team_id'>;
+export type ListedConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team_id' | 'chosen_elsewhere'>;
 
 /** What somebody enters of a connection. */
 export type EnteredConnection = Pick<
@@ -32,6 +34,7 @@ export type EnteredConnection = Pick<
   | 'show_on_switcher'
   | 'use_tricaster_media_player'
   | 'use_ndi_video'
+  | 'chosen_elsewhere'
 >;
 
 const LISTED = `id, name, url, source_type, target_ddr, show_on_switcher, use_tricaster_media_player, use_ndi_video,
@@ -40,6 +43,18 @@ const LISTED = `id, name, url, source_type, target_ddr, show_on_switcher, use_tr
 export class TricasterConnectionRepository extends SourceTable<StoredConnection> {
   constructor(db: Connection) {
     super(db, 'tricaster_connections');
+  }
+
+  override find(id: number): StoredConnection | undefined {
+    return this.db
+      .prepare<unknown[], StoredConnection>(
+        `SELECT *, chosen_elsewhere AND NOT EXISTS (
+           SELECT 1 FROM tricaster_connections AS here
+           WHERE here.url = source.url AND here.source_type = source.source_type AND NOT here.chosen_elsewhere
+         ) AS chosen_elsewhere
+         FROM tricaster_connections AS source WHERE id = ?`,
+      )
+      .get(id);
   }
 
   list(userId: number, teamId: number | null): ListedConnection[] {

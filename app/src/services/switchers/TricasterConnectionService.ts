@@ -24,6 +24,11 @@ export interface ConnectionSettings {
   useNdiVideo?: unknown;
 }
 
+interface Chosen {
+  /** By somebody who isn't at this computer. */
+  chosenElsewhere?: boolean;
+}
+
 const ALREADY_EXISTS = 'Media source already exists';
 
 /** The media sources and switchers of an account, and the library of what lies in them. Credentials lie encrypted. */
@@ -53,14 +58,18 @@ export class TricasterConnectionService extends MediaLibraryStore {
     teamId: number | null,
     name: unknown,
     url: unknown,
-    settings: ConnectionSettings = {},
+    settings: ConnectionSettings & Chosen = {},
   ): TricasterConnection {
     const entered = this.entered(name, url, settings);
     if (!entered.name || !entered.url) throw refusal('Name and URL required');
     const owner = { user_id: userId, team_id: teamId };
     if (this.connections.idOf(entered.name, owner)) throw refusal(ALREADY_EXISTS, 409);
     const { useTricasterMediaPlayer, useNdiVideo = entered.source_type !== 'blackmagic_atem' } = settings;
-    const flags = { use_tricaster_media_player: flag(useTricasterMediaPlayer), use_ndi_video: flag(useNdiVideo) };
+    const flags = {
+      use_tricaster_media_player: flag(useTricasterMediaPlayer),
+      use_ndi_video: flag(useNdiVideo),
+      chosen_elsewhere: flag(settings.chosenElsewhere),
+    };
     return this.getConnection(
       this.connections.create({ ...entered, ...flags, ...owner, auth: this.sealed(settings.auth) }),
     )!;
@@ -69,15 +78,18 @@ export class TricasterConnectionService extends MediaLibraryStore {
   /** Keeps the stored credentials when none are given; blank ones clear them. */
   updateConnection(
     id: number,
-    { name, url, ...settings }: ConnectionSettings & { name: unknown; url: unknown },
+    { name, url, ...settings }: ConnectionSettings & Chosen & { name: unknown; url: unknown },
   ): boolean {
     const entered = this.entered(name, url, settings);
     const stored = this.connections.find(id);
     if (!stored || !entered.name || !entered.url) return false;
     const namesake = this.connections.idOf(entered.name, stored);
     if (namesake && namesake !== id) throw refusal(ALREADY_EXISTS, 409);
+    const isSamePlace = stored.url === entered.url && stored.source_type === entered.source_type;
+    const isChosenHere = !settings.chosenElsewhere || (isSamePlace && !stored.chosen_elsewhere);
     return this.connections.update(id, {
       ...entered,
+      chosen_elsewhere: flag(!isChosenHere),
       use_tricaster_media_player: flag(settings.useTricasterMediaPlayer),
       use_ndi_video: flag(settings.useNdiVideo),
       ...(settings.auth !== undefined && { auth: this.sealed(settings.auth) }),

@@ -1,7 +1,7 @@
-import type { StoredConnection } from '../../repositories/switchers/TricasterConnectionRepository.ts';
+import type { ListedConnection, StoredConnection } from '../../repositories/switchers/TricasterConnectionRepository.ts';
 
 /** The only form in which a connection leaves the server: without its credentials. */
-export type PublicConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team_id'> &
+export type PublicConnection = ListedConnection &
   Partial<Pick<StoredConnection, 'user_id' | 'team_id'>> & {
     sourceType: string;
     targetDdr: string;
@@ -10,10 +10,8 @@ export type PublicConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team
     useNdiVideo: boolean;
   };
 
-export function publicConnection(
-  connection: Omit<StoredConnection, 'auth' | 'user_id' | 'team_id'> & Partial<StoredConnection>,
-): PublicConnection {
-  const { auth: _secret, ...shown } = connection;
+export function publicConnection(connection: ListedConnection & Partial<StoredConnection>): PublicConnection {
+  const { auth: _secret, chosen_elsewhere: _place, ...shown } = connection;
   return {
     ...shown,
     sourceType: shown.source_type || 'tricaster',

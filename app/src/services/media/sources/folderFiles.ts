@@ -9,6 +9,7 @@ import { inside } from '../../../utils/paths.ts';
 import { askFiles, callFiles, readMedia, writeMedia } from '../fileCalls.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { inferMediaType } from '../mediaPaths.ts';
+import { canBeListed } from './folderListing.ts';
 import type { MediaFile, NewMedia } from './MediaSource.ts';
 
 /** A file that isn't whole yet. */
@@ -75,12 +76,21 @@ async function sizeAt({ root }: SourceFolder, path: string, expected: number): P
 
 /** Gives a file another collection, and the path it got there; null when it lies there already. */
 export async function moveFile(source: SourceFolder, path: string, collection: string): Promise<string | null> {
+  if (inferMediaType(path) === 'media') throw refusal('Only media files can be moved');
   const folder = await makeCollection(source, collection);
   const [from, to] = await askFiles(source.root, () => Promise.all([realpath(dirname(path)), realpath(folder)]));
   if (from === to) return null;
   return callFiles(source.root, () => placeDashed(path, folder, basename(path))).catch((error) => {
     throw codeOf(error) === 'ENOENT' ? refusal('Media file no longer exists', 404) : error;
   });
+}
+
+const NOT_DELETABLE = 'Selected media path is not a deletable file';
+
+/** The same in a folder of which only media are listed: other files there are nobody's business. */
+export async function deleteMedia(source: SourceFolder, path: string, unable: string): Promise<void> {
+  if (!canBeListed(source.root, path)) throw refusal(NOT_DELETABLE);
+  await deleteFile(source, path, unable);
 }
 
 export async function deleteFile({ root }: SourceFolder, path: string, unable: string): Promise<void> {
@@ -92,7 +102,7 @@ export async function deleteFile({ root }: SourceFolder, path: string, unable: s
     throw codeOf(error) ? unreachable() : error;
   });
   if (!found) throw refusal('Media file no longer exists', 404);
-  if (!found.isFile()) throw refusal('Selected media path is not a deletable file');
+  if (!found.isFile()) throw refusal(NOT_DELETABLE);
   await callFiles(root, () => rm(path));
   // others that have it open can keep a file of a share
   if (await askFiles(root, () => statIfThere(path, lstat)))

@@ -73,4 +73,8 @@ export async function entriesOf(root: string, folder: string): Promise<Dirent[]>
   return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
 }
 
+/** Whether a file of that name is ever listed. */
+export const canBeListed = (root: string, path: string): boolean =>
+  inferMediaType(path) !== 'media' && !/(^|\/)\./.test(nameBelow(root, path));
+
 export const nameBelow = (root: string, path: string): string => relative(root, path).split(sep).join('/');

@@ -10,7 +10,7 @@ import { buildStableMediaId } from '../mediaId.ts';
 import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
 import {
   confirmedSize,
-  deleteFile,
+  deleteMedia,
   makeCollection,
   moveFile,
   openFile,
@@ -54,7 +54,7 @@ export const localFolder: MediaSource = {
   async delete({ url }, mediaPath) {
     const path = pathBelow(url, mediaPath);
     if (!path) throw refusal(UNREACHABLE, 502);
-    await deleteFile({ root: url }, path, UNREACHABLE);
+    await deleteMedia({ root: url }, path, UNREACHABLE);
   },
 
   async createCollection(connection, collection) {

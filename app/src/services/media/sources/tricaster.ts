@@ -8,10 +8,12 @@ import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { basename } from '../mediaPaths.ts';
 import { fetchDdrPlaylistClips } from '../tricaster/dictionaries.ts';
 import { listFiles, withDurations } from '../tricaster/listFiles.ts';
+import { SCANNED, SHARES } from '../tricaster/mediaShares.ts';
 import { OUTSIDE, POOL, placeOf, poolOf } from '../tricaster/shareFiles.ts';
+import { mayBeNamed } from '../tricaster/toldFiles.ts';
 import {
   confirmedSize,
-  deleteFile,
+  deleteMedia,
   makeCollection,
   moveFile,
   openFile,
@@ -39,8 +41,8 @@ export const tricaster: MediaSource = {
   async open(connection, mediaPath) {
     const here = await openHere(connection, mediaPath);
     if (here) return here;
-    const place = await placeOf(connection, mediaPath);
-    return place && openFile(place.share, place.path, OUTSIDE);
+    const place = (await mayBeNamed(connection, mediaPath, SHARES)) && (await placeOf(connection, mediaPath));
+    return place ? openFile(place.share, place.path, OUTSIDE) : null;
   },
 
   async picture(connection, mediaPath, { width, quality }) {
@@ -63,7 +65,7 @@ export const tricaster: MediaSource = {
   },
 
   async move(connection, mediaPath, collection) {
-    const file = await tricaster.open(connection, mediaPath);
+    const file = (await mayBeNamed(connection, mediaPath, SCANNED)) && (await tricaster.open(connection, mediaPath));
     if (!file) throw refusal(MISSING, 404);
     const pool = await poolOf(connection);
     const path = await moveFile(pool, file.path, collection);
@@ -71,9 +73,10 @@ export const tricaster: MediaSource = {
   },
 
   async delete(connection, mediaPath) {
-    const place = await placeOf(connection, mediaPath).catch(() => null);
+    const isListed = await mayBeNamed(connection, mediaPath, SCANNED).catch(() => false);
+    const place = isListed && (await placeOf(connection, mediaPath).catch(() => null));
     if (!place) throw refusal(UNREACHABLE, 502);
-    await deleteFile(place.share, place.path, UNREACHABLE);
+    await deleteMedia(place.share, place.path, UNREACHABLE);
   },
 
   async createCollection(connection, collection) {

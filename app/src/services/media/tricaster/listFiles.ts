@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { parse } from '../../../parser/parse.ts';
-import { messageOf, refusal } from '../../../utils/errors.ts';
+import { isRefusal, messageOf, refusal } from '../../../utils/errors.ts';
 import { statIfThere } from '../../../utils/files.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { askFiles } from '../fileCalls.ts';
@@ -10,10 +10,8 @@ import { type FoundFile, listFolder, nameBelow } from '../sources/folderListing.
 import { MEDIA_RESULT_LIMIT, type MediaListing } from '../sources/MediaSource.ts';
 import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';
 import { playerOf } from './filebrowser.ts';
-import { resolveMediaShare } from './mediaShares.ts';
+import { resolveMediaShare, SCANNED } from './mediaShares.ts';
 import { POOL, placeOf, shareOf } from './shareFiles.ts';
-
-const SCANNED = ['Media', 'Sessions'];
 
 /** The files of a TriCaster: only those that are there, whatever it tells of deleted ones. */
 export async function listFiles(connection: TricasterConnection): Promise<Pick<MediaListing, 'clips' | 'hasAllFiles'>> {
@@ -45,6 +43,7 @@ async function scanShares(connection: TricasterConnection): Promise<SharedMedia>
       shares.push(name);
       clips.push(...found);
     } catch (error) {
+      if (isRefusal(error)) throw error;
       console.warn(`[TricasterConnectionController] Could not scan ${name} share:`, messageOf(error));
       isWhole = false;
     }

@@ -1,4 +1,4 @@
-import { messageOf, refusal } from '../../../utils/errors.ts';
+import { isRefusal, messageOf, refusal } from '../../../utils/errors.ts';
 import { inside } from '../../../utils/paths.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { resolveTricasterShareRoot } from '../../switchers/tricaster/shares.ts';
@@ -12,8 +12,8 @@ const MEDIA_UPLOAD_WRITE_ERROR =
   'Could not open the TriCaster Media share for upload. Enable “Share Media Folders and Buffers” on the TriCaster.';
 
 /** Where this computer reaches a share of a TriCaster; nothing where it doesn't. */
-export async function shareOf({ url }: TricasterConnection, share: string): Promise<SourceFolder | null> {
-  const root = await askFiles(url, () => resolveTricasterShareRoot(url, share));
+export async function shareOf(connection: TricasterConnection, share: string): Promise<SourceFolder | null> {
+  const root = await askFiles(connection.url, () => resolveTricasterShareRoot(connection, share));
   return root ? { root } : null;
 }
 
@@ -37,6 +37,7 @@ export async function poolOf(connection: TricasterConnection): Promise<SourceFol
     const share = await shareOf(connection, 'Media');
     if (share) return { root: await makeCollection(share, POOL) };
   } catch (error) {
+    if (isRefusal(error)) throw error;
     console.warn('[TricasterConnectionController] Media share write path unavailable:', messageOf(error));
   }
   throw refusal(MEDIA_UPLOAD_WRITE_ERROR, 502);

@@ -18,8 +18,8 @@ process.once('message', async (place: SessionPlace) => {
 // An ordinary exit would wait for the share.
 process.on('disconnect', () => process.kill(process.pid, 'SIGKILL'));
 
-async function readSession({ url, session }: SessionPlace): Promise<StoredPreset[]> {
-  const root = await resolveTricasterShareRoot(url, 'Sessions');
+async function readSession({ session, ...owner }: SessionPlace): Promise<StoredPreset[]> {
+  const root = await resolveTricasterShareRoot(owner, 'Sessions');
   const folder = root && inside(root, session) && join(root, session, 'presets');
   if (!folder) return [];
   const found: StoredPreset[] = [];

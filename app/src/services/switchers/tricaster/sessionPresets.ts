@@ -3,11 +3,10 @@ import type { PipState } from '../../../../shared/switchers.ts';
 import { startHelper } from '../../../platform/startHelper.ts';
 import { thumbnailUrlOf } from './pipStates.ts';
 import type { SessionPreset } from './sessionPreset.ts';
-import { canHaveShares } from './shares.ts';
+import { canHaveShares, type ShareOwner } from './shares.ts';
 
 /** What the reader is asked, and what it answers. */
-export interface SessionPlace {
-  url: string;
+export interface SessionPlace extends ShareOwner {
   session: string;
 }
 export type SessionReading = { presets: StoredPreset[] } | { error: string };
@@ -18,12 +17,12 @@ const LIMIT_MS = 5000;
 
 /** The compositions saved in the TriCaster's current session, which lies on one of its shares. */
 export async function discoverSessionPipStates(
-  connection: { id: number; url: string },
+  { id, url, chosen_elsewhere }: ShareOwner & { id: number },
   session: string,
   limit = AbortSignal.timeout(LIMIT_MS),
 ): Promise<PipState[]> {
   if (!session || /[\\/]/.test(session) || !(await canHaveShares())) return [];
-  const presets = await readPresets({ url: connection.url, session }, limit);
+  const presets = await readPresets({ url, chosen_elsewhere, session }, limit);
   return presets.map(({ output, index, picture, label, ...preset }) => {
     const thumbnailPath = `D:\\Sessions\\${session}\\presets\\${output}\\${picture}`;
     return {
@@ -35,7 +34,7 @@ export async function discoverSessionPipStates(
       label: label || `Preset ${index + 1}`,
       ...preset,
       thumbnailPath,
-      thumbnailUrl: thumbnailUrlOf(connection.id, output, index, thumbnailPath),
+      thumbnailUrl: thumbnailUrlOf(id, output, index, thumbnailPath),
     };
   });
 }

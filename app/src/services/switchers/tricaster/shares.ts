@@ -3,7 +3,7 @@ import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { codeOf } from '../../../utils/errors.ts';
+import { codeOf, refusal } from '../../../utils/errors.ts';
 import { normalizeBaseUrl } from '../locations.ts';
 import { validateTricasterTarget } from '../transport.ts';
 
@@ -11,12 +11,24 @@ const run = promisify(execFile);
 const LISTING = { timeout: 3000, maxBuffer: 512 * 1024 };
 const MOUNTING = { timeout: 8000, maxBuffer: 512 * 1024 };
 
+const CHOSEN_ELSEWHERE = 'The files of this TriCaster open once somebody at this computer has added it too';
+
+/** What of a source decides whether its shares are opened, and where. */
+export interface ShareOwner {
+  url: string;
+  chosen_elsewhere?: number | undefined;
+}
+
 /**
  * Where this computer finds a share of a TriCaster, such as "Sessions", or nothing. A share that hangs holds up whoever
  * asks, for minutes and past the end of the process: ask in a process of its own, or as a media source does, with
- * `askFiles`.
+ * `askFiles`. It is opened with this computer's own rights: as with its folders, somebody here must have chosen it.
  */
-export async function resolveTricasterShareRoot(url: string, share: string): Promise<string | undefined> {
+export async function resolveTricasterShareRoot(
+  { url, chosen_elsewhere }: ShareOwner,
+  share: string,
+): Promise<string | undefined> {
+  if (chosen_elsewhere) throw refusal(CHOSEN_ELSEWHERE, 403);
   const host = getConnectionHostname(url);
   if (!host) return undefined;
   if (process.platform === 'darwin') return ensureMediaShareMounted(host, share);
