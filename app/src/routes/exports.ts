@@ -1,4 +1,3 @@
-import { randomBytes } from 'node:crypto';
 import { basename } from 'node:path';
 import express, { type Request, type Response } from 'express';
 import type { ExportResult } from '../../shared/exports.ts';
@@ -10,6 +9,7 @@ import type { AnyDescriptor, PublicDescriptor, TemplateDescriptor } from '../ogr
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { cancelJob, type ExportJob, ExportJobs, isCancel } from '../services/export/ExportJobs.ts';
 import type { ExportOptions } from '../services/export/exportTypes.ts';
+import { keptFilmName } from '../services/export/keptFilms.ts';
 import { RecorderService } from '../services/export/RecorderService.ts';
 import { readExportRequest } from '../services/export/readExportRequest.ts';
 import { messageOf, refusal, toldOf } from '../utils/errors.ts';
@@ -45,7 +45,7 @@ export function registerExports(server: ServerContext): void {
     try {
       const outputFile = await recorder.record({
         ...film,
-        ...placeFor(request),
+        ...placeFor(request, id),
         renderToken,
         templateDescriptor,
         signal,
@@ -95,12 +95,9 @@ function jobFor(jobs: ExportJobs, request: Request): ExportJob | undefined {
   return isDesktopRuntime() && jobId ? jobs.begin(jobId) : undefined;
 }
 
-/**
- * Only who sits at this computer says where on it something is written. On the hosted service nobody finds a film whose
- * name he wasn't told.
- */
-function placeFor(request: Request): Pick<ExportOptions, 'outputDir' | 'baseName'> {
-  if (!isDesktopRuntime()) return { baseName: `torva-${randomBytes(24).toString('hex')}` };
+/** Only who sits at this computer says where on it something is written. */
+function placeFor(request: Request, account: number): Pick<ExportOptions, 'outputDir' | 'baseName'> {
+  if (!isDesktopRuntime()) return { baseName: keptFilmName(account) };
   const outputDir = asText(bodyOf(request).outputDir);
   const baseName = asText(bodyOf(request).baseName);
   const isOperator = isFromThisComputer(request) && isLocalOperator(callerOf(request));

@@ -6,6 +6,7 @@ import { FairQueue } from '../../utils/FairQueue.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions } from './exportTypes.ts';
+import { letOldFilmsGo } from './keptFilms.ts';
 import { runExport } from './runExport.ts';
 
 /** Turns graphics into films, one at a time; accounts take turns. */
@@ -32,10 +33,12 @@ export class RecorderService {
       const leave = () => reject(cancelled());
       if (signal?.aborted) return leave();
       signal?.addEventListener('abort', leave, { once: true });
+      const isHosted = !isDesktopRuntime();
       const begin = async () => {
+        if (isHosted) await letOldFilmsGo(this.folder);
         signal?.removeEventListener('abort', leave);
         if (signal?.aborted) return;
-        const order = { ...film, port: this.port(), exportsFolder: this.folder, isHosted: !isDesktopRuntime() };
+        const order = { ...film, port: this.port(), exportsFolder: this.folder, isHosted };
         resolve(await runExport(order, { signal, onProgress }));
       };
       this.queue.run(film.renderToken, begin).catch(reject);
