@@ -3,6 +3,8 @@ import { refusal } from '../../utils/errors.ts';
 
 /** More questions than these would only hide the one that matters. */
 const MOST_OPEN = 5;
+/** A desktop and a page of its browser; one computer alone never takes all places. */
+const MOST_OF_ONE = 2;
 const REFUSED_FOR_MS = 60_000;
 export const SAID_NO = 'The music player there said no.';
 
@@ -32,7 +34,9 @@ export class Approvals {
     if ((this.refused.get(name) ?? 0) > performance.now()) throw refusal(SAID_NO, 403);
     const asked = this.open.get(name);
     if (asked) return asked;
-    if (this.open.size >= MOST_OPEN) throw refusal('Others wait for an answer in the music player there.', 429);
+    const own = [...this.open.keys()].filter((other) => other.startsWith(`${asker.address} `));
+    if (this.open.size >= MOST_OPEN || own.length >= MOST_OF_ONE)
+      throw refusal('Others wait for an answer in the music player there.', 429);
     const decision = askOperator().then((decided) => this.note(name, decided));
     this.open.set(name, decision);
     return decision;

@@ -167,16 +167,19 @@ test('who asks too often waits for a minute, and a few questions at a time reach
   const node = await startNode(t);
   const connect = async (from: string, nodeId: string = randomUUID()) =>
     (await ask(from, `${node.url}/connect`, { nodeId, port: 9156 })).status;
-  const nodeId = randomUUID();
+  const ids = [randomUUID(), randomUUID(), randomUUID()];
   const statuses: number[] = [];
-  for (let times = 0; times < 7; times += 1) statuses.push(await connect('127.0.0.1', nodeId));
-  assert.deepEqual(statuses, [...Array(6).fill(409), 429]);
-  for (let last = 2; last < 25; last += 1) statuses.push(await connect(`127.0.0.${last}`));
+  for (let times = 0; times < 40; times += 1) statuses.push(await connect('127.0.0.1', ids[times % 3]));
+  assert.deepEqual(statuses, [409, 409, 429, 409, 409, ...Array(35).fill(429)]);
+
+  const others: number[] = [];
+  for (let last = 2; last < 26; last += 1) others.push(await connect(`127.0.0.${last}`));
+  assert.deepEqual(others, [409, 409, 409, ...Array(21).fill(429)], 'one computer alone keeps nobody else out');
   assert.equal(node.asked.length, 5);
-  assert.equal(await connect('127.0.0.30'), 429);
-  node.asked[0]!.decide(undefined);
+  for (const { decide } of node.asked) decide(undefined);
+  assert.equal(await connect('127.0.0.30'), 429, 'too many tried within a minute');
   pass(60_001);
-  assert.equal(await connect('127.0.0.1', nodeId), 409);
+  assert.equal(await connect('127.0.0.1', ids[0]), 409);
   assert.equal(node.asked.length, 6, 'a player that closed before the answer is asked anew');
 });
 
