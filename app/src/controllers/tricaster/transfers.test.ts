@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
@@ -14,6 +15,8 @@ import type { TransferAnswer } from '../../../shared/mediaLibrary.ts';
 const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
 Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const leftByKilled = join(home, 'torva-record-transfer-99999999-a');
+mkdirSync(leftByKilled);
 const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const [clips, archive, pool] = ['Clips', 'Archive', 'Pool'].map((name) => join(home, name)) as [string, string, string];
@@ -49,6 +52,10 @@ after(async () => {
   io.close();
   await closeServer();
   rmSync(home, { recursive: true });
+});
+
+test('what a killed transfer left is gone after the next start', { timeout: 20_000 }, async () => {
+  while (existsSync(leftByKilled)) await setTimeout(10);
 });
 
 async function transfer(from: string, to: string, path: string, more: object = {}) {

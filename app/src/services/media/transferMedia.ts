@@ -1,10 +1,10 @@
 import { createReadStream } from 'node:fs';
-import { mkdtemp, open, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { addAbortSignal } from 'node:stream';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { messageOf, refusal, ServiceError, toldOf } from '../../utils/errors.ts';
+import { foldersLeft, openProcessFolder } from '../../utils/processFolder.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import { openMediaCacheSource } from './cacheSource.ts';
 import { type Content, contentOf } from './contentOf.ts';
@@ -26,12 +26,25 @@ interface Staged extends Content {
   path: string;
 }
 
+const STAGING = 'torva-record-transfer';
+
+async function remove(folders: string[] | Promise<string[]>): Promise<void> {
+  try {
+    for (const folder of await folders) await rm(folder, { recursive: true, force: true });
+  } catch (error) {
+    console.warn('[TricasterConnectionController] Temporary Record transfer cleanup failed:', messageOf(error));
+  }
+}
+
+// What a killed transfer left can be gigabytes.
+void remove(foldersLeft(STAGING));
+
 /** Copies a file from one source to another. Only what was read back there, and is the same, counts as a copy. */
 export async function transferMedia(
   service: TricasterConnectionService,
   transfer: Transfer,
 ): Promise<{ confirmation: MediaLibraryItem; alreadyAvailable: boolean }> {
-  const folder = await mkdtemp(join(tmpdir(), 'torva-record-transfer-'));
+  const folder = openProcessFolder(STAGING);
   try {
     const staged = await download(transfer, join(folder, 'media'));
     const known = await sameAtDestination(service, transfer, staged);
@@ -42,9 +55,7 @@ export async function transferMedia(
     const confirmation = service.upsertMediaLibraryItem(destination.user_id, null, destination.id, path, about);
     return { confirmation, alreadyAvailable: false };
   } finally {
-    await rm(folder, { recursive: true, force: true }).catch((error) => {
-      console.warn('[TricasterConnectionController] Temporary Record transfer cleanup failed:', messageOf(error));
-    });
+    await remove([folder]);
   }
 }
 
