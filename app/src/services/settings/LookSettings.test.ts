@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
@@ -9,32 +10,53 @@ import { normalizeRenderBackgroundSetting } from './renderBackground.ts';
 const { database, cleanUp } = openTestDatabase();
 after(cleanUp);
 const db = database.getDb();
-db.exec("INSERT INTO users (id, email, password_hash, name, render_token) VALUES (1, 'a@t', 'x', 'x', 'x')");
-const configService = new ConfigService(join(db.name, '../config.json'));
+const user = db.prepare("INSERT INTO users (id, email, password_hash, name, render_token) VALUES (?, ?, 'x', 'x', ?)");
+for (const id of [1, 2]) user.run(id, `${id}@t`, String(id));
+const document = join(db.name, '../config.json');
+const configService = new ConfigService(document);
 const look = new LookSettings(configService, db);
 const NOBODY = 99;
 
-test('what the database refuses is a failure, and the settings document keeps what it had', () => {
+test('what the database refuses is a failure', () => {
+  assert.throws(() => look.saveColours(NOBODY, { enabled: true }), /FOREIGN KEY/);
   assert.throws(() => look.saveBrandColours(NOBODY, ['#fff']), /FOREIGN KEY/);
   assert.throws(() => look.saveGlobalFont(NOBODY, { family: 'Inter' }), /FOREIGN KEY/);
-  assert.deepEqual(configService.getConfig(), {});
 });
 
-test('a font from before moves into the database', () => {
-  configService.saveConfig({ user_fonts: { 1: { family: 'Old' } } });
-  assert.deepEqual(look.loadGlobalFontForUser(1), { family: 'Old' });
+test('what accounts from before have in the document of all moves into the database, and no change is written there', () => {
+  const seen = () => [
+    look.colours(1).colors,
+    look.colourProfiles(1),
+    look.brandColours(1),
+    look.loadGlobalFontForUser(1),
+  ];
+  const before = [1, [{ name: 'A', colors: 1 }], ['#111'], { family: 'Old' }] as const;
+  const [colors, profiles, colours, font] = before;
+  configService.saveConfig({
+    ...{ user_colors: { 1: { colors } }, color_profiles: { 1: profiles } },
+    ...{ brand_colours: { 1: colours }, user_fonts: { 1: font } },
+  });
+  assert.deepEqual(seen(), before);
   configService.saveConfig({});
-  assert.deepEqual(look.loadGlobalFontForUser(1), { family: 'Old' });
+  assert.deepEqual(seen(), before);
+
+  rmSync(document);
+  look.saveColours(1, { colors: 2, enabled: true });
+  look.saveColourProfile(1, { name: 'A', colors: 2 });
+  look.saveBrandColours(1, ['#222']);
+  look.saveGlobalFont(1, 'New');
+  assert.deepEqual(seen(), [2, [{ name: 'A', colors: 2 }], ['#222'], 'New']);
+  assert.ok(!existsSync(document));
 });
 
 test('readers make do with whatever the settings document holds', () => {
-  configService.saveConfig({ user_colors: 'none', color_profiles: { 1: [null, { name: 'A' }] }, brand_colours: [3] });
+  configService.saveConfig({ user_colors: 'none', color_profiles: { 2: [null, { name: 'A' }] }, brand_colours: [3] });
   assert.deepEqual(
-    [look.colours(1), look.colourProfiles(1), look.brandColours(1)],
+    [look.colours(2), look.colourProfiles(2), look.brandColours(2)],
     [{ enabled: false }, [{ name: 'A' }], []],
   );
-  look.saveColours(1, { colors: 1, enabled: true });
-  assert.equal(look.colours(1).colors, 1);
+  look.saveColours(2, { colors: 1, enabled: true });
+  assert.equal(look.colours(2).colors, 1);
 });
 
 test('a render background has one form, whatever was stored or sent', () => {

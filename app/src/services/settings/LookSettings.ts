@@ -17,14 +17,14 @@ export interface ColourProfile {
   colors?: unknown;
 }
 
-type PerUserKey = 'user_colors' | 'color_profiles' | 'brand_colours' | 'user_fonts';
+type LookKey = 'user_colors' | 'color_profiles' | 'brand_colours' | 'global_font';
 
 const DEFAULT_SUBTITLE_OFFSET = 140;
 const MOST_CHARACTERS = 100_000;
 
 /**
- * How the graphics of an account look. Some of it lives in the settings document, some in the database; the generic
- * settings routes may have written anything there, so every reader makes do with what it finds.
+ * How the graphics of an account look. The generic settings routes may have written anything in its place, so every
+ * reader makes do with what it finds.
  */
 export class LookSettings {
   private readonly settings: SettingsRepository;
@@ -37,17 +37,17 @@ export class LookSettings {
   }
 
   colours(userId: number): ColourSettings {
-    const entry = this.documentValue('user_colors', userId);
+    const entry = this.load(userId, 'user_colors');
     if (!isRecord(entry)) return { enabled: false };
     return { colors: entry.colors, profileName: entry.profileName, enabled: entry.enabled || false };
   }
 
   saveColours(userId: number, { colors, profileName, enabled }: ColourSettings): void {
-    this.saveDocumentValue('user_colors', userId, { colors, profileName, enabled: enabled || false });
+    this.save(userId, 'user_colors', { colors, profileName, enabled: enabled || false });
   }
 
   colourProfiles(userId: number): ColourProfile[] {
-    const profiles = this.documentValue('color_profiles', userId);
+    const profiles = this.load(userId, 'color_profiles');
     return Array.isArray(profiles) ? profiles.filter(isRecord).map((one) => one as unknown as ColourProfile) : [];
   }
 
@@ -57,23 +57,21 @@ export class LookSettings {
     const place = profiles.findIndex(({ name }) => name === profile.name);
     if (place < 0) profiles.push(profile);
     else profiles[place] = profile;
-    this.saveDocumentValue('color_profiles', userId, profiles);
+    this.save(userId, 'color_profiles', profiles);
   }
 
   deleteColourProfile(userId: number, name: string): void {
     const others = this.colourProfiles(userId).filter((profile) => profile.name !== name);
-    this.saveDocumentValue('color_profiles', userId, others);
+    this.save(userId, 'color_profiles', others);
   }
 
   brandColours(userId: number): unknown[] {
-    const stored = this.readRow(userId, 'brand_colours');
-    const colours = stored === undefined ? this.documentValue('brand_colours', userId) : stored;
+    const colours = this.load(userId, 'brand_colours');
     return Array.isArray(colours) ? colours : [];
   }
 
   saveBrandColours(userId: number, colours: unknown[]): void {
-    this.saveRow(userId, 'brand_colours', colours);
-    this.saveDocumentValue('brand_colours', userId, colours);
+    this.save(userId, 'brand_colours', colours);
   }
 
   /** Null when something else was stored in its place. */
@@ -90,26 +88,16 @@ export class LookSettings {
   }
 
   saveSubtitleOffset(userId: number, offset: number): void {
-    this.saveRow(userId, 'subtitle_offset', offset);
+    this.save(userId, 'subtitle_offset', offset);
   }
 
-  /** The font of all graphics. Accounts from before have it in the settings document, from where it moves. */
+  /** The font of all graphics. */
   loadGlobalFontForUser(userId: number): unknown {
-    const stored = this.readRow(userId, 'global_font');
-    if (stored !== undefined) return stored;
-    const older = this.documentValue('user_fonts', userId);
-    if (older === undefined) return undefined;
-    try {
-      this.settings.set('user', userId, 'global_font', JSON.stringify(older));
-    } catch (error) {
-      console.error(`[Settings] Error migrating global_font to DB: ${messageOf(error)}`);
-    }
-    return older;
+    return this.load(userId, 'global_font');
   }
 
   saveGlobalFont(userId: number, font: unknown): void {
-    this.saveRow(userId, 'global_font', font);
-    this.saveDocumentValue('user_fonts', userId, font);
+    this.save(userId, 'global_font', font);
   }
 
   loadRenderBackgroundForUser(userId: number): RenderBackground {
@@ -137,43 +125,29 @@ export class LookSettings {
     }
   }
 
-  /** The parsed value, or nothing when there is none that can be read. */
-  private readRow(userId: number, key: string): unknown {
+  /** Accounts from before have it in the settings document, from where it moves. */
+  private load(userId: number, key: LookKey): unknown {
+    const values = this.configService.getConfig()[key === 'global_font' ? 'user_fonts' : key];
+    const older = isRecord(values) ? values[userId] : undefined;
     try {
       const stored = this.settings.get('user', userId, key);
-      return stored ? JSON.parse(stored) : undefined;
+      if (stored) return JSON.parse(stored);
+      if (older !== undefined) this.settings.set('user', userId, key, JSON.stringify(older));
     } catch (error) {
       console.error(`[Settings] Error loading ${key} from DB: ${messageOf(error)}`);
-      return undefined;
     }
+    return older;
   }
 
-  /** A row that can't be written fails the request, and the settings document keeps what it had. */
-  private saveRow(userId: number, key: string, value: unknown): void {
-    requireSmall(value);
+  private save(userId: number, key: LookKey | 'subtitle_offset', value: unknown): void {
+    const text = JSON.stringify(value ?? null);
+    // More would hold up everybody else, whenever it is read or sent.
+    if (text.length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
     try {
-      this.settings.set('user', userId, key, JSON.stringify(value ?? null));
+      this.settings.set('user', userId, key, text);
     } catch (error) {
       console.error(`[Settings] Error saving ${key} to DB: ${messageOf(error)}`);
       throw error;
     }
   }
-
-  private documentValue(key: PerUserKey, userId: number): unknown {
-    const values = this.configService.getConfig()[key];
-    return isRecord(values) ? values[userId] : undefined;
-  }
-
-  private saveDocumentValue(key: PerUserKey, userId: number, value: unknown): void {
-    requireSmall(value);
-    const document = this.configService.getConfig();
-    const values = isRecord(document[key]) ? document[key] : {};
-    // A copy: what can't be written must not stay in the document that everybody's settings are written with.
-    this.configService.saveConfig({ ...document, [key]: { ...values, [userId]: value } });
-  }
-}
-
-/** Every change writes the settings document of all accounts: none may make that slow for the others. */
-function requireSmall(value: unknown): void {
-  if (JSON.stringify(value ?? null).length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
 }
