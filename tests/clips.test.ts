@@ -9,6 +9,7 @@ import type { GraphicCommand } from '../app/shared/protocol.ts';
 import { connectPage, postJson } from './support/accounts.ts';
 import { keepOnAir, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
+import { hearsHub } from './support/hearsHub.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
@@ -189,7 +190,9 @@ test('a clip whose damage shows while it is made ready is not waited for', async
   const added = await postJson(`${server.url}/api/tricaster-connections`, source);
   const { connection } = (await added.json()) as { connection: { id: number } };
   const painted = await browser.newPage();
+  const connected = hearsHub(painted);
   await painted.goto(`${server.url}/1/${renderToken}?ndi=1`);
+  await connected; // a page that connects is told to take out what the server doesn't know
   const clip = { action: 'play', connectionId: connection.id, path, mediaType: 'video', trimStart: 3.8 };
   await painted.evaluate(`__torvaHandleUpdate(${JSON.stringify({ itemId: 'cut', ndiVideo: clip })})`);
   await painted.waitForFunction(`document.querySelector('#media > video')?.error`);

@@ -99,7 +99,9 @@ export class Clips {
     this.layers.get(itemId)?.setSound(on);
   }
 
+  /** One that nobody has seen yet goes at once, or its picture would still come. */
   async fadeOut(itemId: string, ms = FADE_MS): Promise<boolean> {
+    if (!this.begun.has(itemId)) this.remove(itemId);
     const layer = this.layers.get(itemId);
     await layer?.fadeOut(ms);
     if (layer && this.layers.get(itemId) === layer) this.forget(itemId);
