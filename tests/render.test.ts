@@ -234,6 +234,62 @@ test('a clip that was held up catches up with its sound, which goes by the clock
   await page.close();
 });
 
+test('a clip taken out before it is seen never comes, and what it was to replace stays', async () => {
+  const clip = makeClip(20);
+  const page = await openOutput(`/1/${account.render_token}`);
+  let bringLate = () => {};
+  const isWanted = new Promise<void>((wanted) => {
+    bringLate = wanted;
+  });
+  await page.route('**/stream?*', async (route) => {
+    if (route.request().url().includes('late')) await isWanted;
+    await route.fulfill({ body: clip, contentType: 'video/webm' });
+  });
+  const play = (itemId: string) => {
+    const place = { sourceGroupId: 'picture', replaceGroupOnReady: true };
+    const ndiVideo = { action: 'play', connectionId: 3, path: `${itemId}.webm`, mediaType: 'video', ...place };
+    return call(page, 'HandleUpdate', { itemId, ndiVideo });
+  };
+  await play('first');
+  await page.locator('#media video:not(.waiting)').waitFor();
+  await play('late');
+  const late = (await page.waitForSelector('#media video.waiting', { state: 'attached' }))!;
+  await call(page, 'HandleUpdate', { itemId: 'late', ndiVideo: { action: 'stop' } });
+  bringLate();
+  await page.waitForFunction((video) => !video.isConnected, late);
+  assert.equal(await late.getAttribute('class'), 'waiting');
+  assert.equal(await page.evaluate(`document.querySelector('#media video').getAnimations().length`), 0);
+  await page.close();
+});
+
+test('a camera that opens once something else was chosen stays off, and one that failed can be chosen again', async () => {
+  const page = await openOutput(`/1/${account.render_token}`);
+  await page.evaluate(`{
+    window.asked = [];
+    navigator.mediaDevices.getUserMedia = () => new Promise((open, fail) => asked.push({ open, fail }));
+    window.camera = document.createElement('canvas').captureStream();
+  }`);
+  const choose = (mode: string) => {
+    const background = { mode, deviceId: 'desk', renderTarget: 'both' };
+    return postJson(`${server.url}/api/settings/render-background`, background, account.headers);
+  };
+  await choose('video-input');
+  await page.waitForFunction('asked.length === 1');
+  await choose('chroma-green');
+  await page.waitForFunction(`document.getElementById('background').style.background`);
+  await page.evaluate('asked[0].open(camera); new Promise((done) => setTimeout(done, 0))');
+  assert.equal(await page.evaluate('camera.getTracks()[0].readyState'), 'ended');
+  assert.equal(await page.locator('#background video').count(), 0);
+
+  await choose('video-input');
+  await page.waitForFunction('asked.length === 2');
+  await page.evaluate(`asked[1].fail(new Error('It is in use'))`);
+  await choose('video-input');
+  await page.waitForFunction('asked.length === 3');
+  await choose('transparent');
+  await page.close();
+});
+
 /** Longer than a clip that broke off gives it, and shorter than it waits. */
 const SLOW_SOURCE_MS = 2000;
 

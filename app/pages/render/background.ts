@@ -6,26 +6,41 @@ const CHROMA_GREEN = '#00b140';
 export async function showBackground(layer: HTMLElement, output: 1 | 2, chosen: RenderBackground): Promise<void> {
   const isForThis = chosen.renderTarget === 'both' || chosen.renderTarget === String(output);
   const mode = isForThis ? chosen.mode : 'transparent';
-  endCamera(layer);
   layer.style.background = mode === 'chroma-green' ? CHROMA_GREEN : '';
-  if (mode === 'video-input') await showCamera(layer, chosen.deviceId);
+  const camera = mode === 'video-input' ? chosen.deviceId : undefined;
+  const before = layer.querySelector('video');
+  // Settings are read again whenever the server is back, and a camera that runs goes on.
+  if (before && before.dataset.camera === camera && !before.ended) return;
+  if (before) endCamera(before);
+  if (camera) await showCamera(layer, camera);
 }
 
-function endCamera(layer: HTMLElement): void {
-  for (const video of layer.querySelectorAll('video')) {
-    for (const track of (video.srcObject as MediaStream).getTracks()) track.stop();
-    video.remove();
-  }
+function endCamera(video: HTMLVideoElement): void {
+  if (video.srcObject) stop(video.srcObject as MediaStream);
+  video.remove();
 }
 
+function stop(stream: MediaStream): void {
+  for (const track of stream.getTracks()) track.stop();
+}
+
+/** It takes its place at once: when that is gone by the time it opens, something else was chosen. */
 async function showCamera(layer: HTMLElement, deviceId: string): Promise<void> {
-  const stream = await navigator.mediaDevices.getUserMedia({
-    video: { deviceId: { exact: deviceId }, width: { ideal: 1920 }, height: { ideal: 1080 } },
-  });
-  endCamera(layer);
   const video = document.createElement('video');
+  video.className = 'waiting';
+  video.dataset.camera = deviceId;
   video.muted = true;
   video.autoplay = true;
-  video.srcObject = stream;
   layer.append(video);
+  try {
+    const stream = await navigator.mediaDevices.getUserMedia({
+      video: { deviceId: { exact: deviceId }, width: { ideal: 1920 }, height: { ideal: 1080 } },
+    });
+    if (!video.isConnected) return stop(stream);
+    video.srcObject = stream;
+    video.className = '';
+  } catch (error) {
+    video.remove();
+    throw error;
+  }
 }

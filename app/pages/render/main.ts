@@ -113,12 +113,7 @@ function tellOfPicture(channel: HubSocket): void {
   });
 }
 
-let background = '';
-
 function putBackground(chosen: RenderBackground): void {
-  const asked = JSON.stringify(chosen);
-  if (asked === background) return;
-  background = asked;
   showBackground(plane('background'), address.output, chosen).catch((error: Error) =>
     report({
       level: 'warning',

@@ -11,7 +11,7 @@ const OTHERS: [selector: string, name: string][] = [
 /** What viewers see of this output. */
 function pictureOf({ output, ndi }: RenderAddress): PictureReport {
   const isThere = (selector: string) => document.querySelector(selector) !== null;
-  const camera = isThere('#background > video') && 'Camera';
+  const camera = isThere('#background > video:not(.waiting)') && 'Camera';
   const isGreen = document.getElementById('background')!.style.background !== '';
   return {
     itemId: PICTURE,
