@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -79,7 +80,7 @@ test('a microphone is added, opened and mixed without a click, and is back by it
   await browser.close();
 });
 
-test('while somebody speaks on an output, nobody signs out, and the controller asks before it closes', {
+test('while somebody speaks on an output, nobody signs out, and the controller asks for all that ends with it', {
   skip: process.platform === 'win32',
 }, async () => {
   const { browser, controller } = await start();
@@ -90,14 +91,28 @@ test('while somebody speaks on an output, nobody signs out, and the controller a
   await controller.getByText('Take everything off air first').waitFor();
   assert.ok(await controller.getByRole('button', { name: 'Sign out' }).isDisabled());
 
+  const film = { template: 'RU3/RU3.html', duration: 200_000 };
+  await controller.evaluate(`void fetch('/api/record', { method: 'POST', body: '${JSON.stringify(film)}',
+    headers: { 'Content-Type': 'application/json' } })`);
+  await controller.evaluate(`void open('/ograf-designer.html', 'torva-designer')`);
+  const designer = await pageAt(browser, '/ograf-designer.html');
+  await designer.locator('.frame').waitFor();
+  await designer.keyboard.press('t');
+  await designer.keyboard.press('Enter');
+  await designer.getByText('Not saved yet').waitFor();
+
   controller.on('dialog', () => {}); // the desktop answers it
   await controller.close({ runBeforeUnload: true });
-  const question = controller.getByText('Something is on air. Closing this window ends the outputs.');
-  await question.waitFor();
+  const others =
+    'A film is being made. Closing this window ends that. Graphic designer: This graphic is not saved yet.';
+  const outputs = 'Something is on air. Closing this window ends the outputs.';
+  await controller.getByText(`${outputs} ${others}`, { exact: true }).waitFor();
   await controller.evaluate(`torvaDesktop.stopNdiMicrophone(${microphone})`);
-  await question.waitFor({ state: 'detached' });
+  await controller.getByText(others, { exact: true }).waitFor();
   await controller.locator('button:enabled', { hasText: 'Sign out' }).waitFor();
-  await browser.close();
+  const ended = once(desktop!.process, 'close');
+  await controller.getByRole('button', { name: 'Close all the same' }).click();
+  assert.deepEqual(await ended, [0, null]);
 });
 
 test('a test tone is offered only where its picture covers nothing', {

@@ -40,6 +40,11 @@ export interface ExportJobState {
   error?: string;
 }
 
+/** How many films the desktop makes, or has still to make. They end with it. */
+export interface FilmsUnderWay {
+  underWay: number;
+}
+
 export const MOST_FPS = 60;
 /** Five minutes at 25 a second: with more, one film could fill a disk, and hold up the others for hours. */
 const MOST_PICTURES = 7500;

@@ -6,6 +6,7 @@ import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
 import { holdWithNote } from '../shared/closingNote.ts';
 import { followExportedRow } from '../shared/exportWindow.ts';
+import { tellLoss } from '../shared/losses.ts';
 import { attempt } from '../shared/notices.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
@@ -26,6 +27,7 @@ export function goLive(): void {
   followExportedRow((selected) => desk.set({ selected }));
   resumeExport();
   holdWithNote(lossOf, [films]);
+  tellLoss(lossOf, [films]);
 }
 
 async function loadPalette(): Promise<void> {

@@ -1,19 +1,27 @@
 import { desktop } from './desktop.ts';
 import { holdWindow } from './holdWindow.ts';
-import { note, unsay } from './notices.ts';
+import { foot, note, unsay } from './notices.ts';
 
 /** Holds back the window while something would be lost with it, and says so at the foot for as long as it is true. */
 export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(look: () => void): unknown }[]): void {
   let said = '';
+  let closeAllTheSame = () => {};
+  const ask = (loss: string) => {
+    said = loss;
+    note(loss, { label: 'Close all the same', run: closeAllTheSame });
+  };
   holdWindow(lossOf, (loss, close) => {
     if (!desktop) return; // a plain browser has asked by itself
-    said = loss;
-    note(loss, { label: 'Close all the same', run: close });
+    closeAllTheSame = close;
+    ask(loss);
   });
   const look = () => {
-    if (!said || said === lossOf()) return;
+    const loss = lossOf();
+    if (!said || said === loss) return;
+    const stands = foot.get().notice?.text === said;
     unsay(said);
     said = '';
+    if (stands && loss) ask(loss);
   };
   for (const store of stores) store.subscribe(look);
 }

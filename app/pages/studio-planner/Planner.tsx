@@ -1,6 +1,6 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { booking, closeForGood, giveToForm } from './booking.ts';
+import { booking, closeForGood, giveToForm, LOSS } from './booking.ts';
 import { ICONS } from './icons.ts';
 import { listenToKeys } from './keyboard.ts';
 import { ModelForm } from './ModelForm.tsx';
@@ -105,7 +105,7 @@ function Foot() {
       <span role="status" className={note.startsWith('▲') ? 'warn' : ''}>
         {leaving ? (
           <>
-            ▲ The booking doesn’t have this plan yet.{' '}
+            ▲ {LOSS}{' '}
             <button type="button" className="link" onClick={closeForGood}>
               Close all the same
             </button>

@@ -1,3 +1,4 @@
+import { tellLoss } from '../shared/losses.ts';
 import { createStore } from '../shared/store.ts';
 import { planFrom } from './plan.ts';
 import { openPlanLine } from './planTalk.ts';
@@ -23,6 +24,8 @@ const DRAFT = `torva-studio-plan ${form}`;
 let sent = '';
 
 const textOf = () => JSON.stringify({ things: planner.get().things });
+/** What would be lost with this page. */
+export const LOSS = 'The booking doesn’t have this plan yet.';
 const isGiven = () => booking.get().title === null || textOf() === booking.get().given;
 const note = (text: string) => planner.set({ note: text });
 
@@ -67,6 +70,7 @@ export function takeUp(): void {
     // The desktop refuses the browser's own question.
     setTimeout(() => booking.set({ leaving: true }));
   });
+  tellLoss(() => (isGiven() ? '' : LOSS), [planner, booking]);
 }
 
 export function giveToForm(): void {

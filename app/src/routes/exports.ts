@@ -1,6 +1,6 @@
 import { basename } from 'node:path';
 import express, { type Request, type Response } from 'express';
-import type { ExportResult } from '../../shared/exports.ts';
+import type { ExportResult, FilmsUnderWay } from '../../shared/exports.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { bodyOf } from '../controllers/answers.ts';
 import { portOf } from '../listening.ts';
@@ -22,6 +22,10 @@ export function registerExports(server: ServerContext): void {
   const recorder = new RecorderService(config, () => portOf(container.resolve('httpServer')));
   const jobs = new ExportJobs();
 
+  app.get('/api/record-progress', auth.requireAuth(), (_request, response) => {
+    if (isDesktopRuntime()) response.json({ underWay: recorder.underWay } satisfies FilmsUnderWay);
+    else response.status(404).end();
+  });
   app.get('/api/record-progress/:jobId', auth.requireAuth(), (request, response) =>
     answerAbout(jobs, request, response, ({ publicState }) => publicState),
   );

@@ -15,7 +15,8 @@ export class FairQueue {
   private readonly count = new Map<string, number>();
   private readonly waiting: (() => void)[] = [];
   private free: number;
-  private all = 0;
+  /** How many tasks wait or run. */
+  all = 0;
 
   constructor(private readonly limits: Limits) {
     this.free = limits.atOnce;

@@ -1,4 +1,5 @@
 import { holdWithNote } from '../../shared/closingNote.ts';
+import { tellLoss } from '../../shared/losses.ts';
 import { isOnAir, isSounding } from '../model/tracks.ts';
 import { player } from './player.ts';
 
@@ -17,4 +18,6 @@ export function askBeforeClosing(): void {
     isReloading = key === 'F5' || (key.toLowerCase() === 'r' && (ctrlKey || metaKey));
   });
   holdWithNote(lossOf, [player]);
+  // The controller knows by itself what is on air.
+  tellLoss(() => (isOnAir(player.get().now) ? '' : lossOf()), [player]);
 }

@@ -24,6 +24,10 @@ export class RecorderService {
     removeLeftovers().catch((error) => console.warn('[Recorder] Pictures of a former export stay:', messageOf(error)));
   }
 
+  get underWay(): number {
+    return this.queue.all;
+  }
+
   /**
    * Gives the path of the film, or fails with the reason why there is none. One that is cancelled while it waits for
    * others fails at once, any other one when nothing of it is left.
