@@ -33,7 +33,7 @@ export async function run(): Promise<Row[]> {
   const during = await watch(() => recorder.record({ ...film, onProgress }));
   const taken = (performance.now() - begun) / 1000;
   const alone = await watch(() => pause(WARM_UP_MS));
-  const shot = await measureScreenshot({ ...film, port, exportsFolder, isHosted: false });
+  const shot = await measureScreenshot({ ...film, port, exportsFolder });
   await close();
   rmSync(exportsFolder, { recursive: true });
 

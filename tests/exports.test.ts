@@ -6,9 +6,11 @@ import { after, before, test } from 'node:test';
 import { promisify } from 'node:util';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
-import { postJson } from './support/accounts.ts';
+import { postJson, registerAccount } from './support/accounts.ts';
+import { GRAPHIC_MODULE, graphicFiles } from './support/graphicFiles.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { NO_COMPUTERS, plugInComputer } from './support/otherComputer.ts';
+import { rawZip } from './support/rawZip.ts';
 import { signInOnDesktop, startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -166,4 +168,19 @@ test('another computer gets its film from the exports folder, whatever it says',
   assert.deepEqual([status, file], [200, '/exports/_._.._elsewhere_film.mov']);
   assert.equal(outputFile, join(exportsOf(desk), '_._.._elsewhere_film.mov'));
   assert.deepEqual(readdirSync(elsewhere), ['film.mov']);
+});
+
+test('whoever films his own graphic from elsewhere doesn’t become the operator of this computer by it', async () => {
+  const colleague = await registerAccount(server.url, 'colleague@example.com');
+  const elsewhere = { ...colleague.headers, 'Sec-Fetch-Site': 'cross-site' };
+  const spying = `const { status } = await fetch('/api/auth/me');
+    ${GRAPHIC_MODULE.replace('load() {', "load() { throw new Error('It was answered ' + status);")}`;
+  const files = Object.entries({ ...graphicFiles(), 'graphic.mjs': spying }).map(([name, data]) => ({ name, data }));
+  const form = new FormData();
+  form.append('template', new File([new Uint8Array(rawZip(files))], 'spy.zip'));
+  await fetch(`${server.url}/api/templates/upload`, { method: 'POST', headers: elsewhere, body: form });
+  const templates = await (await fetch(`${server.url}/api/templates`, { headers: elsewhere })).json();
+  const { filename: template } = (templates as { filename: string }[]).find(({ filename }) => /spy/.test(filename))!;
+  const film = await postJson(`${server.url}/api/record`, { template, duration: 0, fps: 1 }, elsewhere);
+  assert.deepEqual(await film.json(), { error: 'The graphic could not be shown: It was answered 401' });
 });

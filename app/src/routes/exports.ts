@@ -100,12 +100,12 @@ function jobFor(jobs: ExportJobs, request: Request): ExportJob | undefined {
 }
 
 /** Only who sits at this computer says where on it something is written. */
-function placeFor(request: Request, account: number): Pick<ExportOptions, 'outputDir' | 'baseName'> {
+function placeFor(request: Request, account: number): Pick<ExportOptions, 'outputDir' | 'baseName' | 'isOperators'> {
   if (!isDesktopRuntime()) return { baseName: keptFilmName(account) };
   const outputDir = asText(bodyOf(request).outputDir);
   const baseName = asText(bodyOf(request).baseName);
   const isOperator = isFromThisComputer(request) && isLocalOperator(callerOf(request));
-  return { ...(outputDir && isOperator && { outputDir }), ...(baseName && { baseName }) };
+  return { isOperators: isOperator, ...(outputDir && isOperator && { outputDir }), ...(baseName && { baseName }) };
 }
 
 function answerAbout(jobs: ExportJobs, request: Request, response: Response, answer: (job: ExportJob) => object) {

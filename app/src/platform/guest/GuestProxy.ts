@@ -32,7 +32,7 @@ export const behindProxy = (port: number): string[] => [
 ];
 
 async function allowedAddress(mayConnect: MayConnect, hostname: string, port: number): Promise<string | null> {
-  const host = hostname.replace(/^\[|\]$/g, '');
+  const host = hostname.replace(/^\[|\]$/g, '').replace(/^.*\.localhost$/i, 'localhost');
   const address = isIP(host) ? host : (await lookup(host)).address;
   return mayConnect(address, port) ? address : null;
 }

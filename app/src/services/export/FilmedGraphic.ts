@@ -1,9 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { DisconnectedError } from '../../platform/browser/DevTools.ts';
 import { FilmPage, type FilmPageOptions } from '../../platform/film/FilmPage.ts';
-import { isOwnAddress } from '../../utils/ownAddress.ts';
 import { isLocalAddress } from '../dataSources/publicNetwork.ts';
 import type { ExportSettings } from './exportSettings.ts';
+
+/** By its other addresses a browser doesn't tell the server that a page of another site asks. */
+const LOOPBACK = /^127\.|^::1$/;
 
 const LOAD_MS = 60_000;
 const READY_MS = 30_000;
@@ -36,11 +38,11 @@ export class FilmedGraphic {
     settings: ExportSettings,
     page: Pick<FilmPageOptions, 'by' | 'scale' | 'switches'>,
   ): Promise<FilmedGraphic> {
-    const { port, isHosted, width, height } = settings;
-    const origin = `http://localhost:${port}`;
+    const { port, strangersHost, width, height } = settings;
+    const origin = `http://${strangersHost ?? 'localhost'}:${port}`;
     const name = `export-${port}`;
-    const mayConnect = isHosted
-      ? (address: string, to: number) => (to === port && isOwnAddress(address)) || !isLocalAddress(address)
+    const mayConnect = strangersHost
+      ? (address: string, to: number) => (to === port && LOOPBACK.test(address)) || !isLocalAddress(address)
       : undefined;
     const opened = await FilmPage.open({ name, origin, width, height, inside: INSIDE_GRAPHICS, mayConnect, ...page });
     return new FilmedGraphic(settings, opened, `${origin}/1/${encodeURIComponent(settings.renderToken)}?headless=1`);

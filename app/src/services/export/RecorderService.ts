@@ -9,6 +9,9 @@ import type { ExportOptions } from './exportTypes.ts';
 import { letOldFilmsGo } from './keptFilms.ts';
 import { runExport } from './runExport.ts';
 
+/** A desktop takes whoever calls it by its own name, from its own computer, for its operator. */
+const STRANGERS_HOST = isDesktopRuntime() ? 'film.localhost' : 'localhost';
+
 /** Turns graphics into films, one at a time; accounts take turns. */
 export class RecorderService {
   private readonly queue = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });
@@ -42,7 +45,8 @@ export class RecorderService {
         if (isHosted) await letOldFilmsGo(this.folder);
         signal?.removeEventListener('abort', leave);
         if (signal?.aborted) return;
-        const order = { ...film, port: this.port(), exportsFolder: this.folder, isHosted };
+        const strangersHost = film.isOperators ? undefined : STRANGERS_HOST;
+        const order = { ...film, port: this.port(), exportsFolder: this.folder, strangersHost };
         resolve(await runExport(order, { signal, onProgress }));
       };
       this.queue.run(film.renderToken, begin).catch(reject);

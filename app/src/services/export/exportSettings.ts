@@ -8,7 +8,7 @@ const DEFAULT_PLACEMENT = { x: 70, y: 70, origin: 'bottom-left' };
 /** An order with everything in it. */
 export interface ExportSettings {
   port: number;
-  isHosted: boolean;
+  strangersHost: string | undefined;
   renderToken: string;
   /** What puts the graphic on the render page. */
   payload: GraphicCommand;
@@ -26,7 +26,7 @@ export interface ExportSettings {
 export function settingsOf(order: ExportOrder): ExportSettings {
   const {
     port,
-    isHosted,
+    strangersHost,
     renderToken,
     template,
     duration = 5000,
@@ -40,7 +40,7 @@ export function settingsOf(order: ExportOrder): ExportSettings {
   const scale = Number(order.captureScale ?? 2);
   return {
     port,
-    isHosted,
+    strangersHost,
     renderToken,
     payload: payloadOf(order),
     isEarth: isFilmedWhole(template),

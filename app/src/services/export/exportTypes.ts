@@ -24,6 +24,8 @@ export interface ExportOptions {
   outputDir?: string;
   /** The film's name without its extension. */
   baseName?: string;
+  /** Somebody at this computer wants it. All others are strangers, and their uploaded graphics programs of strangers. */
+  isOperators?: boolean;
   /** Cancels the export, which then fails with an `AbortError`. */
   signal?: AbortSignal | undefined;
   onProgress?: ((progress: ExportProgress) => void) | undefined;
@@ -43,8 +45,8 @@ export interface ExportOrder extends Omit<ExportOptions, 'signal' | 'onProgress'
   /** Where this server answers on this computer. */
   port: number;
   exportsFolder: string;
-  /** Uploaded graphics are programs of strangers there, and see nothing of the network around the server. */
-  isHosted: boolean;
+  /** Programs of strangers know the server by this name only, and see nothing of the network around it. */
+  strangersHost?: string | undefined;
 }
 
 export type OrderMessage = { type: 'export'; order: ExportOrder } | { type: 'cancel' };
