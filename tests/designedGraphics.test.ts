@@ -65,6 +65,34 @@ test('told to stop again, a graphic goes on leaving and stays away', async () =>
   assert.deepEqual(await onStage(page, again), [true, [null, null, null], 0]);
 });
 
+test('taken out while its hold moves, a graphic leaves from where it is, and what only drifts drifts on', async () => {
+  const key = (time: number, state: object) => ({ time, state, properties: Object.keys(state), easing: [0, 0, 1, 1] });
+  const bar = (y: number, ...ways: object[]) => ({
+    type: 'rect',
+    states: { hold: { y, width: 100 } },
+    timelineKeyframes: [key(200, { x: 0 }), key(4200, { x: 1600 }), ...ways],
+  });
+  const page = await stage.open({
+    durations: { start: 200, hold: 4000, end: 500 },
+    layers: [bar(100), bar(300, key(4700, { x: -100 }))],
+  });
+  const places = `const xs = () => seen().map((one) => one?.[0]);`;
+  const left = await onStage(
+    page,
+    `${places} await graphic.playAction(); hold(1000); const before = xs();
+    const stopped = graphic.stopAction(); hold(0); const first = xs(); hold(250); const later = xs();
+    goOn(); await stopped; return [before, first, later, xs()]`,
+  );
+  assert.deepEqual(left, [
+    [400, 400],
+    [400, 400],
+    [500, 150],
+    [600, undefined],
+  ]);
+  const again = `${places} await graphic.playAction(); hold(2000); return xs()`;
+  assert.deepEqual(await onStage(page, again), [800, 800]);
+});
+
 test('placed at another corner, a graphic reaches it with its own, whatever name it shows', async () => {
   const page = await stage.open({ ...GUEST, sourcePlacement: { x: 60, y: 200, origin: 'bottom-left' } });
   await onStage(page, 'await graphic.playAction({ skipAnimation: true })');

@@ -34,7 +34,7 @@ export class Picture {
   show(document: DesignerDocument, data = this.data): void {
     if (!this.scene) this.open();
     this.expect(bringFonts(document, this.fontService));
-    this.scene = new Scene(document, { textOf: this.textOf, widthOf: this.lines.widthOf });
+    this.scene = this.sceneOf(document);
     const before = this.drawn;
     this.drawn = this.scene.layers.map((layer) => this.drawnAs(layer, before));
     for (const one of before) if (!this.drawn.includes(one)) one.element.remove();
@@ -72,6 +72,12 @@ export class Picture {
     this.redraw();
     await clock.finished.catch(() => undefined);
     if (this.stretch?.clock === clock) this.goTo(to);
+  }
+
+  /** Lets the outro begin with what is seen at this time of the hold; without one, with the end of the hold. */
+  leaveFrom(time?: number): void {
+    this.scene = this.sceneOf(this.scene!.document, time);
+    for (const [i, layer] of this.scene.layers.entries()) this.drawn[i]!.layer = layer;
   }
 
   get time(): number {
@@ -155,6 +161,10 @@ export class Picture {
     this.stretch?.clock.cancel();
     this.stretch = undefined;
     for (const one of this.drawn) one.halt();
+  }
+
+  private sceneOf(document: DesignerDocument, outAt?: number): Scene {
+    return new Scene(document, { textOf: this.textOf, widthOf: this.lines.widthOf }, outAt);
   }
 
   private readonly textOf = ({ editableField, fieldName, content }: TimedLayer): string =>

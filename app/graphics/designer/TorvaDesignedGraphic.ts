@@ -42,7 +42,8 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     const turn = ++this.turn;
     const { start, hold } = DOCUMENT.durations;
     this.gone = undefined;
-    if (!this.picture.scene) this.picture.show(DOCUMENT, this.data);
+    if (this.picture.scene) this.picture.leaveFrom();
+    else this.picture.show(DOCUMENT, this.data);
     if (skipAnimation || !start) this.picture.goTo(start);
     else await this.picture.play(0, start, start);
     if (turn !== this.turn) return { statusCode: 200, currentStep: 0 };
@@ -72,14 +73,16 @@ export default class TorvaDesignedGraphic extends HTMLElement implements OgrafGr
     return { statusCode: 200 };
   }
 
-  /** From the hold by the outro alone; out of the intro by way of everything that was still to come. */
+  /** From the hold by the outro alone, which begins with what is seen; out of the intro by way of all that was to come. */
   private async leave(skipAnimation?: boolean): Promise<void> {
     if (!this.picture.scene) return;
     const { start, hold, end } = DOCUMENT.durations;
     const total = totalOf(DOCUMENT.durations);
-    const isComing = this.picture.time < start - NEARLY_MS;
+    const { time } = this.picture;
+    const isComing = time < start - NEARLY_MS;
+    if (!isComing && this.picture.scene.changesWithin(time, start + hold)) this.picture.leaveFrom(time);
     if (skipAnimation || !end) this.picture.goTo(total);
-    else await this.picture.play(isComing ? this.picture.time : start + hold, total, end);
+    else await this.picture.play(isComing ? time : start + hold, total, end);
   }
 }
 

@@ -30,9 +30,11 @@ export class Scene {
   constructor(
     readonly document: DesignerDocument,
     private readonly typesetting: Typesetting,
+    /** When it was taken out, if that was before its hold had ended. */
+    outAt?: number,
   ) {
     const { layers, durations } = document;
-    this.layers = layers.map((layer) => ({ ...layer, timeline: createLayerTimeline(layer, durations) }));
+    this.layers = layers.map((layer) => ({ ...layer, timeline: createLayerTimeline(layer, durations, outAt) }));
     this.total = totalOf(durations);
     this.plates = findPlates(this.layers);
   }

@@ -29,7 +29,8 @@ export type Span = [from: number, to: number];
 /** Keyframes closer than this are at one time. */
 export const SAME_TIME = 2;
 
-export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDurations): LayerTimeline {
+/** One that was taken out at a time of its hold leaves from where it was then. */
+export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDurations, outAt?: number): LayerTimeline {
   const keyframes = layer.timelineKeyframes.toSorted((one, other) => one.time - other.time);
   const still = { ...(keyframes[0]?.state ?? layer.states.hold) };
   const tracks = new Map<StateProperty, Mark[]>();
@@ -39,14 +40,29 @@ export function createLayerTimeline(layer: DesignerLayer, durations: DesignerDur
     Object.assign(still, { [name]: marks[0]!.value });
     if (marks.some(({ value }) => value !== marks[0]!.value)) tracks.set(name, marks);
   }
+  const outro = durations.start + durations.hold;
+  const leaving = new Map(tracks);
+  if (outAt !== undefined) for (const [name, marks] of tracks) leaving.set(name, leftAt(outAt, name, marks, outro));
+  const tracksAt = (time: number) => (time < outro ? tracks : leaving);
   return {
     stateAt: (time) => {
       const state: Record<StateProperty, Value> = { ...still };
-      for (const [name, marks] of tracks) state[name] = valueAt(name, marks, time);
+      for (const [name, marks] of tracksAt(time)) state[name] = valueAt(name, marks, time);
       return state as DesignerLayerState;
     },
-    movesWithin: (from, to) => [...tracks.values()].flatMap((marks) => changesWithin(marks, from, to)),
+    movesWithin: (from, to) => [...tracksAt(from).values()].flatMap((marks) => changesWithin(marks, from, to)),
   };
+}
+
+/** What the outro doesn't change goes on moving as it did in the hold. */
+function leftAt(outAt: number, name: StateProperty, marks: Mark[], outro: number): Mark[] {
+  const after = marks.filter(({ time }) => time > outro + SAME_TIME);
+  const last = marks[marks.length - after.length - 1];
+  if (!last) return marks;
+  if (after.some((mark) => mark.value !== last.value)) {
+    return [{ ...last, time: outro, value: valueAt(name, marks, outAt) }, ...after];
+  }
+  return marks.map((mark) => ({ ...mark, time: mark.time + outro - outAt }));
 }
 
 function marksOf(name: StateProperty, keyframes: DesignerKeyframe[]): Mark[] {
