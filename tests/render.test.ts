@@ -189,7 +189,7 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
   const clip = makeClip(5);
   const page = await openOutput(`/1/${account.render_token}?ndi=1`);
   await page.route('**/stream?*', (route) => route.fulfill({ body: clip, contentType: 'video/webm' }));
-  const records: { kind: string; sourceFps?: number }[] = [];
+  const records: { kind: string; sourceFps?: number; ago?: number }[] = [];
   page.on('console', (line) => {
     const [, record] = line.text().split('[Torva Diagnostic] ');
     if (record) records.push(JSON.parse(record));
@@ -205,10 +205,19 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
     records.filter(({ kind }) => kind !== 'video-sync-sample').map(({ kind, sourceFps }) => sourceFps ?? kind),
     [25, 'playback-ended'],
   );
+  assert.ok(records.at(-1)!.ago! > 4000, 'it tells which one ended');
 
   // It was over before its page came back.
   await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo: { ...ndiVideo, trimStart: 9 } });
   await page.locator('#media video').waitFor({ state: 'detached' });
+
+  const dot = Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64');
+  await page.route('**/stream?*', (route) => setTimeout(1500).then(() => route.fulfill({ body: dot })));
+  const still = { ...ndiVideo, mediaType: 'image', duration: 3, trimStart: 2 };
+  const isOver = page.waitForEvent('console', (line) => line.text().includes('playback-ended'));
+  await call(page, 'HandleUpdate', { itemId: 'still', ndiVideo: still });
+  await isOver;
+  assert.ok(records.at(-1)!.ago! >= 990, 'its length counts from its picture');
   await page.close();
 });
 

@@ -19,6 +19,12 @@ export function clipIdOf(clip: Clip, itemId: unknown): string {
   return named || (clipActionOf(clip) === 'play' ? `${clip.connectionId}:${clip.path}` : '');
 }
 
+export const secondsOf = (value: unknown): number => Math.max(0, Number(value) || 0);
+
+/** Seconds that a clip stays from its first picture on, where its command says so; 0: to the end of its file, and a still for good. */
+export const lengthOf = ({ playbackDuration, duration, trimStart }: Clip): number =>
+  secondsOf(playbackDuration) || Math.max(0, secondsOf(duration) - secondsOf(trimStart));
+
 /** Clips of one group can take each other's place; empty: it belongs to none. */
 export const groupOf = ({ sourceGroupId }: Clip): string => asText(sourceGroupId).trim();
 

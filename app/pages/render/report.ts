@@ -16,6 +16,8 @@ export interface PlaybackReport {
   sourceName?: string;
   sourceFps?: number;
   mediaTime?: number;
+  /** So many milliseconds ago it began, or began to wait for its picture. */
+  ago?: number;
 }
 
 export function report(record: PageDiagnostic | PlaybackReport): void {

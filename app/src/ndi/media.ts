@@ -64,8 +64,6 @@ export interface NdiMediaItem extends Commanded {
   forget(): void;
 }
 
-export const secondsOf = (value: unknown): number => Math.max(0, Number(value) || 0);
-
 /** Frames a second from a number, a text or a fraction as text; null when it is no rate of a video. */
 export function parsePlaybackFrameRate(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) && value > 0 ? value : null;

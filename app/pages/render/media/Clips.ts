@@ -163,7 +163,7 @@ export class Clips {
 
   /** What was on air before stays there. */
   private giveUp(itemId: string, why: ClipEnd): void {
-    report({ kind: 'playback-ended', sourceId: itemId });
+    this.reportEnd(itemId);
     this.leave(itemId, why);
   }
 
@@ -277,9 +277,15 @@ export class Clips {
   }
 
   private end(itemId: string): void {
+    this.reportEnd(itemId);
     this.remove(itemId);
-    report({ kind: 'playback-ended', sourceId: itemId });
     this.listeners.onEnded(itemId);
+  }
+
+  /** The engine may have played it again by now, and tells by its age which one is meant. */
+  private reportEnd(itemId: string): void {
+    const { since } = this.layers.get(itemId)!;
+    report({ kind: 'playback-ended', sourceId: itemId, ago: steady() - since });
   }
 
   private streamOf(command: NdiVideoCommand): string {

@@ -1,3 +1,4 @@
+import { lengthOf } from '../../../shared/clipCommands.ts';
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { steady } from '../../shared/steady.ts';
 import type { Layer } from './layer.ts';
@@ -22,8 +23,8 @@ export class StillLayer implements Layer {
     await this.element.decode();
     if (!this.element.isConnected) return false;
     this.element.classList.remove('waiting');
-    const { playbackDuration = 0 } = this.command;
-    if (playbackDuration > 0) this.end = setTimeout(this.onEnded, playbackDuration * 1000);
+    const seconds = lengthOf(this.command);
+    if (seconds > 0) this.end = setTimeout(this.onEnded, seconds * 1000);
     return true;
   }
 

@@ -1,9 +1,9 @@
+import { secondsOf } from '../../../shared/clipCommands.ts';
 import type { Unread } from '../../../shared/looseValues.ts';
 import type { NdiMusicCommand } from '../../../shared/music.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { secondsOf } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { MediaSound } from '../playback/MediaSound.ts';

@@ -1,10 +1,10 @@
-import { clipsMeant, groupOf, LONGEST_SILENCE_MS } from '../../../shared/clipCommands.ts';
+import { clipsMeant, groupOf, LONGEST_SILENCE_MS, lengthOf, secondsOf } from '../../../shared/clipCommands.ts';
 import type { ClipEnd } from '../../../shared/media.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { type NdiMediaItem, parsePlaybackFrameRate, secondsOf } from '../media.ts';
+import { type NdiMediaItem, parsePlaybackFrameRate } from '../media.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { BLOCK_SAMPLES, SAMPLE_RATE } from '../sound/audioBlocks.ts';
@@ -60,8 +60,9 @@ export class MediaItem implements NdiMediaItem {
     this.sound?.stop(); // of what had its name
     this.output.items.set(this.id, this);
     applyCaptureFrameRate(this.core, this.output);
-    if (asText(mediaType).toLowerCase() === 'image') this.endInTime();
-    else if (Number.isInteger(connectionId) && asText(path).trim()) this.startSound();
+    // Nothing of a still has to come together: its page shows it, and ends it.
+    const isStill = asText(mediaType).toLowerCase() === 'image';
+    if (!isStill && Number.isInteger(connectionId) && asText(path).trim()) this.startSound();
   }
 
   /** Decodes its sound. As soon as there is some, or it is clear that there is none, picture and sound start. */
@@ -190,10 +191,9 @@ export class MediaItem implements NdiMediaItem {
 
   /** Ends it when its time is over, should its page not have done so. */
   private endInTime(): void {
-    const { playbackDuration, duration, trimStart } = this.command;
     clearTimeout(this.endTimer);
-    const seconds = secondsOf(playbackDuration) || secondsOf(duration) - secondsOf(trimStart);
-    if (seconds <= 0) return;
+    const seconds = lengthOf(this.command);
+    if (seconds === 0) return;
     this.endTimer = setTimeout(() => this.drop('over'), Math.ceil(seconds * 1000 + END_MARGIN_MS)).unref();
   }
 

@@ -1,10 +1,11 @@
+import { secondsOf } from '../../../shared/clipCommands.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
-import { type Commanded, type NdiMediaAudioSource, secondsOf } from '../media.ts';
+import type { Commanded, NdiMediaAudioSource } from '../media.ts';
 import { musicOn } from '../music/musicOn.ts';
 import type { NdiOutput } from '../outputs.ts';
 import {

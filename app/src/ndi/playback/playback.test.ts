@@ -8,6 +8,7 @@ import { serveSound, soundingOutput } from '../../../../tests/support/soundingOu
 import type { RenderTarget } from '../../../shared/protocol.ts';
 import { type FfmpegRun, pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
+import { readPageLine } from '../pictures/pageDiagnostics.ts';
 import { handleNdiVideoCommand } from './commands.ts';
 import type { MediaSound } from './MediaSound.ts';
 import { checkAudioSources } from './sounds.ts';
@@ -101,6 +102,21 @@ test('of the outputs that play a clip one is heard on this computer, whichever g
   assert.ok(second.scripts.includes('globalThis.__torvaSetNdiVideoLocalAudio?.("clip", false)'));
   command('clip', {}, 2);
   assert.deepEqual(heard(), ['render1']);
+});
+
+test('a page tells what is over, and doesn’t mean what was played again at that moment', (t) => {
+  const { core, render1, command } = output();
+  const tellEnd = (ago: number) => {
+    const told = { kind: 'playback-ended', sourceId: 'slow', ago };
+    readPageLine(core, render1, `[Torva Diagnostic] ${JSON.stringify(told)}`);
+  };
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  command('slow', { mediaType: 'image', playbackDuration: 2 });
+  t.mock.timers.tick(5000);
+  tellEnd(2000);
+  assert.equal(render1.items.size, 1);
+  tellEnd(0);
+  assert.equal(render1.items.size, 0);
 });
 
 test('a clip without sound is shown all the same, and what was stopped fades and is gone', async () => {
