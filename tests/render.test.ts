@@ -110,6 +110,19 @@ test('what was on air first lies behind, in whatever order a page that was loade
   await page.close();
 });
 
+test('a graphic that the painted page can’t load leaves its output’s other pages, and nothing behind', async () => {
+  const [painted, plain] = [
+    await openOutput(`/1/${account.render_token}?ndi=1`),
+    await openOutput(`/1/${account.render_token}`),
+  ];
+  const isShown = shown(plain).getByText('Ada').first().waitFor();
+  await painted.route('**/RU3.html*', (route) => isShown.then(() => route.abort()));
+  await send({ itemId: '1', template: 'RU3/RU3.html', f0: 'Ada', animation: 'animate-in' });
+  await isShown;
+  for (const page of [plain, painted]) await count(page, 0);
+  await Promise.all([painted.close(), plain.close()]);
+});
+
 test('a picture in a field costs the output no connection when it tells what is on air', async () => {
   const page = await openOutput(`/1/${account.render_token}`);
   const again: unknown[] = [];

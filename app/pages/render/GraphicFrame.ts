@@ -91,8 +91,9 @@ export class GraphicFrame {
   async remove(): Promise<void> {
     this.patience.end();
     this.frame.className = 'waiting';
-    const graphic = (this.frame.contentWindow as GraphicPage | null)?.ografComponent;
     try {
+      // A page that didn't load can't be looked into.
+      const graphic = (this.frame.contentWindow as GraphicPage | null)?.ografComponent;
       if (graphic) succeeded(await new Patience(DISPOSE_MS).waitFor(graphic.dispose({}), 'it did not clean up'));
     } catch (error) {
       console.warn('[Render] A graphic that is gone:', error);

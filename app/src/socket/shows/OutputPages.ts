@@ -132,8 +132,15 @@ export class OutputPages {
     // Of several pages that show a clip, the last may tell its end when it is played again already.
     if (ndiVideo && hold && now() < item.since + Math.min(NEARLY_MS, 500 * hold)) return;
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
+    const outputs = outputsOf(page);
+    if (!isOver) {
+      // Where no page goes out to receivers, one that fails must not take it from the others.
+      if (!page.data.isPainted && this.othersBeside(page, room).length) return;
+      // Nobody could take it out any more.
+      this.shows.relay(room, goingOut(item.command), targetOf(outputs));
+    }
     const telling = isOver ? {} : { brokeOff: itemId };
-    this.shows.change(room, ({ air }) => ({ air: without(air, itemId, outputsOf(page)) }), telling);
+    this.shows.change(room, ({ air }) => ({ air: without(air, itemId, outputs) }), telling);
   }
 
   /** A clip was never in the picture, and isn't on its way there any more. */
@@ -152,12 +159,17 @@ export class OutputPages {
   }
 
   /** The page that goes out to receivers speaks for every other page of its output. Nobody believes a team's. */
-  private speaks({ data }: HubSocket, room: string): boolean {
-    if (data.isTeamBroadcast) return false;
-    if (data.isPainted) return true;
+  private speaks(page: HubSocket, room: string): boolean {
+    if (page.data.isTeamBroadcast) return false;
+    if (page.data.isPainted) return true;
+    return !this.othersBeside(page, room).some(({ data }) => data.isPainted);
+  }
+
+  /** The other pages of its output. */
+  private othersBeside(page: HubSocket, room: string): HubSocket[] {
     const { sockets, adapter } = this.io.of('/');
-    const others = [...(adapter.rooms.get(room) ?? [])].map((id) => sockets.get(id)?.data);
-    return !others.some((other) => other?.isPainted && other.output === data.output);
+    const all = [...(adapter.rooms.get(room) ?? [])].flatMap((id) => sockets.get(id) ?? []);
+    return all.filter((other) => other !== page && other.data.output && other.data.output === page.data.output);
   }
 
   private send(page: HubSocket, command: GraphicCommand, { command: kept } = { command }): void {

@@ -100,6 +100,16 @@ describe('a render page that connects', () => {
   });
 });
 
+it('a graphic that fails leaves all pages of its output, unless only one of several browsers can’t show it', () => {
+  const { shows, pages, connect, relayed, onAir } = startShows();
+  const [slow] = [connect({ isPainted: false }).page, connect({ isPainted: false }).page];
+  shows.hear(ROOM, graphic('a'), 1);
+  pages.ended(slow, 'a');
+  assert.deepEqual([relayed, onAir()], [[], ['a']]);
+  pages.ended(connect().page, 'a');
+  assert.deepEqual([relayed, onAir()], [[['a out', 1]], []]);
+});
+
 describe('a clip', () => {
   it('that is never seen leaves the one before it on air, and unplayed', () => {
     for (const end of ['unseen', 'stopped']) {
