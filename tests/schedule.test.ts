@@ -108,6 +108,16 @@ test('a schedule that stays open on a desktop shows what others book, and begins
   await page.context().close();
 });
 
+test('a booking past midnight that an older version filed under one day is seen on both', async () => {
+  const day = '2030-03-03';
+  await book({ name: 'Night', dateKey: day, startTime: '22:30', endTime: '01:00', endDateKey: day });
+  const page = await open((opened) => opened.clock.setFixedTime(new Date('2030-03-04T12:00')));
+  await bookingOn(page, 'Night').getByText('00:00–01:00').waitFor();
+  await page.getByRole('button', { name: 'A week back' }).click();
+  await bookingOn(page, 'Night').getByText('22:30–00:00').waitFor();
+  await page.context().close();
+});
+
 test('whoever books by keys, and for another week, is shown the booking and stands on it', async () => {
   const page = await open();
   const day = addDaysToDateKey(today(), 30);

@@ -1,7 +1,12 @@
-import { keptEndDateKey, timeStringToMinutes } from '../../shared/calendarDays.ts';
+import {
+  addDaysToDateKey,
+  keptEndDateKey,
+  resolveSchedulerEndDateKey,
+  timeStringToMinutes,
+} from '../../shared/calendarDays.ts';
 import type { HostedRequest } from '../../shared/desktop.ts';
 import { hosted } from '../shared/hosted.ts';
-import type { Calendar, Draft, Fallback, Scope } from './model.ts';
+import type { Block, Calendar, Draft, Fallback, Scope } from './model.ts';
 
 async function ask<T>(method: HostedRequest['method'], path: string, body?: unknown): Promise<T> {
   const answer = await hosted.playlistSchedulerRequest({ method, path: `/api/playlist-scheduler${path}`, body });
@@ -17,13 +22,25 @@ interface Question {
 
 type News = { unchanged: true } | (Calendar & { unchanged?: never });
 
-/** The bookings of some days; what is known already isn't sent again. */
+/** The bookings of some days, and what reaches into them; what is known already isn't sent again. */
 export async function readCalendar({ scope, first, days }: Question, known: Calendar | null): Promise<Calendar> {
-  const query = { scope, startDate: first, days: String(days), known: known?.version ?? '' };
+  const query = {
+    scope,
+    startDate: addDaysToDateKey(first, -1),
+    days: String(days + 1),
+    known: known?.version ?? '',
+  };
   const news = await ask<News>('GET', `?${new URLSearchParams(query)}`);
   if (news.unchanged) return known!;
-  return { ...news, blocks: news.blocks.map((block) => ({ ...block, scope: news.calendarScope })) };
+  return {
+    ...news,
+    blocks: news.blocks.map((block) => ({ ...block, endDateKey: endOf(block), scope: news.calendarScope })),
+  };
 }
+
+/** Older versions filed what runs past midnight as if it ended on the day of its start. */
+const endOf = ({ dateKey, startTime, endDateKey, endTime }: Block) =>
+  endDateKey > dateKey ? endDateKey : resolveSchedulerEndDateKey(dateKey, startTime, endTime, null);
 
 /**
  * Stores what was edited, and nothing else: a colleague may have changed the rest. A service of an older version takes
