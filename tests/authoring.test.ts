@@ -68,6 +68,15 @@ test('somebody new fills in the short form, finds the graphic among the template
   await form.getByPlaceholder('Name in the library').fill('Гость 1');
   await form.getByRole('button', { name: 'Add to library' }).click();
   await form.getByText('A template named "Гость 1" already exists.').waitFor();
+  await form.getByPlaceholder('Name in the library').fill('Typed on');
+  await form.route('**/api/v1/ograf/graphics', async (request) => {
+    await form.getByLabel('Text of line 1').fill('Typed while it was saved');
+    await request.continue();
+  });
+  const add = form.getByRole('button', { name: 'Add to library' });
+  await Promise.all([form.waitForResponse('**/api/v1/ograf/graphics'), add.click()]);
+  await form.locator('button:enabled', { hasText: 'Add to library' }).waitFor();
+  await form.getByText('Not saved yet').waitFor();
 
   const outputs = await Promise.all([1, 2].map(() => context.newPage()));
   await Promise.all(outputs.map((page, i) => page.goto(`${server.url}/${i + 1}/${operator.render_token}`)));

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { MOST_FIELDS } from '../../../shared/designer/simpleGraphic.ts';
 import { slugOf } from '../../../shared/designer/slug.ts';
 import { ApiError, post, wordsOf } from '../../shared/api.ts';
@@ -19,6 +19,8 @@ interface Refusal {
 /** A graphic from a few answers: what stands in it, and how it looks. */
 export function ShortForm() {
   const [form, setForm] = useState(newForm);
+  const latest = useRef(form);
+  latest.current = form;
   const [savedAt, setSavedAt] = useState<Date | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
@@ -33,8 +35,11 @@ export function ShortForm() {
     setSaving(true);
     try {
       await addToLibrary(form);
-      setSavedAt(new Date());
-      bench.set({ isChanged: false, leave: null });
+      // What was typed meanwhile isn't in the library.
+      if (latest.current === form) {
+        setSavedAt(new Date());
+        bench.set({ isChanged: false, leave: null });
+      }
     } catch (error) {
       const isName = error instanceof ApiError && [400, 409].includes(error.status);
       // The server knows the graphic by its folder.
