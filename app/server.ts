@@ -3,6 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { createServer, type Server as HttpServer } from 'node:http';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
+import { answerInTurn } from './src/answerInTurn.ts';
 import type { Services } from './src/appContainer.ts';
 import * as browserFrames from './src/browser/frames.ts';
 import { closerOf } from './src/closing.ts';
@@ -40,6 +41,7 @@ const closeConnections = closerOf(server);
 // The hosted service's visitors all come through its proxy.
 if (isDesktopRuntime()) limitConnections(server);
 export const io = new SocketServer(server, config.socketio);
+answerInTurn(server);
 limitRequestsAtOnce(server);
 startTheRestAfterTheFirstAnswer(server, container.resolve('database'));
 

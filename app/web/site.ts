@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import cookieParser from 'cookie-parser';
 import express, { type Express, type RequestHandler } from 'express';
+import { answerInTurn } from '../src/answerInTurn.ts';
 import { answerSlices } from '../src/controllers/answerInSlices.ts';
 import { createChallenge, requireContactChallenge } from '../src/middleware/ContactChallenge.ts';
 import { ErrorHandler } from '../src/middleware/ErrorHandler.ts';
@@ -55,6 +56,7 @@ export async function startSite({ port, secret, administrator, isProduction }: S
   app.use(ErrorHandler.handle(), ErrorHandler.notFound());
 
   const server = app.listen(port);
+  answerInTurn(server);
   await once(server, 'listening');
   const { port: taken } = server.address() as AddressInfo;
   console.log(

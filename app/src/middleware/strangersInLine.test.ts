@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
 import { after, before, test } from 'node:test';
 import express from 'express';
+import { answerInTurn } from '../answerInTurn.ts';
 import { strangersInLine } from './strangersInLine.ts';
 import { upload } from './uploads.ts';
 
@@ -19,6 +20,7 @@ app.use((request, response) => {
   else answer();
 });
 const server = createServer(app);
+answerInTurn(server);
 before(() => once(server.listen(0, '127.0.0.1'), 'listening'));
 after(() => {
   server.closeAllConnections();

@@ -13,15 +13,10 @@ const REFUSAL_MS = 1000;
  * Lets a stranger's request go on when it is his turn, until `done`, until he is answered, or until he is gone. Whether
  * he reads the answer is his own business: nobody waits for that.
  */
-function takeTurn([{ socket }, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
-  return new Promise((endTurn) => {
-    // An answer that waits behind an earlier one of its connection is never told that this has closed.
-    if (socket.destroyed) return endTurn();
-    const done = () => {
-      socket.off('close', done);
-      endTurn();
-    };
-    socket.once('close', done);
+function takeTurn([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
+  return new Promise((done) => {
+    if (response.closed) return done();
+    response.once('close', done);
     const { end } = response;
     response.end = (...last: unknown[]) => {
       done();
