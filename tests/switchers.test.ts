@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
-import { postJson } from './support/accounts.ts';
+import { ask, postJson } from './support/accounts.ts';
 import { type AtemStandIn, startAtem } from './support/devices/atem.ts';
 import { startTricaster, type TricasterStandIn } from './support/devices/tricaster.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -101,4 +101,33 @@ test('F8 finds a switcher again that was away, and what is chosen stays in sight
   await key('The switcher does not answer');
   tricaster.instead.clear();
   await key('No input chosen');
+});
+
+test('a choice on one switcher is never cut on another that has taken its place, and a renamed input shows its new name', async (t) => {
+  const van = await startTricaster('127.0.0.3');
+  t.after(() => van.close());
+  van.states.set('input3_long_name', 'Touchline');
+  const stored = { name: 'Stadium', url: tricaster.url, sourceType: 'tricaster', showOnSwitcher: true };
+  const [, { connection }] = await ask(server.url, 'POST /api/tricaster-connections', {}, stored);
+  const page = await (await browser.newContext()).newPage();
+  await page.goto(`${server.url}/controller`);
+  const panel = page.locator('.switcher');
+  const key = (says: string) => page.getByRole('button', { name: `F8 Cut ${says}` }).waitFor();
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  await panel.getByLabel('Switcher').selectOption({ label: 'Stadium' });
+  await panel.getByRole('button', { name: 'Guest' }).click();
+  tricaster.states.set('input3_long_name', 'Minister');
+  await page.getByRole('tab', { name: 'Switcher' }).click();
+  await key('Minister to program');
+
+  // from another computer: this page hears of it only when it asks
+  await ask(server.url, `PUT /api/tricaster-connections/${connection.id}`, {}, { ...stored, url: van.url });
+  const cutsBefore = tricaster.received.length;
+  await page.keyboard.press('F8');
+  await key('The switcher has another address');
+  await panel.getByRole('button', { name: 'Touchline' }).click();
+  await page.keyboard.press('F8');
+  await panel.getByText('It was cut to program').waitFor();
+  assert.deepEqual(van.received, ['main_a_row_named_input=input3']);
+  assert.equal(tricaster.received.length, cutsBefore);
 });

@@ -1,5 +1,5 @@
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
-import { type Choice, compositionsOf, cutIn, inputOf, meantBy } from './cut.ts';
+import { type Choice, compositionsOf, cutIn, inputOf, isSame, meantBy } from './cut.ts';
 import type { KeyCap } from './deck.ts';
 import { keyOf, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
@@ -16,19 +16,21 @@ interface Cutting {
   contact: boolean;
   capabilities: SwitcherCapabilities | null;
   choice: Choice | null;
+  /** Why what was chosen holds no more. */
+  lost: string;
   /** The layout that is being built. */
   building: string | null;
 }
 
 /** The key that changes what the switcher has on Program. */
-export function cutKeyOf({ contact, capabilities, choice, building }: Cutting): KeyCap {
+export function cutKeyOf({ contact, capabilities, choice, lost, building }: Cutting): KeyCap {
   if (!contact) return { state: 'off', says: 'No contact' };
   if (building) return { state: 'off', says: `${building} is being built` };
   if (!capabilities) return { state: 'off', says: 'The switcher does not answer' };
-  if (!choice) return { state: 'off', says: 'No input chosen' };
-  if (choice.kind === 'input') {
-    return { state: 'on', says: `${inputOf(capabilities, choice.id)?.label ?? choice.id} to program` };
-  }
-  const composition = compositionsOf(capabilities).find((each) => each.choice.id === choice.id);
-  return { state: 'on', says: `${composition?.name ?? 'The layout'}: takes seconds` };
+  if (!choice) return { state: 'off', says: lost || 'No input chosen' };
+  const input = choice.kind === 'input' && inputOf(capabilities, choice.id);
+  if (input) return { state: 'on', says: `${input.label} to program` };
+  const composition = compositionsOf(capabilities).find((each) => isSame(each.choice, choice));
+  if (composition) return { state: 'on', says: `${composition.name}: takes seconds` };
+  return { state: 'off', says: 'The switcher has it no more' };
 }

@@ -1,19 +1,11 @@
 import { AIR_KEYS } from '../model/keys.ts';
 import { openConnections } from '../state/desk.ts';
 import './switcher.css';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { connections, isSwitcher } from '../../shared/media/connections.ts';
 import { Segments } from '../parts/FieldLine.tsx';
-import {
-  choose,
-  chosenCut,
-  loadSwitchers,
-  openSwitcher,
-  switcher,
-  toPreview,
-  useBuilding,
-} from '../state/devices/switcher.ts';
+import { choose, chosenCut, openSwitcher, switcher, toPreview, useBuilding } from '../state/devices/switcher.ts';
 import { addCut } from '../state/rundown/rundown.ts';
 import { Layouts } from './SwitcherLayouts.tsx';
 
@@ -28,7 +20,6 @@ export function SwitcherPanel() {
   const building = useBuilding();
   const list = connections.use((state) => state.list);
   const [shown, setShown] = useState<'inputs' | 'layouts'>('inputs');
-  useEffect(() => void loadSwitchers(), []);
 
   const switchers = list.filter(isSwitcher);
   if (!switchers.length) {

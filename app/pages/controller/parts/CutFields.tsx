@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import type { Destination, SwitcherCapabilities } from '../../../shared/switchers.ts';
+import { connections } from '../../shared/media/connections.ts';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
 import {
   type Choice,
@@ -26,10 +27,11 @@ interface Props {
 
 function useOffered(switcher: number | undefined): Offered {
   const [offered, setOffered] = useState(UNKNOWN);
+  const address = connections.use(({ list }) => list.find(({ id }) => id === switcher)?.url);
   useEffect(() => {
     setOffered(UNKNOWN);
     return switcher === undefined ? undefined : followSwitcher(switcher, setOffered);
-  }, [switcher]);
+  }, [switcher, address]);
   return offered;
 }
 

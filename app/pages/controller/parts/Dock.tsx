@@ -7,8 +7,17 @@ export function Dock({ inert }: { inert: boolean }) {
   return (
     <section className="dock" inert={inert}>
       <div className="tabs" role="tablist">
-        {dockPanels.map(({ id, title }) => (
-          <button type="button" role="tab" key={id} aria-selected={id === open} onClick={() => setOpen(id)}>
+        {dockPanels.map(({ id, title, refresh }) => (
+          <button
+            type="button"
+            role="tab"
+            key={id}
+            aria-selected={id === open}
+            onClick={() => {
+              setOpen(id);
+              refresh?.();
+            }}
+          >
             {title}
           </button>
         ))}

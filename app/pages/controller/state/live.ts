@@ -11,7 +11,7 @@ import { desk } from './desk.ts';
 import { followMusic } from './devices/music.ts';
 import { followOutputs, hideTestPictures } from './devices/outputs.ts';
 import { followStage } from './devices/stage.ts';
-import { loadSwitchers } from './devices/switcher.ts';
+import { followConnections, loadSwitchers } from './devices/switcher.ts';
 import { followDiagnostics } from './diagnostics.ts';
 import { socket } from './events.ts';
 import { loadLook } from './look.ts';
@@ -69,6 +69,7 @@ export function goLive(): void {
   followAir();
   workForRows();
   followSwitchers();
+  followConnections();
   keepTeamStage();
 }
 

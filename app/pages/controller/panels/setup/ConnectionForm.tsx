@@ -8,7 +8,6 @@ import {
   testConnection,
 } from '../../../shared/media/connections.ts';
 import { attempt } from '../../../shared/notices.ts';
-import { loadSwitchers } from '../../state/devices/switcher.ts';
 import { Certificate } from './Certificate.tsx';
 import { type AddressName, addressIn, isReviewed, LibraryAddresses, withApproval } from './LibraryAddresses.tsx';
 import { OwnStream } from './OwnStream.tsx';
@@ -39,7 +38,7 @@ export function ConnectionForm({ entered, change, back }: Props) {
     if (!connection) return;
     setCredentials(NOTHING);
     change(connection);
-    await Promise.all([testConnection(connection), loadSwitchers()]);
+    await testConnection(connection);
   };
   const save = (event: FormEvent) => {
     event.preventDefault();
@@ -54,7 +53,6 @@ export function ConnectionForm({ entered, change, back }: Props) {
   };
   const forget = async () => {
     await deleteConnection(id!);
-    await loadSwitchers();
     back();
   };
   const pick = async () => {

@@ -1,6 +1,12 @@
 import type { Destination, SwitcherCapabilities } from '../../../../shared/switchers.ts';
 import { request, wordsOf } from '../../../shared/api.ts';
-import { addressOf, connections, isSwitcher, readConnections } from '../../../shared/media/connections.ts';
+import {
+  addressOf,
+  type Connection,
+  connections,
+  isSwitcher,
+  readConnections,
+} from '../../../shared/media/connections.ts';
 import { say, unsay } from '../../../shared/notices.ts';
 import { createStore } from '../../../shared/store.ts';
 import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } from '../../model/cut.ts';
@@ -19,6 +25,8 @@ export interface Switcher extends Offered {
   /** The one that keys and tiles work on. */
   current: number | null;
   choice: Choice | null;
+  /** Why what was chosen holds no more. */
+  lost: string;
   /** Sources of the chosen layout by their slot, and the output that it is built on. */
   sources: Cut['sources'];
   output: string;
@@ -29,27 +37,41 @@ export interface Switcher extends Offered {
 
 /** Until it has been asked. */
 export const UNKNOWN: Offered = { capabilities: null, away: '' };
-const CLOSED = { ...UNKNOWN, choice: null, sources: {}, output: '', says: null };
+const CLOSED = { ...UNKNOWN, choice: null, lost: '', sources: {}, output: '', says: null };
 export const switcher = createStore<Switcher>({ current: null, building: null, ...CLOSED });
 
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
 
-/** Finds the switcher that F8 cuts. */
+/** Asks anew what there is: no switcher tells when it was changed. */
 export async function loadSwitchers(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
-  const all = connections.get().list.filter(isSwitcher);
-  const { current } = switcher.get();
-  if (all.some(({ id }) => id === current)) return;
-  const opened = all.find(({ id }) => String(id) === sessionStorage.getItem(OPENED)) ?? all[0];
-  if (opened) return openSwitcher(opened.id);
-  switcher.set({ current: null, ...CLOSED });
   askAnew();
 }
 
-export function openSwitcher(id: number): void {
-  sessionStorage.setItem(OPENED, String(id));
-  switcher.set({ current: id, ...CLOSED });
+/** At another address is another switcher, whose inputs have the same ids. */
+let device = '';
+const deviceOf = (connection?: Connection) =>
+  connection ? `${connection.id} ${connection.sourceType} ${connection.url}` : '';
+
+/** Finds the switcher that F8 cuts, and lets go of what was chosen on one that is no longer there. */
+export function followConnections(): void {
+  connections.subscribe(() => {
+    const all = connections.get().list.filter(isSwitcher);
+    const { current, choice } = switcher.get();
+    const same = all.find(({ id }) => id === current);
+    const opened = same ?? all.find(({ id }) => String(id) === sessionStorage.getItem(OPENED)) ?? all[0];
+    if (deviceOf(opened) === device) return;
+    open(opened, choice ? `The switcher ${same ? 'has another address' : 'is gone'}` : '');
+  });
+}
+
+export const openSwitcher = (id: number) => open(connections.get().list.find((each) => each.id === id));
+
+function open(connection: Connection | undefined, lost = ''): void {
+  device = deviceOf(connection);
+  if (connection) sessionStorage.setItem(OPENED, String(connection.id));
+  switcher.set({ current: connection?.id ?? null, ...CLOSED, lost });
   askAnew();
 }
 
@@ -144,8 +166,11 @@ async function send(destination: Destination): Promise<void> {
   const cut = chosenCut(destination);
   if (!cut || buildingNow()) return;
   const isInput = cut.choice.kind === 'input';
+  const meant = device;
   if (!isInput) switcher.set({ building: cut.choice.name, says: null });
   try {
+    await readConnections().catch(() => {}); // somebody else may have entered another address
+    if (device !== meant) return;
     const warning = await sendCut(current!, cut);
     const done = isInput && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
     tell(warning ?? done, Boolean(warning));
