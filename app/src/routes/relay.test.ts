@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { connectPage } from '../../../tests/support/accounts.ts';
 import { COMMAND_HEADER, UNTIL_HEADER } from '../../shared/show.ts';
 
 // The data folder is decided when the settings load: they come after this.
@@ -47,6 +48,17 @@ test('clips play from the engine of a desktop for its operator only', async () =
   await play('at the desktop', {});
   await play('with the token', { ...elsewhere, 'X-Render-Token': render_token });
   assert.deepEqual(played, ['at the desktop', 'with the token']);
+});
+
+test('clearing the outputs ends the sound of clips too, whichever way it is asked for', async () => {
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const page = await connectPage(url, {});
+  const roads = [() => fetch(`${url}/api/clear-all`, { method: 'POST' }), () => page.emit('clear:all')];
+  for (const clear of roads) {
+    const [[{ command }]] = await Promise.all([once(app as EventEmitter, 'torva:ndi-video-command'), clear()]);
+    assert.deepEqual(command, { action: 'stop' });
+  }
+  page.disconnect();
 });
 
 test('a key of a controller has its effect once, in time, and changes only what is on air', async () => {

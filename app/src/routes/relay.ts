@@ -94,13 +94,10 @@ function playerOf(server: ServerContext) {
 }
 
 export function registerClearAll(server: ServerContext): void {
-  const { relay } = server.hub;
   server.app.post('/api/clear-all', onceInTime, (request, response) => {
     const sender = server.auth.senderOf(request);
     console.log(`[Server] Clear all channels requested by user ${sender?.id ?? 0}`);
     server.hub.clearOutputs(sender?.id, { by: request.get(COMMAND_HEADER) });
-    if (isDesktopOperator(sender, server.container.resolve('userRepository')))
-      relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });
     response.json({ status: 'ok' });
   });
 }

@@ -293,6 +293,8 @@ export class SocketHandler {
     console.log(`[Socket] clear:all to ${all.map(loggedRoom).join(', ')}`);
     this.io.to(all).emit('clear:all', {});
     for (const programme of rooms) if (programme !== GUEST) this.shows.clear(programme, by);
+    const operator = this.operatorRoom();
+    if (operator && rooms.includes(operator)) this.relay.raiseVideoCommand({ ndiVideo: { action: 'stop' } });
   }
 
   private handleBroadcastStatus(socket: HubSocket, payload: Heard<'broadcast:status'>): void {
