@@ -91,9 +91,18 @@ test('rows cut from any controller once the desktop is live, and each only its o
   assert.equal(order[2], 'main_a_row_named_input=input3');
 
   atem.isOff = false;
-  await lineOf(controller, 'To the van').click();
+  const van = lineOf(controller, 'To the van');
+  await van.click();
   await pressKey(controller, 'F1');
-  await lineOf(controller, 'To the van').getByText(/^Sent/).waitFor();
+  await van.getByText(/^Sent/).waitFor();
   await failure.waitFor({ state: 'detached' });
+
+  // The computer slept while its window and its server spoke of a row.
+  await own.route('**/desktop/take', (asked) => asked.fetch().then(() => asked.abort()), { times: 1 });
+  await own.route('**/desktop/outcome', (told) => told.abort(), { times: 2 });
+  await pressKey(controller, 'F1');
+  await van.getByText('Not sent').waitFor();
+  await pressKey(controller, 'F1');
+  await van.getByText(/^Sent/).waitFor();
   await controller.close();
 });

@@ -17,7 +17,9 @@ import { sendCut } from './cuts.ts';
 // controller's timeline, and always as the stored row says: anybody can send a command, with any address in it.
 
 const tell = <Answer>(what: string, body: object) => post<Answer>(`/api/show/desktop/${what}`, body);
-const tellOutcome = (row: string, outcome: Omit<Outcome, 'at'>) => tell('outcome', { row, ...outcome });
+
+/** What the server is told of a row. */
+type Told = Omit<Outcome, 'at'>;
 
 /** From now on rows cut for real, or only rehearse. */
 export const setLive = (live: boolean) =>
@@ -59,29 +61,41 @@ function lookForWork(): void {
 /** The server gives each row once, and none that was taken back meanwhile. */
 async function carryOut(key: string): Promise<void> {
   underWay.add(key);
-  const answer = await tell<Given>('take', { row: key }).catch(() => null); // it says so itself
-  if (answer?.isGiven)
-    await work(key, answer).catch((error) => tellOutcome(key, { state: 'failed', says: wordsOf(error) }));
+  const outcome = await work(key).catch((error): Told => ({ state: 'failed', says: wordsOf(error) }));
+  if (outcome) await tellSurely(key, outcome);
   underWay.delete(key);
   lookForWork();
 }
 
-async function work(key: string, { row, isLive }: Given): Promise<unknown> {
-  const type = row && typeOf(row);
-  if (type === 'cut') return isLive ? cut(key, cutIn(row!)) : tellOutcome(key, { state: 'rehearsed' });
-  if (type !== 'page') throw new Error('asks nothing of the desktop');
-  const item = desk.get().air.get(key);
-  return item && openPage(row!, item);
+const AGAIN_MS = 1000;
+
+/** Until it has heard of its end, the server takes a row for under way, and doesn't ask for it again. */
+async function tellSurely(row: string, outcome: Told): Promise<void> {
+  while (!(await tell('outcome', { row, ...outcome }).catch(() => null)))
+    await new Promise((due) => setTimeout(due, AGAIN_MS));
 }
 
-async function cut(key: string, cut: Cut): Promise<void> {
-  if (cut.choice.kind !== 'input') await tellOutcome(key, { state: 'building' });
+async function work(key: string): Promise<Told | undefined> {
+  const { isGiven, row, isLive } = await tell<Given>('take', { row: key }).catch((error) => {
+    throw new Error(`was not played: ${wordsOf(error)}`); // it may have been given all the same
+  });
+  if (!isGiven) return undefined;
+  const type = row && typeOf(row);
+  if (type === 'cut') return isLive ? cut(key, cutIn(row!)) : { state: 'rehearsed' };
+  if (type !== 'page') throw new Error('asks nothing of the desktop');
+  const item = desk.get().air.get(key);
+  if (item) await openPage(row!, item);
+  return undefined;
+}
+
+async function cut(key: string, cut: Cut): Promise<Told> {
   try {
+    if (cut.choice.kind !== 'input') await tell('outcome', { row: key, state: 'building' });
     await readConnections();
     const switcher = meantBy(cut, desk.get().switchers ?? []);
     if (!switcher) throw new Error(`there is no switcher called ${cut.switcher.name}`);
     const warning = await sendCut(switcher.id, cut);
-    await tellOutcome(key, { state: 'sent', ...(warning && { says: `was sent, but: ${warning}` }) });
+    return { state: 'sent', ...(warning && { says: `was sent, but: ${warning}` }) };
   } catch (error) {
     throw new Error(`was not sent: ${wordsOf(error)}`);
   }
