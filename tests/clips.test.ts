@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
-import type { Browser } from 'playwright-core';
+import type { Browser, Route } from 'playwright-core';
 import type { Socket } from 'socket.io-client';
 import type { GraphicCommand } from '../app/shared/protocol.ts';
 import { connectPage, postJson } from './support/accounts.ts';
@@ -177,6 +177,30 @@ test('a clip is given up when nothing comes from its source, but not for what is
   await painted.waitForFunction(`document.querySelector('#media > audio')?.error`);
   assert.equal(await painted.locator('#media > audio').count(), 1);
   await Promise.all([painted.close(), page.close()]);
+});
+
+test('a still that is taken out before it has come takes nothing along', async () => {
+  const red = ['-f', 'lavfi', '-i', 'color=red:size=64x36', '-frames:v', '1'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...red, join(folder, 'red.png')]);
+  const shown = await browser.newPage();
+  const line = shown.waitForEvent('websocket');
+  const hasJoined = line.then((hub) =>
+    hub.waitForEvent('framesent', ({ payload }) => String(payload).includes('air:shown')),
+  );
+  await Promise.all([hasJoined, shown.goto(`${server.url}/1/${renderToken}`)]);
+  const tell = (itemId: string, clip: object) =>
+    shown.evaluate(`__torvaHandleUpdate(${JSON.stringify({ itemId, ndiVideo: { connectionId: 1, ...clip } })})`);
+  const group = { action: 'play', sourceGroupId: 'picture', replaceGroupOnReady: true };
+  await tell('boats', { ...group, path: join(folder, 'Regatta/boats_夜_take_1.mp4') });
+  await shown.locator('#media > video:not(.waiting)').waitFor();
+  const asked = new Promise<Route>((come) => shown.route(/red.png/, come));
+  await tell('still', { ...group, path: join(folder, 'red.png'), mediaType: 'image' });
+  const still = await asked;
+  await tell('still', { action: 'stop' });
+  await still.continue();
+  await shown.locator('#media > img').waitFor({ state: 'detached' });
+  assert.equal(await shown.evaluate(`document.querySelector('#media > video')?.getAnimations().length`), 0);
+  await shown.close();
 });
 
 test('a clip whose damage shows while it is made ready is not waited for', async () => {

@@ -87,7 +87,7 @@ function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now
   return next;
 }
 
-const clipsIn = (air: Air) =>
+export const clipsIn = (air: Air) =>
   [...air].flatMap(([key, { command }]) => (command.ndiVideo ? [[key, command.ndiVideo] as const] : []));
 
 const withSound = (item: OnAir, on: boolean): OnAir => ({

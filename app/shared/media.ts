@@ -1,5 +1,7 @@
 /** What the routes below `/api/tricaster-connections` answer about media, and how a clip is played. */
 
+import { asText } from './looseValues.ts';
+
 /** What a file is by its name. Only the first three are listed and played. */
 export type MediaType = 'video' | 'audio' | 'image' | 'media';
 
@@ -85,6 +87,7 @@ export interface ClipMetadata {
 
 /** Nothing is seen of a sound. */
 export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
+export const isStill = ({ mediaType }: NdiVideoCommand) => asText(mediaType).toLowerCase() === 'image';
 /** Clips that hide whatever clip lies below. */
 export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
 

@@ -72,12 +72,10 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
   const seen = isSeen(ndiVideo) ? out.flatMap((leaving) => clipAt(leaving) ?? []).filter(isSeen) : [];
   const before = seen.find(covers) ?? seen[0];
   const sourceGroupId = before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row));
-  // A still shows at once, and ends no sound.
-  const isStill = ndiVideo.mediaType === 'image';
   return {
     command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
     out: out
-      .filter((leaving) => isStill || clipAt(leaving)?.sourceGroupId !== sourceGroupId)
+      .filter((leaving) => clipAt(leaving)?.sourceGroupId !== sourceGroupId)
       .filter(({ key }) => !air.has(key) || !isWebPage(air.get(key)!)),
   };
 }

@@ -103,8 +103,12 @@ export class Clips {
   async fadeOut(itemId: string, ms = FADE_MS): Promise<boolean> {
     if (!this.begun.has(itemId)) this.remove(itemId);
     const layer = this.layers.get(itemId);
-    await layer?.fadeOut(ms);
-    if (layer && this.layers.get(itemId) === layer) this.forget(itemId);
+    if (!layer || !this.begun.has(itemId)) {
+      this.remove(itemId); // while it fades, it could still come
+      return true;
+    }
+    await layer.fadeOut(ms);
+    if (this.layers.get(itemId) === layer) this.forget(itemId);
     return true;
   }
 

@@ -1,6 +1,7 @@
 import {
   afterCommand,
   again,
+  clipsIn,
   endOf,
   goingOut,
   isWebPage,
@@ -11,7 +12,8 @@ import {
   targetOf,
   without,
 } from '../../../shared/air.ts';
-import { countedInFile, covers } from '../../../shared/media.ts';
+import { clipsMeant } from '../../../shared/clipCommands.ts';
+import { countedInFile, covers, isStill } from '../../../shared/media.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
 import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
@@ -100,8 +102,10 @@ export class OutputPages {
     page.data.broughtBack ??= new Set();
     if (since > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
-    // What it was to replace has gone with the page before.
-    this.shows.of(room).staying.forget(itemId, [output]);
+    const { air, staying } = this.shows.of(room);
+    // What it was to replace has gone with the page before, and would still be heard.
+    this.takeOut(room, output, staying.see(itemId, output).keys());
+    staying.note(command, output, air, air);
     if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.relay(room, again(item, now()), output);
     else this.shows.change(room, ({ air }) => ({ air: without(air, itemId, [output]) }));
   }
@@ -112,12 +116,27 @@ export class OutputPages {
     const programme = room && this.speaks(page, room) ? this.shows.of(room) : undefined;
     const item = programme?.air.get(itemId);
     if (!item?.command.ndiVideo) return;
-    programme!.staying.forget(itemId, outputsOf(page));
+    for (const output of outputsOf(page)) this.makeRoom(room!, item.command, output);
     if (covers(item.command.ndiVideo)) this.shows.takeOut(room!, outputsOf(page), isWebPage);
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
     this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun }) }));
+  }
+
+  /** A clip takes out what is of its group. What else it replaces is told to leave: a still ends no sound. */
+  private makeRoom(room: string, { itemId, ndiVideo: clip }: GraphicCommand, output: Output): void {
+    const below = this.shows.of(room).staying.see(itemId, output);
+    const byItself = isStill(clip!) ? [] : clipsMeant(clip!, itemId, clipsIn(below));
+    this.takeOut(
+      room,
+      output,
+      [...below.keys()].filter((key) => !byItself.includes(key)),
+    );
+  }
+
+  private takeOut(room: string, output: Output, clips: Iterable<string>): void {
+    for (const key of clips) this.shows.relay(room, stopCommand(key), output);
   }
 
   /** A clip came to its end, or something could not be shown. */
@@ -152,7 +171,7 @@ export class OutputPages {
       room,
       ({ air, staying, played }) => {
         played.delete(itemId);
-        return { air: staying.under(itemId, without(air, itemId, outputs)) };
+        return { air: staying.under(air, without(air, itemId, outputs)) };
       },
       { isUnseen: true, isWhole: true },
     );

@@ -13,6 +13,7 @@ import {
   staysHere,
   targetOf,
 } from '../../../shared/air.ts';
+import { isStill } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/LatestMap.ts';
@@ -89,12 +90,14 @@ export class Shows {
   hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {
     const key = itemOf(command);
     if (!isName(key)) return;
+    const unseen: [OnAir, Output][] = [];
     const hear = (before: Programme) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);
       if (playsIn(command)) {
         if (player !== undefined) before.players.set(key, player);
-        if (command.ndiVideo) for (const output of outputsOf(target)) before.staying.note(key, output, before.air, air);
+        for (const output of command.ndiVideo ? outputsOf(target) : [])
+          for (const item of before.staying.note(command, output, before.air, air)) unseen.push([item, output]);
         const runs = withPlayed(before.runs, key);
         return { air, runs, ...(!before.air.has(key) && { current: key }) };
       }
@@ -102,9 +105,12 @@ export class Shows {
       if (command.animation === 'animate-out') before.left.set(key, now());
       if (!command.ndiVideo) return { air };
       before.staying.hear(command, target);
-      return { air: before.staying.under(key, air) };
+      return { air: before.staying.under(before.air, air) };
     };
     this.change(room, hear, { by });
+    // The engine calls off what it would start; a still comes by itself.
+    for (const [item, output] of unseen)
+      if (isStill(item.command.ndiVideo!)) this.relay(room, goingOut(item.command), output);
   }
 
   /** Settings that graphics wear have changed: late pages are to show them as the others do. */
@@ -252,10 +258,11 @@ export class Shows {
 
   /** A new picture fills the frame of these outputs: what it hides leaves them. */
   takeOut(room: string, outputs: readonly Output[], isHidden: (item: OnAir) => boolean): void {
-    for (const item of this.of(room).air.values()) {
-      const hidden = item.outputs.filter((output) => outputs.includes(output));
-      if (hidden.length && isHidden(item)) this.play(room, goingOut(item.command), targetOf(hidden));
-    }
+    const on = ({ outputs: theirs }: OnAir) => theirs.filter((output) => outputs.includes(output));
+    const hidden = [...this.of(room).air.values()].filter((item) => on(item).length && isHidden(item));
+    for (const item of hidden) this.play(room, goingOut(item.command), targetOf(on(item)));
+    // What a clip was to replace is back once that has gone.
+    if (hidden.length) this.takeOut(room, outputs, isHidden);
   }
 
   private takeOutWhatIsOver(room: string): void {

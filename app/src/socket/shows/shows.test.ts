@@ -142,6 +142,48 @@ describe('a clip', () => {
     assert.deepEqual([air.get('old')?.outputs, air.get('new')?.outputs], [[1], [2]]);
   });
 
+  it('takes everything along that it replaced, with its first picture', () => {
+    const group = { sourceGroupId: 'x' };
+    const cases: [string, GraphicCommand[], string[]][] = [
+      ['its command does so', [clip('new', group)], []],
+      [
+        'it was told twice, in different groups',
+        [clip('new', group), clip('new', { sourceGroupId: 'y' })],
+        ['old stop'],
+      ],
+      ['a still ends no sound', [clip('new', { ...group, mediaType: 'image' })], ['old stop']],
+      [
+        'a still comes by itself',
+        [clip('still', { ...group, mediaType: 'image' }), clip('new', group)],
+        ['still stop'],
+      ],
+    ];
+    for (const [name, told, stopped] of cases) {
+      const { shows, pages, connect, relayed, onAir } = startShows();
+      const { page } = connect();
+      const see = (itemId: string) => pages.began(page, { itemId, now: 0, since: 0, trimStart: 0 });
+      shows.hear(ROOM, clip('old', group), 1);
+      see('old');
+      for (const command of told) shows.hear(ROOM, command, 1);
+      see('new');
+      const commands = relayed.map(([words]) => words);
+      assert.deepEqual([commands, onAir()], [stopped, ['new']], name);
+    }
+  });
+
+  it('that was to replace what another one is to replace too brings it back only when neither comes', () => {
+    const { shows, pages, connect, onAir } = startShows();
+    const { page } = connect();
+    shows.hear(ROOM, clip('old', { sourceGroupId: 'x' }), 1);
+    pages.began(page, { itemId: 'old', now: 0, since: 0, trimStart: 0 });
+    shows.hear(ROOM, clip('all', { replaceAllOnReady: true }), 1);
+    shows.hear(ROOM, clip('new', { sourceGroupId: 'x' }), 1);
+    shows.hear(ROOM, stopCommand('all'), 1);
+    assert.deepEqual(onAir(), ['new']);
+    pages.unseen(page, 'new');
+    assert.deepEqual(onAir(), ['old']);
+  });
+
   it('that is never seen brings nothing back that has gone meanwhile', () => {
     for (const how of ['ended', 'stopped', 'played again']) {
       const { shows, pages, connect, onAir } = startShows();
@@ -195,17 +237,20 @@ describe('a web page', () => {
   };
 
   it('is on air where a desktop is, counts from its first picture, and then takes the place of clips', () => {
-    const { shows, work, onAir, item, shown, relayed } = startWork();
+    const { shows, pages, connect, work, onAir, item, shown, relayed } = startWork();
     work.hear(ROOM, web('1'), 1);
     assert.deepEqual(onAir(), [], 'no desktop');
     work.begin(ROOM, false);
     work.hear(ROOM, web('switcher'), 1);
     assert.deepEqual(onAir(), [], 'the row is none');
-    shows.hear(ROOM, clip('c'), 1);
+    shows.hear(ROOM, clip('b', { sourceGroupId: 'x' }), 1);
+    pages.began(connect().page, { itemId: 'b', now: 0, since: 0, trimStart: 0 });
+    shows.hear(ROOM, clip('c', { sourceGroupId: 'x' }), 1);
     work.hear(ROOM, web('1', { hold: 0.001, url: 'https://evil.example/' }), 'both');
     assert.deepEqual([onAir(), item('1')!.isLoading, endOf(item('1')!)], [['c', '1'], true, null]);
     work.pageBegan('1', { url: 'https://a.example/', priority: 1 });
-    assert.deepEqual([onAir(), item('1')!.command.url, relayed], [['1'], 'https://a.example/', [['c stop', 1]]]);
+    const gone = relayed.map(([words]) => words);
+    assert.deepEqual([onAir(), item('1')!.command.url, gone], [['1'], 'https://a.example/', ['c stop', 'b stop']]);
     work.hear(ROOM, web('2'), 1);
     assert.deepEqual(onAir(), ['2'], 'there is one at a time');
     shows.clear(ROOM);
