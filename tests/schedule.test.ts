@@ -60,6 +60,36 @@ test('two people write into one booking at once: all of it is kept, and its end 
   await Promise.all([ada, bea].map((page) => page.context().close()));
 });
 
+test('what was typed into a booking stays until it is stored or discarded, also what comes while it is being stored', async () => {
+  await book({ name: 'Regatta', startTime: '14:00', endTime: '15:00' });
+  const page = await open();
+  const startAnother = () => page.getByRole('button', { name: 'New booking' }).click();
+  await bookingOn(page, 'Regatta').click();
+  await notesOn(page).fill('Bring lamps');
+  await startAnother();
+  await page.getByRole('button', { name: 'Stay' }).click();
+  assert.equal(await notesOn(page).inputValue(), 'Bring lamps');
+
+  await page.route(/block$/, async (route) => {
+    await notesOn(page).fill('Bring lamps and tape');
+    await route.continue();
+  });
+  await store(page);
+  await page.getByText('Stored').waitFor();
+  await page.unroute(/block$/);
+  await startAnother();
+  await store(page);
+  await page.getByRole('button', { name: 'Book', exact: true }).waitFor();
+  await bookingOn(page, 'Regatta').click();
+  assert.equal(await notesOn(page).inputValue(), 'Bring lamps and tape');
+
+  await titleOn(page).fill('Race');
+  await page.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Discard it' }).click();
+  await page.locator('.booking:focus', { hasText: 'Regatta' }).waitFor();
+  await page.context().close();
+});
+
 test('while a calendar is slow to come, people book in the one they see, and it stays when the other one comes too late', async () => {
   const late: Request[] = [];
   let release = () => {};

@@ -146,7 +146,7 @@ test('a studio is planned for a booking, and another computer opens the same pla
   await Promise.all([schedule, elsewhere].map((page) => page.context().close()));
 });
 
-test('each plan finds its own booking, also when that was stored and closed meanwhile', async () => {
+test('each plan finds its own booking, also when that was stored and the schedule loaded again meanwhile', async () => {
   const early = await openSchedule();
   const late = await openSchedule(early.context());
   await startBooking(early, 'Early show');
@@ -161,6 +161,7 @@ test('each plan finds its own booking, also when that was stored and closed mean
 
   await early.getByRole('button', { name: 'Book', exact: true }).click();
   await early.locator('.booking', { hasText: 'Early show' }).waitFor();
+  await early.reload();
   await first.getByRole('button', { name: 'Done' }).click();
   await first.getByText('The booking is closed.').waitFor();
   await early.locator('.booking', { hasText: 'Early show' }).click();

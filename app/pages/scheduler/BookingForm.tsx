@@ -1,7 +1,9 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { AskingButton } from '../shared/parts/AskingButton.tsx';
 import { formNameOf } from './formNames.ts';
 import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
+import { edit, opened } from './opened.ts';
 import { linesOf, rolesOf } from './people.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { StudioPlan } from './StudioPlan.tsx';
@@ -9,8 +11,7 @@ import { StudioPlan } from './StudioPlan.tsx';
 interface Props {
   /** The booking as the calendar has it now. */
   draft: Draft;
-  /** The form's name goes along, for pages that still talk to it. */
-  save: (edits: Partial<Draft>, form: string) => Promise<void>;
+  save: (edits: Partial<Draft>) => Promise<void>;
   remove: () => void;
   close: () => void;
   /** Does something, and tells whether it worked. */
@@ -37,12 +38,11 @@ const STATUS_NAMES: Record<Status, string> = {
 };
 
 export function BookingForm({ draft, save, remove, close, attempt }: Props) {
-  const [edits, setEdits] = useState<Partial<Draft>>({});
-  const [form] = useState(() => formNameOf(draft));
+  const { edits, turn } = opened.use((state) => state);
   const [people, setPeople] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const block = { ...draft, ...edits };
-  const set = (patch: Partial<Draft>) => setEdits((before) => editsOf(draft, { ...before, ...patch }));
+  const set = (patch: Partial<Draft>) => edit(turn, patch);
   /** What is under way must be there before anything is stored, and nothing is stored twice. */
   const during = async (task: Promise<void>) => {
     setIsBusy(true);
@@ -51,7 +51,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();
-    void during(save(edits, form));
+    void during(save(edits));
   };
   return (
     <form className="booking-form" onSubmit={submit}>
@@ -93,7 +93,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
       </Line>
       <Lines label="Studio">
         <StudioPlan
-          form={form}
+          form={formNameOf(draft.id, turn)}
           booking={[block.name || 'Untitled', block.dateKey, block.startTime].filter(Boolean).join(' · ')}
           plan={block.studioPlan}
           take={(studioPlan) => set({ studioPlan })}
@@ -162,18 +162,14 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           Close
         </button>
         {block.id && (
-          <button type="button" className="link" onClick={remove}>
+          <AskingButton run={remove} className="link" question="Delete for good">
             Delete
-          </button>
+          </AskingButton>
         )}
       </div>
     </form>
   );
 }
-
-/** What was put back as it was is no edit: it follows the calendar again. */
-const editsOf = (draft: Draft, fields: Partial<Draft>): Partial<Draft> =>
-  Object.fromEntries(Object.entries(fields).filter(([field, value]) => value !== draft[field as keyof Draft]));
 
 const plannedAs = ({ id, name, dateKey, startTime, playlist }: Draft) => ({
   key: `booking-${id}`,

@@ -4,9 +4,10 @@ import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
 import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
-import { keepFormName } from './formNames.ts';
+import { tellNumber } from './formNames.ts';
 import { type Draft, type Scope, timeOf } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
+import { open, opened, settle, stay } from './opened.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { DAYS, look, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
@@ -15,7 +16,7 @@ export function Scheduler() {
   const { calendar, problem } = schedule.use((state) => state);
   const [scope, setScope] = useState<Scope>('team');
   const [week, setWeek] = useState(0);
-  const [draft, setDraft] = useState<Draft | null>(null);
+  const { draft, turn, leave } = opened.use((state) => state);
   const [message, setMessage] = useState('');
   const [left, setLeft] = useState<number | null>(null);
   const today = useToday();
@@ -40,20 +41,12 @@ export function Scheduler() {
 
   if (!calendar) return <p className="foot">{problem ? `▲ ${problem}` : 'Reading the calendar…'}</p>;
   const { teamName, teamId, availableScopes, calendarScope, blocks, fallback } = calendar;
-  // An open form follows what colleagues do to its booking.
-  const news = blocks.find(({ id }) => id === draft?.id);
-  if (news && news !== draft) setDraft(news);
 
   const change = (run: () => Promise<unknown>, done: string) =>
     attempt(async () => {
       await run();
       await look();
     }, done);
-  const close = (done: Draft, id = done.id) => {
-    setLeft(id ?? null);
-    // Another one may be open by now.
-    setDraft((open) => (open && keyOf(open) === keyOf(done) ? null : open));
-  };
   return (
     <>
       <header>
@@ -79,7 +72,7 @@ export function Scheduler() {
             ›
           </button>
         </span>
-        <button type="button" className="button go" onClick={() => setDraft(newBooking(first, 18 * 60))}>
+        <button type="button" className="button go" onClick={() => open(newBooking(first, 18 * 60))}>
           New booking
         </button>
         <small>A plan for people: nothing in it starts by itself.</small>
@@ -108,29 +101,45 @@ export function Scheduler() {
         days={Array.from({ length: DAYS }, (_, day) => addDaysToDateKey(first, day))}
         blocks={blocks}
         selected={draft?.id ?? null}
-        open={setDraft}
-        book={(dateKey, minutes) => setDraft(newBooking(dateKey, minutes))}
+        open={open}
+        book={(dateKey, minutes) => open(newBooking(dateKey, minutes))}
       />
       <aside>
+        {leave && (
+          <p className="leave" role="alert" ref={(question) => question?.scrollIntoView({ block: 'nearest' })}>
+            ▲ What you changed isn’t stored yet.
+            <button type="button" className="link" onClick={leave}>
+              Discard it
+            </button>
+            <button type="button" className="link" onClick={stay}>
+              Stay
+            </button>
+          </p>
+        )}
         {draft ? (
           <BookingForm
-            key={keyOf(draft)}
+            key={turn}
             draft={draft}
-            save={(edits, form) =>
+            save={(edits) =>
               change(async () => {
-                const { id } = await saveBlock({ scope: calendarScope, ...draft }, edits);
-                keepFormName(id, form);
-                close(draft, id);
+                const booking = { scope: calendarScope, ...draft };
+                const { id } = await saveBlock(booking, edits);
+                if (!draft.id) tellNumber(turn, id);
+                setLeft(id);
+                settle(turn, { ...booking, ...edits, id });
                 if (edits.dateKey) setWeek(Math.floor(daysBetween(today, edits.dateKey) / DAYS));
               }, 'Stored')
             }
             remove={() =>
               change(async () => {
                 await deleteBlock(draft);
-                close(draft);
+                settle(turn, null);
               }, 'Deleted')
             }
-            close={() => close(draft)}
+            close={() => {
+              setLeft(draft.id ?? null);
+              open(null);
+            }}
             attempt={attempt}
           />
         ) : (
@@ -143,8 +152,6 @@ export function Scheduler() {
     </>
   );
 }
-
-const keyOf = ({ id, dateKey, slot }: Draft) => id ?? `${dateKey} ${slot}`;
 
 const newBooking = (dateKey: string, minutes: number): Draft => ({
   dateKey,

@@ -1,12 +1,15 @@
-import type { Block } from './model.ts';
+import { randomId } from '../shared/randomId.ts';
+import { openPlanLine } from '../studio-planner/planTalk.ts';
 
-const names = new Map<number, string>();
+const PAGE = randomId();
 
-/** What pages that were opened from a booking's form call it, also after the form was closed and opened again. */
-export function formNameOf({ id }: Partial<Block>): string {
-  if (id === undefined) return `new-${Date.now()}-${Math.random().toString(36).slice(2)}`;
-  return names.get(id) ?? `booking-${id}`;
+/** What a planner that was opened from a booking's form calls it. A new booking has no number yet. */
+export const formNameOf = (id: number | undefined, turn: number) =>
+  id === undefined ? `new-${PAGE}-${turn}` : `booking-${id}`;
+
+/** A new booking has its number now: the planner of its first form finds every later one. */
+export function tellNumber(turn: number, id: number): void {
+  const line = openPlanLine(formNameOf(undefined, turn), () => {});
+  line.tell({ say: 'booked', form: formNameOf(id, turn) });
+  line.close();
 }
-
-/** A new booking has its number now, and pages that know its first form still find it. */
-export const keepFormName = (id: number, form: string) => names.set(id, form);

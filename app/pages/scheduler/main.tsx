@@ -1,8 +1,14 @@
 import { createRoot } from 'react-dom/client';
+import { desktop } from '../shared/desktop.ts';
+import { holdWindow } from '../shared/holdWindow.ts';
+import { tellLoss } from '../shared/losses.ts';
 import '../shared/tokens.css';
 import './scheduler.css';
+import { lossOf, opened } from './opened.ts';
 import { Scheduler } from './Scheduler.tsx';
 import { stayUpToDate } from './state.ts';
 
 createRoot(document.getElementById('scheduler')!).render(<Scheduler />);
 stayUpToDate();
+holdWindow(lossOf, (_loss, close) => desktop && opened.set({ leave: close }));
+tellLoss(lossOf, [opened]);

@@ -1,7 +1,7 @@
 import { tellLoss } from '../shared/losses.ts';
 import { createStore } from '../shared/store.ts';
 import { planFrom } from './plan.ts';
-import { openPlanLine } from './planTalk.ts';
+import { openPlanLine, plannerAddress, type Said } from './planTalk.ts';
 import { planner } from './state.ts';
 
 /** A form that is there answers at once. */
@@ -18,9 +18,8 @@ interface Booking {
 
 export const booking = createStore<Booking>({ title: null, given: '', leaving: false });
 
-const form = new URLSearchParams(location.search).get('form') ?? '';
 /** Outlives this page when it has to be loaded again, and nothing else. */
-const DRAFT = `torva-studio-plan ${form}`;
+const DRAFT = 'torva-studio-plan';
 let sent = '';
 
 const textOf = () => JSON.stringify({ things: planner.get().things });
@@ -29,11 +28,20 @@ export const LOSS = 'The booking doesn’t have this plan yet.';
 const isGiven = () => booking.get().title === null || textOf() === booking.get().given;
 const note = (text: string) => planner.set({ note: text });
 
-// Other planners of the same form are heard here, too.
-const line = openPlanLine(form, (said) => {
+let line = openPlanLine(new URLSearchParams(location.search).get('form') ?? '', hear);
+
+/** Other planners of the same form are heard here, too. */
+function hear(said: Said): void {
   if (said.say === 'plan' && booking.get().title === null) open(said.plan, said.booking);
   if (said.say === 'taken' && sent) leave();
-});
+  if (said.say === 'booked') goOnWith(said.form);
+}
+
+function goOnWith(form: string): void {
+  history.replaceState(null, '', plannerAddress(form));
+  line.close();
+  line = openPlanLine(form, hear);
+}
 
 function open(plan: unknown, title: string): void {
   const { things } = planFrom(plan);

@@ -6,6 +6,8 @@ export type Said =
   | { say: 'ask' }
   /** The form's answer. */
   | { say: 'plan'; plan: unknown; booking: string }
+  /** The booking is stored, and its forms have a name that lasts. */
+  | { say: 'booked'; form: string }
   | { say: 'done'; plan: Plan }
   /** The form has it. */
   | { say: 'taken' };

@@ -61,7 +61,8 @@ export function Files() {
         </button>
       )}
       <Opening title="New rundown" open={() => run(newRundown)} />
-      <button type="button" onClick={() => [close(), window.open('/scheduler.html', 'torva-schedule')]}>
+      {/* without the # a schedule that is open already would be loaded anew */}
+      <button type="button" onClick={() => [close(), window.open('/scheduler.html#', 'torva-schedule')]}>
         Schedule
       </button>
       <button type="button" onClick={() => [close(), openExport(desk.get().selected)]}>
