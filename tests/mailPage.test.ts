@@ -171,6 +171,25 @@ test('what was begun for one message is neither shown nor sent to another', asyn
   await page.context().close();
 });
 
+test('what is written while a reply is being sent stays, and so does a subject of one’s own', async () => {
+  desk.writeContact({ name: 'Quick Writer', email: 'quick@example.com' });
+  const page = await desk.open();
+  const reply = page.getByLabel('Message', { exact: true });
+  const subject = page.getByRole('textbox', { name: 'Subject' });
+  await page.getByRole('option', { name: 'Quick Writer' }).click();
+  await subject.fill('Your question');
+  await reply.fill('Yes.');
+  await page.route(/reply$/, async (route) => {
+    await reply.fill('PS: From Monday on.');
+    await route.continue();
+  });
+  await key(page, 'Send reply').click();
+  await timeline(page).getByText('Yes.').waitFor();
+  assert.equal(await reply.inputValue(), 'PS: From Monday on.');
+  assert.equal(await subject.inputValue(), 'Your question');
+  await page.context().close();
+});
+
 test('a long inbox is drawn bit by bit, and searched as a whole', async () => {
   for (let day = 1; day <= 500; day += 1) {
     desk.writeContact({ name: `Reader ${day}`, message: `Question ${day}`, age: `-${day} days` });

@@ -5,20 +5,36 @@ import { chooseAccount } from '../senders/senderSelect.ts';
 import { type DeskMessage, messageKey } from './deskMessage.ts';
 
 const replySender = () => part<HTMLSelectElement>('replySender');
-const typed = () => part<HTMLTextAreaElement>('replyText');
+const subject = () => part<HTMLInputElement>('replySubject');
+const text = () => part<HTMLTextAreaElement>('replyText');
+
+interface Written {
+  subject: string;
+  text: string;
+}
 
 /** What was begun for other messages, by their keys: it is never sent to somebody else. */
-const begun = new Map<string, string>();
+const begun = new Map<string, Written>();
 let answered = '';
 
+const written = (): Written => ({ subject: subject().value, text: text().value });
+
+function write(reply: Written): void {
+  subject().value = reply.subject;
+  text().value = reply.text;
+}
+
+const emptyReplyTo = ({ subject }: DeskMessage): Written => ({
+  subject: /^re:/i.test(subject) ? subject : `Re: ${subject}`,
+  text: '',
+});
+
 export function prepareReply(message: DeskMessage): void {
-  const { subject } = message;
   setText('replyHint', hintFor(message));
-  part<HTMLInputElement>('replySubject').value = /^re:/i.test(subject) ? subject : `Re: ${subject}`;
   const key = messageKey(message);
   if (key === answered) return;
-  begun.set(answered, typed().value);
-  typed().value = begun.get(key) ?? '';
+  begun.set(answered, written());
+  write(begun.get(key) ?? emptyReplyTo(message));
   answered = key;
   isChosen = false;
   proposeSender();
@@ -45,11 +61,11 @@ function hintFor({ replyEmail, senderEmail, senderName }: DeskMessage): string {
   return `Replying to ${replyEmail || senderName}${isOther ? `, not to the sender ${senderEmail}` : ''}`;
 }
 
-/** It has been sent. */
-export function emptyReply(message: DeskMessage): void {
+/** It has been sent; what was written meanwhile stays. */
+export function clearReply(message: DeskMessage, sent: string): void {
   const key = messageKey(message);
-  begun.delete(key);
-  if (key === answered) typed().value = '';
+  if (begun.get(key)?.text === sent) begun.delete(key);
+  if (key === answered && text().value === sent) write(emptyReplyTo(message));
 }
 
 const PARAGRAPH = 'margin:0 0 16px;color:#182234;font:400 15px/1.7 Arial,sans-serif';

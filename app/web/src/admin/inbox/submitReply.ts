@@ -7,7 +7,7 @@ import { showToast, working } from '../desk/toast.ts';
 import { type DeskMessage, messageKey } from './deskMessage.ts';
 import { loadInbox } from './loadInbox.ts';
 import { loadOverview } from './overview.ts';
-import { emptyReply, textToHtml } from './replyForm.ts';
+import { clearReply, textToHtml } from './replyForm.ts';
 import { loadConversation, pathOf, renderTimeline, selectMessage } from './thread.ts';
 
 export async function submitReply(event: SubmitEvent): Promise<void> {
@@ -26,7 +26,7 @@ function trimmed(id: string): string {
   return field.value;
 }
 
-async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
+async function send(message: DeskMessage, body: ReplyEntry & { text: string }): Promise<void> {
   setSystemStatus('Sending reply', 'busy');
   try {
     await request(`${pathOf(message)}/reply`, { method: 'POST', body, isMail: true });
@@ -35,7 +35,7 @@ async function send(message: DeskMessage, body: ReplyEntry): Promise<void> {
     if (isShown(message)) void loadConversation(message, renderTimeline);
     throw error;
   }
-  emptyReply(message);
+  clearReply(message, body.text);
   showToast(`Reply sent to ${message.replyEmail || message.senderName}.`);
   setSystemStatus('Mail system ready', 'ready');
   await Promise.all([loadInbox(), loadOverview()]);
