@@ -209,6 +209,37 @@ test('a draft and a template bring a broadcast back, also a template that was de
   await page.context().close();
 });
 
+test('what was written by hand gives way to a draft, a template or another page only once somebody says so', async () => {
+  await desk.ask('POST templates', { name: 'Season', subject: 'Season', html: '<p>Season</p>' });
+  const page = await openBroadcasts();
+  const source = page.getByLabel('Email HTML');
+  await page.getByLabel('Heading').fill('Kept');
+  await key(page, 'Save local draft').click();
+  await tab(page, 'HTML').click();
+  await source.fill('<p>By hand</p>');
+
+  const useTemplate = async () => {
+    await tab(page, 'Templates').click();
+    await page.locator('#templateGrid article', { hasText: 'Season' }).getByText('Use template').click();
+  };
+  for (const replace of [
+    () => key(page, 'Load local draft').click(),
+    useTemplate,
+    () => page.close({ runBeforeUnload: true }),
+  ]) {
+    const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
+    await Promise.all([asked, replace()]);
+    await tab(page, 'Broadcasts').click();
+    assert.equal(await source.inputValue(), '<p>By hand</p>');
+  }
+  page.once('dialog', (question) => question.accept());
+  await useTemplate();
+  await mail(page).getByText('Season').waitFor();
+  await key(page, 'Load local draft').click(); // the template is still there
+  await canvas(page).getByRole('heading', { name: 'Kept', includeHidden: true }).waitFor();
+  await page.context().close();
+});
+
 test('a delivery that outlives the connection is followed to its end, and nobody gets two mails', async () => {
   const proxy = await startProxy('POST /api/admin/mail/campaigns/send');
   const page = await openBroadcasts(proxy.url);

@@ -1,5 +1,6 @@
 import { BROADCAST_CLICKS, bindBroadcasts, loadAudiences, loadCampaigns } from './broadcasts/broadcasts.ts';
 import { BUILDER_CLICKS, startBuilder } from './broadcasts/builder.ts';
+import { isKept } from './broadcasts/kept.ts';
 import { bindTemplates, loadTemplates, TEMPLATE_CLICKS } from './broadcasts/templates.ts';
 import { type Click, routeClicks } from './desk/clicks.ts';
 import { closeByBackdrop, closeDialog } from './desk/dialogs.ts';
@@ -9,6 +10,7 @@ import { activateView, followAddress, openView } from './desk/views.ts';
 import { bindInbox, INBOX_CLICKS } from './inbox/inbox.ts';
 import { loadInbox } from './inbox/loadInbox.ts';
 import { loadOverview } from './inbox/overview.ts';
+import { isReplyBegun } from './inbox/replyForm.ts';
 import { loadAccounts } from './senders/senderList.ts';
 import { bindSenders, SENDER_CLICKS } from './senders/senders.ts';
 import { syncMail } from './senders/syncMail.ts';
@@ -20,6 +22,13 @@ const FRAME_CLICKS: Click[] = [
 ];
 
 const reload = () => Promise.all([loadOverview(), loadInbox(), loadAccounts(), loadTemplates(), loadCampaigns()]);
+
+/** The browser asks before something goes with the page that was written here and is kept nowhere. */
+function askBeforeLeaving(): void {
+  window.addEventListener('beforeunload', (event) => {
+    if (isReplyBegun() || !isKept()) event.preventDefault();
+  });
+}
 
 async function initialize(): Promise<void> {
   if (!document.getElementById('adminConsole')) return;
@@ -38,6 +47,7 @@ async function initialize(): Promise<void> {
   bindBroadcasts();
   startBuilder();
   followAddress();
+  askBeforeLeaving();
 
   const loaded = await Promise.all([reload(), loadAudiences()]);
   if (loaded.flat().every((answered) => answered === false)) setSystemStatus('Mail service unavailable', 'error');

@@ -7,6 +7,7 @@ import { field, website } from './campaignForm.ts';
 import { addBlock, chooseBlock, moveBlock, renderBlocks, returnToBlocks } from './canvas.ts';
 import { defaultBlocks } from './emailBlocks.ts';
 import { changeBlock } from './inspector.ts';
+import { markKept, written } from './kept.ts';
 import { loadLocalDraft, saveLocalDraft } from './localDraft.ts';
 import { markDevice, setBuilderView, setPreviewDevice, updatePreview } from './stage.ts';
 
@@ -25,6 +26,7 @@ export const BUILDER_CLICKS: Click[] = [
 export function startBuilder(): void {
   state.blocks = defaultBlocks(website());
   state.selectedBlockId = state.blocks[0]!.id;
+  markKept({ blocks: written().blocks });
   bindBuilder();
   renderBlocks();
   setBuilderView('build');

@@ -5,6 +5,7 @@ import { updateManualRecipients } from './audiences.ts';
 import { CAMPAIGN_FIELDS, field, website } from './campaignForm.ts';
 import { renderBlocks } from './canvas.ts';
 import { defaultBlocks, type EmailBlock } from './emailBlocks.ts';
+import { markKept, mayReplace } from './kept.ts';
 import { setBuilderView } from './stage.ts';
 
 const DRAFT_KEY = 'torva-admin-mail-draft-v1';
@@ -16,8 +17,13 @@ type BroadcastDraft = Record<(typeof CAMPAIGN_FIELDS)[number], string> & {
   savedAt: string;
 };
 
+/** The draft that was saved or loaded last on this page, by its time. */
+let own: string | undefined;
+
 /** Keeps the broadcast in this browser, in the place of the one before. */
 export function saveLocalDraft(): void {
+  const before = readDraft()?.savedAt;
+  if (before && before !== own && !confirm(`Replace the draft from ${formatDate(before)}?`)) return;
   const written = Object.fromEntries(CAMPAIGN_FIELDS.map((name) => [name, field(name).value]));
   const draft = {
     ...(written as Record<(typeof CAMPAIGN_FIELDS)[number], string>),
@@ -28,6 +34,8 @@ export function saveLocalDraft(): void {
   } satisfies BroadcastDraft;
   try {
     localStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+    own = draft.savedAt;
+    markKept();
     showToast('Draft saved in this browser.');
   } catch {
     showToast('The browser could not save this draft.', 'error');
@@ -37,11 +45,14 @@ export function saveLocalDraft(): void {
 export function loadLocalDraft(): void {
   const draft = readDraft();
   if (!draft) return void showToast('No local draft is saved in this browser.', 'error');
+  if (!mayReplace()) return;
+  own = draft.savedAt;
   for (const name of CAMPAIGN_FIELDS) fill(name, draft[name]);
   state.blocks = Array.isArray(draft.blocks) ? draft.blocks : defaultBlocks(website());
   state.selectedBlockId = state.blocks[0]?.id;
   state.customHtml = draft.customHtml ?? undefined;
   state.activeTemplateId = draft.activeTemplateId ?? undefined;
+  markKept();
   updateManualRecipients();
   renderBlocks();
   setBuilderView('build');

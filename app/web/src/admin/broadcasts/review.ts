@@ -12,6 +12,7 @@ import { showLostBlock } from './canvas.ts';
 import { deliver } from './delivery.ts';
 import { getCampaignHtml, textPartOf } from './emailHtml.ts';
 import { loadCampaigns } from './history.ts';
+import { markKept, written } from './kept.ts';
 import type { DeskCampaign } from './records.ts';
 
 export function bindReview(): void {
@@ -48,8 +49,10 @@ async function submitCampaign(event: SubmitEvent): Promise<void> {
   event.preventDefault();
   await working(event.submitter!, async () => {
     setSystemStatus('Delivering broadcast', 'busy');
+    const sent = written();
     try {
       const campaign = await sendBroadcast(broadcastBody());
+      markKept(sent);
       closeDialog('reviewDialog');
       showToast(deliveryWords(campaign));
       setSystemStatus('Mail system ready', 'ready');

@@ -5,6 +5,7 @@ import { API, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { textPartOf } from './emailHtml.ts';
+import { markKept } from './kept.ts';
 import type { DeskTemplate } from './records.ts';
 import { loadTemplates } from './templateList.ts';
 
@@ -40,6 +41,7 @@ export async function submitTemplate(event: SubmitEvent): Promise<void> {
       template ? `${API}/templates/${template.id}` : `${API}/templates`,
       { method: template ? 'PUT' : 'POST', body },
     );
+    if (html === state.customHtml) markKept({ source: html });
     closeDialog('templateDialog');
     showToast(template ? 'Template updated.' : 'Template saved.');
     await loadTemplates();

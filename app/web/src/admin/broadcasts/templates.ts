@@ -7,6 +7,7 @@ import { activateView } from '../desk/views.ts';
 import { field } from './campaignForm.ts';
 import { renderBlocks } from './canvas.ts';
 import { generateEmailHtml, getCampaignHtml } from './emailHtml.ts';
+import { markKept, mayReplace } from './kept.ts';
 import type { DeskTemplate } from './records.ts';
 import { setBuilderView } from './stage.ts';
 import { openTemplateForm, submitTemplate } from './templateForm.ts';
@@ -38,6 +39,8 @@ function handleTemplateAction(key: HTMLElement): void {
 
 /** Puts the template into the builder, as source. */
 function useTemplate({ id, name, subject, html }: DeskTemplate): void {
+  if (!mayReplace(['subject', 'source'])) return;
+  markKept({ subject, source: html });
   state.customHtml = html;
   state.activeTemplateId = id;
   field('subject').value = subject;

@@ -35,6 +35,7 @@ export function prepareReply(message: DeskMessage): void {
   if (key === answered) return;
   begun.set(answered, written());
   write(begun.get(key) ?? emptyReplyTo(message));
+  begun.delete(key);
   answered = key;
   isChosen = false;
   proposeSender();
@@ -60,6 +61,9 @@ function hintFor({ replyEmail, senderEmail, senderName }: DeskMessage): string {
   const isOther = replyEmail.toLowerCase() !== senderEmail.trim().toLowerCase();
   return `Replying to ${replyEmail || senderName}${isOther ? `, not to the sender ${senderEmail}` : ''}`;
 }
+
+/** Whether an answer was begun that nobody has got yet. */
+export const isReplyBegun = () => [written(), ...begun.values()].some(({ text }) => text.trim() !== '');
 
 /** It has been sent; what was written meanwhile stays. */
 export function clearReply(message: DeskMessage, sent: string): void {
