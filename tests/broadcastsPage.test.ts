@@ -232,6 +232,18 @@ test('what was written by hand gives way to a draft, a template or another page 
     await tab(page, 'Broadcasts').click();
     assert.equal(await source.inputValue(), '<p>By hand</p>');
   }
+
+  await tab(page, 'Templates').click();
+  await page.locator('#templateGrid article', { hasText: 'Season' }).getByText('Edit').click();
+  const template = page.getByRole('dialog').getByLabel('HTML');
+  await template.fill('<p>Spring</p>');
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.mouse.click(5, 5)]) {
+    const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
+    await Promise.all([asked, leave()]);
+    assert.equal(await template.inputValue(), '<p>Spring</p>');
+  }
+  await page.getByRole('dialog').getByText('Cancel').click();
+
   page.once('dialog', (question) => question.accept());
   await useTemplate();
   await mail(page).getByText('Season').waitFor();

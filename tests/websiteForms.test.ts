@@ -213,6 +213,23 @@ test('takes a message as it was typed, and asks a new question when the old one 
   await page.context().close();
 });
 
+test('keeps what a visitor writes on while a message is being sent', async () => {
+  const page = await visit('/contact', { reducedMotion: 'reduce' });
+  const message = page.getByLabel('What are you building?');
+  for (const [id, text] of Object.entries({ name: 'Ann', email: 'ann@example.com', securityAnswer: '7' })) {
+    await page.locator(`#${id}`).fill(text);
+  }
+  await message.fill('A studio');
+  await page.route('**/api/contact', async (route) => {
+    await message.fill('A studio, and a van');
+    await route.fulfill({ json: { success: true } });
+  });
+  await page.getByRole('button', { name: 'Send message' }).click();
+  await page.getByText('Message sent successfully!').waitFor();
+  assert.equal(await message.inputValue(), 'A studio, and a van');
+  await page.context().close();
+});
+
 test('opens the menu of a small screen, and closes it by each way out', async () => {
   const page = await visit('/login', { viewport: { width: 360, height: 740 } });
   const toggle = page.getByRole('button', { name: 'Toggle menu' });

@@ -3,7 +3,7 @@ import { BUILDER_CLICKS, startBuilder } from './broadcasts/builder.ts';
 import { isKept } from './broadcasts/kept.ts';
 import { bindTemplates, loadTemplates, TEMPLATE_CLICKS } from './broadcasts/templates.ts';
 import { type Click, routeClicks } from './desk/clicks.ts';
-import { closeByBackdrop, closeDialog } from './desk/dialogs.ts';
+import { closeByBackdrop, closeDialog, isDialogWritten } from './desk/dialogs.ts';
 import { whenReady } from './desk/page.ts';
 import { setSystemStatus } from './desk/status.ts';
 import { activateView, followAddress, openView } from './desk/views.ts';
@@ -26,7 +26,7 @@ const reload = () => Promise.all([loadOverview(), loadInbox(), loadAccounts(), l
 /** The browser asks before something goes with the page that was written here and is kept nowhere. */
 function askBeforeLeaving(): void {
   window.addEventListener('beforeunload', (event) => {
-    if (isReplyBegun() || !isKept()) event.preventDefault();
+    if (isDialogWritten() || isReplyBegun() || !isKept()) event.preventDefault();
   });
 }
 

@@ -35,7 +35,10 @@ export async function handleContactSubmit(event: SubmitEvent): Promise<void> {
   form.dataset.submitLocked = 'true';
   try {
     const response = await postJson('/api/contact', typed);
-    show(await response.json(), form);
+    const answer = await response.json();
+    // What was written meanwhile is another message.
+    if (answer.success === true && typedIn('message')?.message === typed.message) form.reset();
+    show(answer);
   } catch {
     showAlert(alertArea(), FAILED, 'error');
   } finally {
@@ -43,10 +46,9 @@ export async function handleContactSubmit(event: SubmitEvent): Promise<void> {
   }
 }
 
-function show({ success, error, challenge }: ApiResponse<{ challenge?: SecurityChallenge }>, form: HTMLFormElement) {
+function show({ success, error, challenge }: ApiResponse<{ challenge?: SecurityChallenge }>): void {
   if (success === true) {
     showAlert(alertArea(), "Message sent successfully! We'll get back to you soon.", 'success');
-    form.reset();
   } else {
     showAlert(alertArea(), error || 'Failed to send message', 'error');
     document.getElementById('securityAnswer')!.focus();
