@@ -60,6 +60,19 @@ test('two people write into one booking at once: all of it is kept, and its end 
   await Promise.all([ada, bea].map((page) => page.context().close()));
 });
 
+test('who changes what a colleague has just stored is told so before it is replaced', async () => {
+  await book({ name: 'Concert', startTime: '16:00', endTime: '17:00' });
+  const [ada, bea] = [await open(), await open()];
+  for (const page of [ada, bea]) await bookingOn(page, 'Concert').click();
+  await titleOn(ada).fill('Matinee');
+  await notesOn(ada).fill('Two cameras');
+  await notesOn(bea).fill('Four cameras');
+  await store(bea);
+  await ada.getByRole('button', { name: 'Take theirs' }).click();
+  assert.deepEqual([await titleOn(ada).inputValue(), await notesOn(ada).inputValue()], ['Matinee', 'Four cameras']);
+  await Promise.all([ada, bea].map((page) => page.context().close()));
+});
+
 test('what was typed into a booking stays until it is stored or discarded, also what comes while it is being stored', async () => {
   await book({ name: 'Regatta', startTime: '14:00', endTime: '15:00' });
   const page = await open();

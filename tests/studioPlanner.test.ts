@@ -169,3 +169,20 @@ test('each plan finds its own booking, also when that was stored and the schedul
   await early.getByRole('button', { name: 'Open the plan: 1 thing' }).waitFor();
   await early.context().close();
 });
+
+test('a plan that a booking got from somebody else is replaced only once somebody says so', async () => {
+  const schedule = await openSchedule();
+  await startBooking(schedule, 'Night show');
+  const planners = [];
+  for (let planner = 0; planner < 3; planner += 1) planners.push(await openPlanner(schedule, 'Night show'));
+  const [first, second, untouched] = planners as [Page, Page, Page];
+  await add(first, 'Camera');
+  await add(second, 'Light');
+  await done(second);
+  await untouched.getByRole('complementary').getByRole('button', { name: 'Light 1' }).waitFor();
+  await first.getByRole('button', { name: 'Done' }).click();
+  await first.getByText('The booking has got another plan meanwhile.').waitFor();
+  await done(first);
+  await untouched.getByRole('complementary').getByRole('button', { name: 'Camera 1' }).waitFor();
+  await schedule.context().close();
+});

@@ -7,7 +7,7 @@ import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
 import { tellNumber } from './formNames.ts';
 import { type Draft, type Scope, timeOf } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
-import { open, opened, settle, stay } from './opened.ts';
+import { open, opened, settle, stay, yieldToRival } from './opened.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { DAYS, look, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
@@ -16,7 +16,7 @@ export function Scheduler() {
   const { calendar, problem } = schedule.use((state) => state);
   const [scope, setScope] = useState<Scope>('team');
   const [week, setWeek] = useState(0);
-  const { draft, turn, leave } = opened.use((state) => state);
+  const { draft, turn, leave, rival } = opened.use((state) => state);
   const [message, setMessage] = useState('');
   const [left, setLeft] = useState<number | null>(null);
   const today = useToday();
@@ -113,6 +113,14 @@ export function Scheduler() {
             </button>
             <button type="button" className="link" onClick={stay}>
               Stay
+            </button>
+          </p>
+        )}
+        {rival && (
+          <p className="leave" role="alert">
+            ▲ {rival.name} has changed the same. “Store” replaces that.
+            <button type="button" className="link" onClick={yieldToRival}>
+              Take theirs
             </button>
           </p>
         )}

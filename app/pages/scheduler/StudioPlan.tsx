@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { planFrom } from '../studio-planner/plan.ts';
-import { openPlanLine, plannerAddress } from '../studio-planner/planTalk.ts';
+import { openPlanLine, type PlanLine, plannerAddress } from '../studio-planner/planTalk.ts';
 
 interface Props {
   /** The name of the booking's form. */
@@ -16,16 +16,19 @@ export function StudioPlan(props: Props) {
   const { form } = props;
   const now = useRef(props);
   now.current = props;
+  const line = useRef<PlanLine | null>(null);
   useEffect(() => {
-    const line = openPlanLine(form, (said) => {
+    line.current = openPlanLine(form, (said) => {
       const { plan, booking, take } = now.current;
-      if (said.say === 'ask') line.tell({ say: 'plan', plan, booking });
+      if (said.say === 'ask') line.current?.tell({ say: 'plan', plan, booking });
       if (said.say !== 'done') return;
       take(said.plan);
-      line.tell({ say: 'taken' });
+      line.current?.tell({ say: 'taken', plan: said.plan });
     });
-    return line.close;
+    return line.current.close;
   }, [form]);
+  // A colleague may have changed it.
+  useEffect(() => line.current?.tell({ say: 'taken', plan: props.plan }), [props.plan]);
   const { length } = planFrom(props.plan).things;
   return (
     <button type="button" className="button" onClick={() => window.open(plannerAddress(form), '_blank', 'noopener')}>

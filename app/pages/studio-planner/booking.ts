@@ -1,6 +1,6 @@
 import { tellLoss } from '../shared/losses.ts';
 import { createStore } from '../shared/store.ts';
-import { planFrom } from './plan.ts';
+import { planFrom, type Thing } from './plan.ts';
 import { openPlanLine, plannerAddress, type Said } from './planTalk.ts';
 import { planner } from './state.ts';
 
@@ -21,6 +21,8 @@ export const booking = createStore<Booking>({ title: null, given: '', leaving: f
 /** Outlives this page when it has to be loaded again, and nothing else. */
 const DRAFT = 'torva-studio-plan';
 let sent = '';
+/** The booking got another plan while this one was being changed. */
+let isRivalled = false;
 
 const textOf = () => JSON.stringify({ things: planner.get().things });
 /** What would be lost with this page. */
@@ -30,11 +32,22 @@ const note = (text: string) => planner.set({ note: text });
 
 let line = openPlanLine(new URLSearchParams(location.search).get('form') ?? '', hear);
 
-/** Other planners of the same form are heard here, too. */
 function hear(said: Said): void {
-  if (said.say === 'plan' && booking.get().title === null) open(said.plan, said.booking);
-  if (said.say === 'taken' && sent) leave();
+  const isOpen = booking.get().title !== null;
+  if (said.say === 'plan' && !isOpen) open(said.plan, said.booking);
+  if (said.say === 'taken' && isOpen) follow(planFrom(said.plan).things);
   if (said.say === 'booked') goOnWith(said.form);
+}
+
+/** The form's plan is the one from here, or that of a colleague or another planner. */
+function follow(things: readonly Thing[]): void {
+  const given = JSON.stringify({ things });
+  if (given === sent) leave();
+  if (given === booking.get().given) return;
+  const isUntouched = isGiven();
+  booking.set({ given });
+  if (isUntouched) planner.set({ things, selected: null, before: [], after: [] });
+  isRivalled = !isGiven();
 }
 
 function goOnWith(form: string): void {
@@ -52,6 +65,7 @@ function open(plan: unknown, title: string): void {
 
 function leave(): void {
   booking.set({ given: sent });
+  sent = '';
   keepDraft();
   window.close();
   note('The booking has the plan; "Store" there keeps it. You can close this window.');
@@ -82,6 +96,11 @@ export function takeUp(): void {
 }
 
 export function giveToForm(): void {
+  if (isRivalled) {
+    isRivalled = false;
+    note('▲ The booking has got another plan meanwhile. Press "Done" again to replace it.');
+    return;
+  }
   sent = textOf();
   line.tell({ say: 'done', plan: { things: planner.get().things } });
   setTimeout(() => {

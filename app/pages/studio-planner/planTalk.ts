@@ -9,8 +9,8 @@ export type Said =
   /** The booking is stored, and its forms have a name that lasts. */
   | { say: 'booked'; form: string }
   | { say: 'done'; plan: Plan }
-  /** The form has it. */
-  | { say: 'taken' };
+  /** The form has this plan now, wherever it is from. */
+  | { say: 'taken'; plan: unknown };
 
 export interface PlanLine {
   tell(said: Said): void;
