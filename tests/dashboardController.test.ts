@@ -127,6 +127,14 @@ test('duration and placement can be copied to another row', async () => {
   ]);
 });
 
+test('the page is left with names in its rows only once somebody says so', async () => {
+  const page = await openSignedIn(browser, `${server.url}/dashboard/controller`, ann.headers);
+  await insert(page, 'RU3', 'Ada');
+  const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
+  await Promise.all([asked, page.getByRole('link', { name: 'Teams' }).click({ noWaitAfter: true })]);
+  assert.deepEqual(await names(page), ['Ada']);
+});
+
 test('a dialog keeps what was typed until it is used', async () => {
   const { page, said } = await openController();
   const file = async (name: string) => {

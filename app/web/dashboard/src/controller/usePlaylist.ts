@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type ControllerRow, newRow } from './ControllerRow.ts';
 import { rowChanges } from './rowChanges.ts';
 
@@ -9,6 +9,13 @@ export function usePlaylist() {
   const [rows, setRows] = useState<ControllerRow[]>([]);
   const [selectedId, select] = useState<string>();
   const selectedAt = rows.findIndex(({ id }) => id === selectedId); // -1 also once that row is deleted
+  const isWritten = rows.some(({ fields }) => Object.values(fields).some(Boolean));
+  useEffect(() => {
+    if (!isWritten) return;
+    const hold = (event: Event) => event.preventDefault(); // the browser asks
+    addEventListener('beforeunload', hold);
+    return () => removeEventListener('beforeunload', hold);
+  }, [isWritten]);
   return {
     rows,
     ...rowChanges(setRows),
