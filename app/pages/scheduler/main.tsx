@@ -1,5 +1,4 @@
 import { createRoot } from 'react-dom/client';
-import { desktop } from '../shared/desktop.ts';
 import { holdWindow } from '../shared/holdWindow.ts';
 import { tellLoss } from '../shared/losses.ts';
 import '../shared/tokens.css';
@@ -10,5 +9,5 @@ import { stayUpToDate } from './state.ts';
 
 createRoot(document.getElementById('scheduler')!).render(<Scheduler />);
 stayUpToDate();
-holdWindow(lossOf, (_loss, close) => desktop && opened.set({ leave: close }));
+holdWindow(lossOf, (_loss, close) => opened.set({ leave: close }));
 tellLoss(lossOf, [opened]);
