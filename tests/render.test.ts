@@ -284,7 +284,7 @@ test('a clip taken out before it is seen never comes, and what it was to replace
   await page.close();
 });
 
-test('a camera that opens once something else was chosen stays off, and one that failed can be chosen again', async () => {
+test('a camera that opens once something else was chosen stays off, and one that is gone can be chosen again', async () => {
   const page = await openOutput(`/1/${account.render_token}`);
   await page.evaluate(`{
     window.asked = [];
@@ -308,6 +308,14 @@ test('a camera that opens once something else was chosen stays off, and one that
   await page.evaluate(`asked[1].fail(new Error('It is in use'))`);
   await choose('video-input');
   await page.waitForFunction('asked.length === 3');
+
+  // Its cable was pulled out, and is back.
+  await page.evaluate(`asked[2].open(camera = document.createElement('canvas').captureStream())`);
+  await page.locator('#background video:not(.waiting)').waitFor();
+  await page.evaluate('camera.getTracks()[0].stop()');
+  await page.waitForFunction('!camera.active');
+  await choose('video-input');
+  await page.waitForFunction('asked.length === 4');
   await choose('transparent');
   await page.close();
 });

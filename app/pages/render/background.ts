@@ -10,18 +10,21 @@ export async function showBackground(layer: HTMLElement, output: 1 | 2, chosen: 
   const camera = mode === 'video-input' ? chosen.deviceId : undefined;
   const before = layer.querySelector('video');
   // Settings are read again whenever the server is back, and a camera that runs goes on.
-  if (before && before.dataset.camera === camera && !before.ended) return;
+  if (before && before.dataset.camera === camera && streamOf(before)?.active !== false) return;
   if (before) endCamera(before);
   if (camera) await showCamera(layer, camera);
 }
 
+/** Nothing until the camera has opened. */
+const streamOf = (video: HTMLVideoElement) => video.srcObject as MediaStream | null;
+
 function endCamera(video: HTMLVideoElement): void {
-  if (video.srcObject) stop(video.srcObject as MediaStream);
+  stop(streamOf(video));
   video.remove();
 }
 
-function stop(stream: MediaStream): void {
-  for (const track of stream.getTracks()) track.stop();
+function stop(stream: MediaStream | null): void {
+  for (const track of stream?.getTracks() ?? []) track.stop();
 }
 
 /** It takes its place at once: when that is gone by the time it opens, something else was chosen. */
