@@ -191,6 +191,63 @@ test('music on this computer’s speakers goes on after a reload, and nothing be
   await page.close();
 });
 
+test('a fade under way goes on when the player is loaded again', async () => {
+  const { page, hear, lastPlay } = await openPlayer();
+  await page.keyboard.press('F1');
+  await hear({}, {});
+  await page.getByLabel('Crossfade').fill('10');
+  await page.getByLabel('Crossfade').press('Enter');
+  await page.keyboard.press('F2');
+  await page.waitForFunction('told.at(-1).gain < 0.95');
+  const track = JSON.stringify({ sourceId: (await lastPlay()).sourceId, position: 6, isHeard: true, left: null });
+  await page.addInitScript(`hear(${track}, ${track})`);
+  await page.reload();
+  await page.waitForFunction(`told.some(({ action }) => action === 'controls')`);
+  const [{ gain }] = (await page.evaluate<NdiMusicCommand[]>('told')) as [NdiMusicCommand];
+  assert.ok(gain! < 0.95, `${gain}`);
+  await page.close();
+});
+
+/** Listens to what the page sends to this computer's speakers. */
+const EAR = `{
+  const { connect } = AudioNode.prototype;
+  AudioNode.prototype.connect = function (to, ...more) {
+    if (to instanceof AudioDestinationNode) connect.call(this, window.ear ??= new AnalyserNode(this.context));
+    return connect.call(this, to, ...more);
+  };
+  window.loudness = () => {
+    const samples = new Float32Array(ear.fftSize);
+    ear.getFloatTimeDomainData(samples);
+    return Math.max(...samples.map(Math.abs));
+  };
+  window.loudestWithin = async (seconds) => {
+    let loudest = 0;
+    for (const end = ear.context.currentTime + seconds; ear.context.currentTime < end; ) {
+      await new Promise(requestAnimationFrame);
+      loudest = Math.max(loudest, loudness());
+    }
+    return loudest;
+  };
+}`;
+
+test('on the speakers, what was nearly faded out stays quiet until the next track sounds', async () => {
+  const { page } = await openPlayer();
+  await page.addInitScript(EAR);
+  await page.reload();
+  const sound = { body: steadySound(60), contentType: 'audio/wav' };
+  const isNext = (address: string) => address.includes('Regatta');
+  await page.route('**/stream*', (route) => !isNext(route.request().url()) && route.fulfill(sound));
+  for (const name of ['This computer', '1', '2']) await page.getByRole('button', { name, exact: true }).first().click();
+  await page.keyboard.press('F1');
+  await page.waitForFunction('window.ear && loudness() > 0.4');
+  await page.keyboard.press('F2');
+  await page.waitForFunction('loudness() < 0.2');
+  await Promise.all([page.waitForRequest((request) => isNext(request.url())), page.keyboard.press('F3')]);
+  const loudest = await page.evaluate<number>('loudestWithin(0.5)');
+  assert.ok(loudest < 0.2, `${loudest}`);
+  await page.close();
+});
+
 test('the level catches a fader that is pulled near the middle, and lets the arrow keys pass', async () => {
   const { page } = await openPlayer();
   const fader = page.getByLabel('Level');

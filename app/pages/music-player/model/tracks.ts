@@ -34,6 +34,8 @@ export interface Playing {
   at: number;
   /** `coming` has no sound yet, `leaving` has been faded out by the operator. */
   phase: 'coming' | 'playing' | 'paused' | 'leaving';
+  /** When the operator began to fade it out. */
+  fadesSince?: number;
   /** What is heard until this one is. */
   before?: Playing | undefined;
 }

@@ -100,13 +100,14 @@ export async function fadeOut(): Promise<void> {
   if (!now) return;
   if (now.phase === 'paused') return end();
   const seconds = Math.max(crossfade, 0.2);
-  player.set({ now: { ...now, position: positionOf(now, steady()), at: steady(), phase: 'leaving' } });
+  // One that was under way when the page was loaded again goes on.
+  const { fadesSince = steady() } = now;
+  player.set({ now: { ...now, position: positionOf(now, steady()), at: steady(), phase: 'leaving', fadesSince } });
   const isLeaving = () => player.get().now?.phase === 'leaving';
-  const from = steady();
   for (let share = 1; share > 0; ) {
     await pauseFor(STEP_MS);
     if (!isLeaving()) return;
-    share = Math.max(0, 1 - (steady() - from) / 1000 / seconds);
+    share = Math.max(0, 1 - (steady() - fadesSince) / 1000 / seconds);
     void tell({ action: 'controls', gain: gain * share }, now.places);
   }
   await pauseFor(SILENT_MS);

@@ -4,6 +4,8 @@ import { playFrom } from '../../shared/playFrom.ts';
 
 interface Sound {
   audio: HTMLAudioElement;
+  /** As on the outputs, each has its own: one that was faded out stays quiet when the next begins. */
+  level: GainNode;
   fade: GainNode;
   name: string;
   isLeaving: boolean;
@@ -17,7 +19,7 @@ const PATIENCE_MS = 10_000;
 const sounds = new Map<string, Sound>();
 let ends: MusicEnds = {};
 let tellNews = () => {};
-let out: { context: AudioContext; level: GainNode } | undefined;
+let speaker: AudioContext | undefined;
 
 export function listenToSpeakers(hear: () => void): void {
   tellNews = hear;
@@ -26,35 +28,22 @@ export function listenToSpeakers(hear: () => void): void {
 /** This computer's own speakers take the same commands as the outputs, and tell of their tracks in the same way. */
 export function tellSpeakers(command: Omit<NdiMusicCommand, 'routes'>, isMeant: boolean): void {
   const { action, sourceId = '', gain = 0 } = command;
-  if (!isMeant && !sounds.size) return;
-  const { context, level } = open();
-  if (action === 'play' || action === 'crossfade' || action === 'controls') {
-    level.gain.setTargetAtTime(gain, context.currentTime, 0.03);
+  if (action === 'controls') {
+    for (const { level } of sounds.values()) level.gain.setTargetAtTime(gain, level.context.currentTime, 0.03);
+    return;
   }
-  if (action === 'controls') return;
   for (const id of sounds.keys()) if (action !== 'crossfade' || id === sourceId) leave(id, QUICK_FADE_SECONDS);
   if (isMeant && action !== 'stop') void start(sourceId, command);
 }
 
-function open() {
-  if (out) return out;
-  const context = new AudioContext();
-  const level = context.createGain();
-  level.connect(context.destination);
-  out = { context, level };
-  return out;
-}
-
-async function start(
-  id: string,
-  { connectionId, path, position = 0, name = '', crossfadeSeconds = QUICK_FADE_SECONDS }: Partial<NdiMusicCommand>,
-): Promise<void> {
-  const { context, level } = open();
+async function start(id: string, command: Partial<NdiMusicCommand>): Promise<void> {
+  const { connectionId, path, position = 0, name = '', gain = 0, crossfadeSeconds = QUICK_FADE_SECONDS } = command;
+  speaker ??= new AudioContext();
+  const context = speaker;
   const audio = new Audio();
-  const fade = context.createGain();
-  fade.gain.value = 0;
-  context.createMediaElementSource(audio).connect(fade).connect(level);
-  const sound: Sound = { audio, fade, name, isLeaving: false, before: 0 };
+  const [level, fade] = [new GainNode(context, { gain }), new GainNode(context, { gain: 0 })];
+  context.createMediaElementSource(audio).connect(level).connect(fade).connect(context.destination);
+  const sound: Sound = { audio, level, fade, name, isLeaving: false, before: 0 };
   audio.onended = () => gone(id, 'played');
   audio.onerror = () => gone(id, positionOf(sound) > position ? 'brokeOff' : 'noSound');
   audio.ontimeupdate = () => tellNews();
@@ -76,12 +65,12 @@ async function start(
 }
 
 function leave(id: string, seconds: number): void {
-  const { context } = open();
   const sound = sounds.get(id)!;
   if (sound.isLeaving) return;
   sound.isLeaving = true;
-  sound.fade.gain.setValueAtTime(sound.fade.gain.value, context.currentTime);
-  sound.fade.gain.linearRampToValueAtTime(0, context.currentTime + seconds);
+  const { gain, context } = sound.fade;
+  gain.setValueAtTime(gain.value, context.currentTime);
+  gain.linearRampToValueAtTime(0, context.currentTime + seconds);
   setTimeout(() => gone(id, 'takenOut'), seconds * 1000);
 }
 
