@@ -95,21 +95,44 @@ export class WindowBrowser {
   }
 
   async start(): Promise<Browser> {
-    this.running ??= this.launch().catch((error) => {
+    this.running ??= this.launchPatiently().catch((error) => {
       this.running = null;
       throw error;
     });
     return this.running;
   }
 
+  /** After a shell that was killed, its browser may still hold the profile for a moment; a busy computer may be late. */
+  private async launchPatiently(): Promise<Browser> {
+    for (let launches = 1; ; launches++) {
+      try {
+        return await this.launch();
+      } catch (error) {
+        if (launches === LAUNCHES || !this.running) throw error;
+        await pause(LAUNCH_PAUSE_MS);
+      }
+    }
+  }
+
   private async launch(): Promise<Browser> {
-    const browser = await this.launchPatiently();
-    const { session } = browser;
+    const { desktop, profile, headless } = this.options;
+    const browser = await Browser.launch({ desktop, profile, headless, switches: QUIET });
+    try {
+      await this.prepare(browser);
+    } catch (error) {
+      await browser.close(); // it would keep the profile from the next one
+      throw error;
+    }
     browser.once('exit', (exit) => {
       if (!this.running) return;
       this.running = null;
       this.options.onExit(exit);
     });
+    return browser;
+  }
+
+  private async prepare(browser: Browser): Promise<void> {
+    const { session } = browser;
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) =>
       this.sort(targetInfo, { browser, session: browser.devTools.session(sessionId), targetId: targetInfo.targetId }),
     );
@@ -125,20 +148,6 @@ export class WindowBrowser {
     await this.extension.send('Runtime.enable');
     await this.extension.send('Runtime.addBinding', { name: 'windowNote' });
     await this.extension.send('Runtime.evaluate', { expression: REPORT_WINDOWS });
-    return browser;
-  }
-
-  /** After a shell that was killed, its browser may still hold the profile for a moment. */
-  private async launchPatiently(): Promise<Browser> {
-    const { desktop, profile, headless } = this.options;
-    for (let launches = 1; ; launches++) {
-      try {
-        return await Browser.launch({ desktop, profile, headless, switches: QUIET });
-      } catch (error) {
-        if (launches === LAUNCHES) throw error;
-        await pause(LAUNCH_PAUSE_MS);
-      }
-    }
   }
 
   private sort(target: Protocol.Target.TargetInfo, page: Attached): void {
