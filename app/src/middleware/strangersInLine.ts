@@ -5,13 +5,14 @@ import { FairQueue } from '../utils/FairQueue.ts';
 type Passing = [Request, Response, NextFunction];
 
 const LONGEST_READING_MS = 30_000;
+const LONGEST_SENDING_MS = 1000;
 /** Megabytes that come without a pause keep the memory busy, and whoever needs it. */
 const PAUSE_MS = 50;
 const REFUSAL_MS = 1000;
 
 /**
- * Lets a stranger's request go on when it is his turn, until `done`, until he is answered, or until he is gone. Whether
- * he reads the answer is his own business: nobody waits for that.
+ * Lets a stranger's request go on when it is his turn, until `done`, until he has his answer, or until he is gone. For
+ * one who doesn't read it nobody waits long.
  */
 function takeTurn([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
   return new Promise((done) => {
@@ -19,7 +20,7 @@ function takeTurn([, response]: Passing, goOn: (done: () => void) => void): Prom
     response.once('close', done);
     const { end } = response;
     response.end = (...last: unknown[]) => {
-      done();
+      setTimeout(done, LONGEST_SENDING_MS).unref();
       return end.apply(response, last as Parameters<typeof end>);
     };
     goOn(done);
