@@ -87,7 +87,8 @@ export interface ClipMetadata {
 
 /** Nothing is seen of a sound. */
 export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
-export const isStill = ({ mediaType }: NdiVideoCommand) => asText(mediaType).toLowerCase() === 'image';
+export const isStill = ({ mediaType }: Pick<NdiVideoCommand, 'mediaType'>) =>
+  asText(mediaType).toLowerCase() === 'image';
 /** Clips that hide whatever clip lies below. */
 export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
 

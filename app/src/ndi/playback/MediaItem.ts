@@ -1,5 +1,5 @@
 import { clipsMeant, groupOf, LONGEST_SILENCE_MS, lengthOf, secondsOf } from '../../../shared/clipCommands.ts';
-import type { ClipEnd } from '../../../shared/media.ts';
+import { type ClipEnd, isStill } from '../../../shared/media.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
@@ -56,13 +56,12 @@ export class MediaItem implements NdiMediaItem {
   }
 
   play(): void {
-    const { connectionId, path, mediaType } = this.command;
+    const { connectionId, path } = this.command;
     this.sound?.stop(); // of what had its name
     this.output.items.set(this.id, this);
     applyCaptureFrameRate(this.core, this.output);
     // Nothing of a still has to come together: its page shows it, and ends it.
-    const isStill = asText(mediaType).toLowerCase() === 'image';
-    if (!isStill && Number.isInteger(connectionId) && asText(path).trim()) this.startSound();
+    if (!isStill(this.command) && Number.isInteger(connectionId) && asText(path).trim()) this.startSound();
   }
 
   /** Decodes its sound. As soon as there is some, or it is clear that there is none, picture and sound start. */
@@ -147,7 +146,7 @@ export class MediaItem implements NdiMediaItem {
   }
 
   checkSound(): void {
-    if (this.soundIsOver || this.command.mediaType === 'image') return;
+    if (this.soundIsOver || isStill(this.command)) return;
     const { sound } = this;
     const now = clockNow();
     const mayRestart = now - this.soundRestartedAt >= COOLDOWN_MS;

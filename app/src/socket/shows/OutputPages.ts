@@ -37,6 +37,9 @@ const now = () => performance.now();
 
 /** What render pages tell of their picture, and what they are told when they come late. */
 export class OutputPages {
+  /** When a clip was put on air whose time counts from its picture. */
+  private readonly putOnAt = new WeakMap<GraphicCommand, number>();
+
   constructor(
     private readonly io: HubServer,
     private readonly shows: Shows,
@@ -100,14 +103,15 @@ export class OutputPages {
       return;
     }
     page.data.broughtBack ??= new Set();
-    if (since > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
+    const putOnAt = this.putOnAt.get(command) ?? since;
+    if (putOnAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
     const { air, staying } = this.shows.of(room);
     // What it was to replace has gone with the page before, and would still be heard.
     this.takeOut(room, output, staying.see(itemId, output).keys());
     staying.note(command, output, air, air);
     if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.relay(room, again(item, now()), output);
-    else this.shows.change(room, ({ air }) => ({ air: without(air, itemId, [output]) }));
+    else this.shows.play(room, goingOut(command), output); // the engine still knows it
   }
 
   /** The picture of a clip has come: its time counts from there, and what it replaces leaves. */
@@ -121,6 +125,7 @@ export class OutputPages {
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
+    if (!this.putOnAt.has(item.command)) this.putOnAt.set(item.command, item.since);
     this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun }) }));
   }
 

@@ -189,7 +189,7 @@ export class Shows {
 
   /**
    * A controller was there before this server began, and tells what it heard last. It is joined with what happened
-   * since: what was taken out stays out.
+   * since: what was taken out, or has made room, stays out.
    */
   join(room: string, heard: Show): void {
     const { items, played, runs, current } = onClock(heard, now());
@@ -199,16 +199,19 @@ export class Shows {
         // All that was before this process began, however late it is told.
         const isStill = (key: string, since: number) => !endedSince(before, key, Math.min(since, 0));
         const remembered = items.filter(([key, { since }]) => isStill(key, since));
-        const known = [...before.air].filter(([key]) => !before.believed.has(key));
+        const known = new Map([...before.air].filter(([key]) => !before.believed.has(key)));
+        const told = new Map([...before.air, ...remembered]);
+        const air = new Map([...madeRoom(told, known), ...known]);
         const running = Object.entries(runs).filter(([group, { startedAt }]) => isStill(runKey(group), startedAt));
         const out = played.filter(([key, at]) => isStill(key, at));
+        for (const key of told.keys()) if (!air.has(key)) out.push([key, now()]);
         before.believed.clear();
         for (const [key, at] of out) {
           before.left.set(key, at);
           before.played.set(key, at);
         }
         return {
-          air: byTime(new Map([...before.air, ...remembered, ...known])),
+          air: byTime(air),
           runs: {
             ...Object.fromEntries(running.map(([group, run]) => [group, { ...run, given: new Map() }])),
             ...before.runs,
@@ -271,6 +274,12 @@ export class Shows {
   }
 }
 
+/** What is left of the air where others were put on it. */
+const madeRoom = (air: Air, others: Air): Air =>
+  [...others.values()].reduce(
+    (left, { command, outputs, since }) => afterCommand(left, command, targetOf(outputs), since),
+    air,
+  );
 const byTime = (air: Air): Air => new Map([...air].sort(([, a], [, b]) => a.since - b.since));
 const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 

@@ -98,6 +98,24 @@ describe('a render page that connects', () => {
       ['c play', 2],
     ]);
   });
+
+  it('gets a clip also when that is seen on the other output before it can say what it shows', () => {
+    const { shows, pages, connect, relayed } = startShows();
+    const { page } = connect({ output: 1 });
+    shows.hear(ROOM, clip('c'), 'both');
+    const late = connect({ output: 2 });
+    pages.began(page, { itemId: 'c', now: 0, since: 1000, trimStart: 0 });
+    pages.shown(late.page, []);
+    assert.deepEqual(relayed, [['c play', 2]]);
+  });
+
+  it('gets no clip that was over meanwhile, and nobody keeps that', () => {
+    const { shows, pages, connect, relayed, onAir } = startShows();
+    const item = { command: clip('c'), outputs: [1] as const, since: -70_000 };
+    shows.change(ROOM, () => ({ air: new Map([['c', item]]) }));
+    pages.shown(connect().page, []);
+    assert.deepEqual([relayed, onAir()], [[['c stop', 1]], []]);
+  });
 });
 
 it('a graphic that fails leaves all pages of its output, unless only one of several browsers can’t show it', () => {
@@ -383,15 +401,19 @@ describe('a timeline', () => {
 
 it('a server that began anew joins what a controller remembers with what happened since', () => {
   const before = startShows();
-  for (const itemId of ['a', 'b', 'c']) before.shows.hear(ROOM, graphic(itemId), 1);
+  for (const command of [graphic('a'), graphic('b'), graphic('c'), clip('old')]) before.shows.hear(ROOM, command, 1);
   before.shows.startTimeline(ROOM, 'talk');
   /** All of it was a minute ago. */
   const memory = () => ({ ...before.shows.tellOf(ROOM), now: performance.now() + 60_000 });
   const { shows, onAir } = startShows({ hasRunFor: 0 });
   shows.hear(ROOM, out('b'), 1);
   shows.hear(ROOM, graphic('d'), 1);
-  for (const _ of ['one controller', 'another']) shows.join(ROOM, memory());
-  assert.deepEqual(onAir(), ['a', 'c', 'd']);
+  shows.hear(ROOM, clip('new', { replaceAllOnReady: true }), 1);
+  shows.join(ROOM, memory());
+  assert.deepEqual(onAir(), ['a', 'c', 'd', 'new']);
+  shows.hear(ROOM, stopCommand('new'), 1);
+  shows.join(ROOM, memory());
+  assert.deepEqual(onAir(), ['a', 'c', 'd'], 'another controller changes nothing');
   assert.deepEqual(Object.keys(shows.of(ROOM).runs), ['talk']);
   shows.clear(ROOM);
   shows.join(ROOM, memory());
