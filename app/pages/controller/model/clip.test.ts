@@ -9,7 +9,7 @@ import { aimAt, NO_AIM } from './aim.ts';
 import { clipIn, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
-import { takeOver } from './places.ts';
+import { inPlaceOf, takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 
@@ -121,6 +121,15 @@ describe('a clip after a clip', () => {
     assert.deepEqual(show(['in', 1], ['next', 6]), { onAir: ['6 on 1'], told: [] });
     assert.deepEqual(show(['in', 3], ['next', 1], ['next', 3]), { onAir: ['3 on 1'], told: [] });
     assert.deepEqual(show(['in', 5], ['in', 1]), { onAir: ['5 on 2', '1 on 1'], told: [] });
+  });
+
+  it('takes out the same when it is played again before it shows', () => {
+    const [opaque, , transparent] = rows as [Row, Row, Row];
+    const play = (coming: Row, air: Air) => takeOver(coming, inPlaceOf(coming, { ...SCENE, air }), air).command;
+    const before = afterCommand(new Map(), play(transparent, new Map()), 1, 0);
+    const once = play(opaque, before);
+    const twice = play(opaque, afterCommand(before, once, 1, 0));
+    assert.equal(twice.ndiVideo.sourceGroupId, once.ndiVideo.sourceGroupId);
   });
 
   it('leaves what is seen or heard beside it', () => {

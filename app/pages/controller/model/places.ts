@@ -70,7 +70,8 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
   const { ndiVideo } = command;
   const clipAt = ({ key }: Leaving) => air.get(key)?.command.ndiVideo;
   const seen = isSeen(ndiVideo) ? out.flatMap((leaving) => clipAt(leaving) ?? []).filter(isSeen) : [];
-  const before = seen.find(covers) ?? seen[0];
+  // Played again, it keeps its group: what it is to replace isn't on air any more, but still in the picture.
+  const before = air.get(keyOf(row))?.command.ndiVideo ?? seen.find(covers) ?? seen[0];
   const sourceGroupId = before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row));
   return {
     command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
