@@ -18,6 +18,7 @@ export class StayingClips {
     const left = replaced.flatMap(([other, item]) => [
       ...(this.places.get(placeOf(other, output)) ?? [[other, { ...item, outputs: [output] }] as const]),
     ]);
+    // This one also takes along what others are to replace.
     const others = [...this.places.values()].flatMap((below) =>
       leftBetween(below, afterCommand(below, command, output, 0), output),
     );
