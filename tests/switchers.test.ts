@@ -120,11 +120,11 @@ test('a choice on one switcher is never cut on another that has taken its place,
   await page.getByRole('tab', { name: 'Switcher' }).click();
   await key('Minister to program');
 
-  // from another computer: this page hears of it only when it asks
+  // somebody enters another address elsewhere
   await ask(server.url, `PUT /api/tricaster-connections/${connection.id}`, {}, { ...stored, url: van.url });
   const cutsBefore = tricaster.received.length;
-  await page.keyboard.press('F8');
   await key('The switcher has another address');
+  await page.keyboard.press('F8');
   await panel.getByRole('button', { name: 'Touchline' }).click();
   await page.keyboard.press('F8');
   await panel.getByText('It was cut to program').waitFor();

@@ -13,6 +13,7 @@ import { type Choice, type Cut, compositionsOf, fillSlots, inputOf, isSame } fro
 import { cutKeyOf, layoutUnderWay } from '../../model/cutKey.ts';
 import { sendCut } from '../air/cuts.ts';
 import { desk } from '../desk.ts';
+import { socket } from '../events.ts';
 
 export interface Offered {
   /** Null while the switcher doesn't answer. */
@@ -43,7 +44,7 @@ export const switcher = createStore<Switcher>({ current: null, building: null, .
 /** A page that is loaded again must not cut another switcher than before. */
 const OPENED = 'torva-switcher';
 
-/** Asks anew what there is: no switcher tells when it was changed. */
+/** Asks anew what there is: a TriCaster tells nobody when its inputs get other names. */
 export async function loadSwitchers(): Promise<void> {
   await readConnections().catch(() => {}); // strangers have none
   askAnew();
@@ -56,6 +57,7 @@ const deviceOf = (connection?: Connection) =>
 
 /** Finds the switcher that F8 cuts, and lets go of what was chosen on one that is no longer there. */
 export function followConnections(): void {
+  socket.on('libraryChanged', ({ action }) => action === 'connection' && void readConnections().catch(() => {}));
   connections.subscribe(() => {
     const all = connections.get().list.filter(isSwitcher);
     const { current, choice } = switcher.get();
@@ -166,11 +168,8 @@ async function send(destination: Destination): Promise<void> {
   const cut = chosenCut(destination);
   if (!cut || buildingNow()) return;
   const isInput = cut.choice.kind === 'input';
-  const meant = device;
   if (!isInput) switcher.set({ building: cut.choice.name, says: null });
   try {
-    await readConnections().catch(() => {}); // somebody else may have entered another address
-    if (device !== meant) return;
     const warning = await sendCut(current!, cut);
     const done = isInput && destination === 'program' ? 'It was cut to program' : `It is on ${destination}`;
     tell(warning ?? done, Boolean(warning));
