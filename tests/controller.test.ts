@@ -120,6 +120,13 @@ test('a controller that comes later knows what is on air, and a restarted output
   await shown.frameLocator('iframe:not(.waiting)').getByText('Ada Example').waitFor();
   await tally.getByText('ON AIR').waitFor();
 
+  // Two fingers touch a key, too briefly for each.
+  const { x, y } = (await second.getByRole('button', { name: /^F2 Out/ }).boundingBox())!;
+  const fingers = await second.context().newCDPSession(second);
+  const touchPoints = [10, 30].map((away, id) => ({ id, x: x + away, y: y + 10 }));
+  await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+  await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+
   await second.keyboard.down('F12');
   await tally.getByText('Clear').waitFor();
   await second.keyboard.up('F12');

@@ -15,6 +15,7 @@ export function useHold(milliseconds: number, act: () => unknown) {
     if (event.button !== 0) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     setHeld(true);
+    clearTimeout(timer.current); // a second finger begins anew
     timer.current = setTimeout(() => {
       setHeld(false);
       act();
