@@ -209,6 +209,29 @@ test('a file is shown that came while the page could not be told of it, or while
   await page.close();
 });
 
+test('the part of a clip that was chosen before its length was known still plays, of the whole file', async () => {
+  writeFileSync(folderOf('Disk/long.mp4'), 'long');
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  const { isOpen: mayAnswer, open: answer } = gate();
+  await page.route(/\/duration$/, async (route) => {
+    await mayAnswer;
+    await route.fulfill({ json: { duration: 60 } });
+  });
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByRole('button', { name: 'long.mp4', exact: true }).click();
+  for (const [label, time] of [
+    ['From', '0:10'],
+    ['To', '0:20'],
+  ] as const) {
+    await page.getByLabel(label, { exact: true }).fill(time);
+    await page.keyboard.press('Enter');
+  }
+  answer();
+  await page.getByText('0:10 of 1:00').waitFor();
+  await page.close();
+});
+
 test('files stay listed as long as a connection leads to them, whatever becomes of others', async () => {
   mkdirSync(folderOf('Harbour'));
   writeFileSync(folderOf('Harbour/crane.mp4'), 'crane');

@@ -63,13 +63,17 @@ export const rowOf = (file: MediaClip, seconds = 0): Partial<Row> => ({
 
 /** What changes in a row when its library says which part of the file it plays. */
 export function inBounds(row: Row, { start, end }: RecordBounds): Partial<Row> {
-  const { recordStart, full, from, to } = clipIn(row);
+  const { recordStart, full } = clipIn(row);
   const length = end === null ? full : toHundredths(end - start);
   if (length === toHundredths(full)) return recordStart === start ? {} : { recordStart: start };
-  const isWhole = from === 0 && to === full;
-  const known = { tricasterDuration: length, videoOriginalDuration: length };
-  const part = isWhole ? ofLength(length) : playingPart({ full: length }, from, to);
-  return { recordStart: start, ...known, ...part };
+  return { recordStart: start, ...withLength(row, length) };
+}
+
+/** What changes in a row when its file turns out to be that long; a part that somebody chose stays. */
+export function withLength(row: Row, full: number): Partial<Row> {
+  const { from, to, full: former } = clipIn(row);
+  if (from === 0 && to === former) return ofLength(full);
+  return { tricasterDuration: full, videoOriginalDuration: full, ...playingPart({ full }, from, to) };
 }
 
 export const ofLength = (seconds: number): Partial<Row> => ({

@@ -2,7 +2,7 @@ import type { MediaClip } from '../../../../shared/media.ts';
 import { INFO_TEMPLATE } from '../../../../shared/rundown.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/lengths.ts';
-import { ofLength, rowOf } from '../../model/clip.ts';
+import { rowOf, withLength } from '../../model/clip.ts';
 import { type Cut, rowOfCut } from '../../model/cut.ts';
 import { newPage } from '../../model/page.ts';
 import { groupKey, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
@@ -39,7 +39,10 @@ export async function addClip(file: MediaClip): Promise<number | undefined> {
   const type = () => typeIn(lengths.get(), file);
   const id = await add(rowOf({ ...file, type: type() }, length), false);
   if (id && length === undefined)
-    void measure(file).then((seconds) => edit(id, { ...ofLength(seconds), tricasterMediaType: type() }));
+    void measure(file).then((seconds) => {
+      const row = rowIn(desk.get(), String(id));
+      if (row) edit(id, { ...withLength(row, seconds), tricasterMediaType: type() });
+    });
   return id;
 }
 
