@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
@@ -206,6 +206,34 @@ test('a file is shown that came while the page could not be told of it, or while
   }`);
   await page.getByRole('tab', { name: 'Media' }).click();
   await key('unseen.mp4').waitFor();
+  await page.close();
+});
+
+test('what is changed about a file never reaches an older one that had its place', async () => {
+  for (const name of ['Shelf', 'Shelf/old', 'Shelf/new']) mkdirSync(folderOf(name));
+  writeFileSync(folderOf('Shelf/opener.mp4'), 'first');
+  const source = { name: 'Shelf', url: folderOf('Shelf'), sourceType: 'local_folder' };
+  await postJson(`${server.url}/api/tricaster-connections`, source);
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await page.getByLabel('Source').selectOption('Shelf');
+  const key = (name: string) => page.getByRole('button', { name, exact: true });
+  const file = async (folder: string, name: string) => {
+    await key('opener.mp4').hover();
+    await key('About opener.mp4').click();
+    await page.getByLabel('Folder', { exact: true }).selectOption(folder);
+    await page.getByLabel('Name', { exact: true }).fill(name);
+    await page.keyboard.press('Enter');
+    await key(name).waitFor();
+  };
+  await file('old', 'First');
+  await key('Upload files or make a folder').click();
+  const second = { name: 'opener.mp4', mimeType: 'video/mp4', buffer: Buffer.from('second') };
+  await page.locator('input[type=file][multiple]').setInputFiles(second);
+  await file('new', 'Second');
+  const textIn = (folder: string) => readFileSync(folderOf(`Shelf/${folder}/opener.mp4`), 'utf8');
+  assert.deepEqual([textIn('old'), textIn('new')], ['first', 'second']);
   await page.close();
 });
 

@@ -39,20 +39,18 @@ export function openAbout(file: MediaClip): void {
 
 /** One after the other: the next may be meant for a file that is just being moved. */
 const road = inOrder();
-/** Where files went that were moved, by the `fileKey` that they had. */
-const moved = new Map<string, string>();
-
-function whereNow(file: Named): Named {
-  const path = moved.get(fileKey(file));
-  return path ? whereNow({ ...file, path }) : file;
-}
+/** The files that the next changes are meant for. One that is moved before its turn is looked for where it went. */
+const waiting = new Set<{ file: MediaClip }>();
 
 /** Its name, tags, folder, or whether it is hidden. */
 export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'path'>): Promise<void> {
-  const before = entryOf(whereNow(file));
+  const before = entryOf(file);
+  const meant = { file };
+  waiting.add(meant);
   let item: MediaLibraryItem | undefined;
   await road(async () => {
-    item = await store({ ...file, ...whereNow(file) }, change);
+    waiting.delete(meant);
+    item = await store(meant.file, change);
   });
   if (!item) return;
   const { connectionId } = file;
@@ -73,11 +71,7 @@ async function store(file: MediaClip, change: Omit<MediaChange, 'path'>): Promis
   if (!answer) return undefined;
   const { item } = answer;
   keepItem(item);
-  if (item.path !== path) {
-    moved.set(fileKey(file), item.path);
-    moved.delete(fileKey(item));
-    follow(file, item.path, item.virtualFolder);
-  }
+  if (item.path !== path) follow(file, item.path, item.virtualFolder);
   return item;
 }
 
@@ -101,14 +95,15 @@ export async function markFavorite(file: CatalogFile): Promise<void> {
   await describe(file, { favorite });
 }
 
-/** The rundown and the open sheet go along with a file that was moved. */
+/** Rundown, open sheet and the next changes go along with a file that was moved. */
 function follow(file: MediaClip, path: string, virtualFolder: string): void {
+  const now = { ...file, path, filename: path, virtualFolder };
+  for (const meant of waiting) if (fileKey(meant.file) === fileKey(file)) meant.file = now;
   for (const row of desk.get().rows) {
     if (row.template === CLIP_TEMPLATE && fileKey(clipIn(row)) === fileKey(file)) edit(row.id, { tricasterPath: path });
   }
   const { about } = library.get();
-  if (about && fileKey(about) === fileKey(file))
-    library.set({ about: { ...file, path, filename: path, virtualFolder } });
+  if (about && fileKey(about) === fileKey(file)) library.set({ about: now });
 }
 
 export async function deleteFile({ connectionId, path }: MediaClip): Promise<void> {
