@@ -60,7 +60,12 @@ test('files are uploaded, described, moved, copied, hidden, sent with the rundow
 
   await openAbout('boats.mp4');
   await about.getByText('In this rundown: row 1').waitFor();
+  await page.route(/\d\/media-library$/, (route) => route.abort(), { times: 1 });
   await about.getByLabel('Tags').fill('night, harbour');
+  await page.keyboard.press('Enter');
+  await page.getByText('boats.mp4 was not changed').waitFor();
+  assert.equal(await about.getByLabel('Tags').inputValue(), 'night, harbour', 'it can be tried again');
+  await about.getByLabel('Tags').focus();
   await page.locator('.clock').click(); // what was typed is stored also when the sheet closes over it
   await about.waitFor({ state: 'detached' });
   await page.getByLabel('Find media').fill('#night');

@@ -3,19 +3,22 @@ import { useState } from 'react';
 interface Props {
   label: string;
   value: string;
-  save: (value: string) => unknown;
+  /** Gives nothing when it wasn't stored. */
+  save: (value: string) => Promise<object | undefined>;
   placeholder?: string;
   className?: string;
   /** Shows dots. */
   secret?: boolean;
 }
 
-/** Text that is stored as a whole, once the operator leaves it or presses Enter. */
+/** Text that is stored as a whole, once the operator leaves it or presses Enter. Until then it stands here. */
 export function TextField({ label, value, save, placeholder, className = 'input', secret }: Props) {
-  const [draft, setDraft] = useState<string | null>(null);
-  const done = () => {
-    if (draft !== null && draft !== value) save(draft);
-    setDraft(null);
+  const [draft, setDraft] = useState<{ text: string; isLost?: boolean } | null>(null);
+  const done = async () => {
+    if (!draft) return;
+    const isStored = draft.text === value || Boolean(await save(draft.text));
+    const left = isStored ? null : { ...draft, isLost: true };
+    setDraft((now) => (now === draft ? left : now)); // somebody may have typed on
   };
   return (
     <input
@@ -25,8 +28,9 @@ export function TextField({ label, value, save, placeholder, className = 'input'
       dir="auto"
       aria-label={label}
       placeholder={placeholder}
-      value={draft ?? value}
-      onChange={(event) => setDraft(event.target.value)}
+      value={draft?.text ?? value}
+      aria-invalid={draft?.isLost}
+      onChange={(event) => setDraft({ text: event.target.value })}
       onBlur={done}
     />
   );

@@ -23,9 +23,11 @@ interface Library {
   known: Readonly<Record<string, MediaLibraryItem>>;
   /** The file whose sheet is open. */
   about: MediaClip | null;
+  /** Counts the sheets, so that each begins afresh. */
+  turn: number;
 }
 
-export const library = createStore<Library>({ known: {}, about: null });
+export const library = createStore<Library>({ known: {}, about: null, turn: 0 });
 
 const ROOT = '/api/tricaster-connections/media-library';
 const PATIENCE_MS = 120_000;

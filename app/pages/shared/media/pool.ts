@@ -16,7 +16,10 @@ interface Pool {
 export const pool = createStore<Pool>({ status: null, scan: null });
 
 const ROOT = '/api/media-server';
-const keep = ({ success: _, ...status }: MediaServerAnswer) => pool.set({ status });
+const keep = ({ success: _, ...status }: MediaServerAnswer) => {
+  pool.set({ status });
+  return status;
+};
 
 /** Whoever asks gets to hear of changes to the catalog. */
 export const readPool = () => get<MediaServerAnswer>(`${ROOT}/status`).then(keep);
@@ -33,9 +36,10 @@ export async function sharePool(on: boolean): Promise<void> {
   if (on) await scanPool();
 }
 
-export async function movePool(poolPath: string): Promise<void> {
-  await change('The pool’s folder was not changed', 'pool-path', { poolPath });
+export async function movePool(poolPath: string): Promise<MediaServerStatus | undefined> {
+  const moved = await change('The pool’s folder was not changed', 'pool-path', { poolPath });
   await scanPool();
+  return moved;
 }
 
 export const drawNewKey = () => change('The key is still the old one', 'rotate-token');

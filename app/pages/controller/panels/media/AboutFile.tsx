@@ -27,7 +27,7 @@ const close = () => desk.set({ sheet: null });
 
 /** Everything about one file: over the form, so that the list stays in sight. */
 export function AboutFile() {
-  const { about, known } = library.use((state) => state);
+  const { about, known, turn } = library.use((state) => state);
   if (!about) return null;
   const item = known[fileKey(about)];
   const isHidden = item?.source === 'hidden';
@@ -36,7 +36,7 @@ export function AboutFile() {
     void run();
   };
   return (
-    <section className="sheet about" aria-label="About this file">
+    <section key={turn} className="sheet about" aria-label="About this file">
       <header>
         {isAsset(about) ? (
           <h3 className="title" dir="auto">

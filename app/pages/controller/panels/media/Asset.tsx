@@ -32,7 +32,11 @@ export function AssetLines({ file }: Props) {
 function Tags({ file }: Props) {
   const [tags, setTags] = useState<string[]>();
   useEffect(() => void readTags(file).then(setTags), [file]);
-  const save = async (line: string) => setTags(await changeTags(file, tagsIn(line), tags!));
+  const save = async (line: string) => {
+    const stored = await changeTags(file, tagsIn(line), tags!);
+    if (stored) setTags(stored);
+    return stored;
+  };
   return (
     <div className="line">
       <span className="label">Tags</span>

@@ -24,7 +24,8 @@ export function Buckets() {
   const bucket = own.find(({ id }) => id === open) ?? own[0];
 
   const change = async (run: () => Promise<unknown>) => {
-    if (await attempt('The bucket was not changed', run)) await Promise.all([reload(), loadTemplates()]);
+    const isChanged = Boolean(await attempt('The bucket was not changed', run));
+    return isChanged ? Promise.all([reload(), loadTemplates()]) : undefined;
   };
   const add = (event: FormEvent) => {
     event.preventDefault();

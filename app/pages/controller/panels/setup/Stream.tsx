@@ -32,12 +32,14 @@ export function Stream() {
     setTyped({});
     setStore(changed);
   };
-  const keep = (patch: Partial<RtmpConfig>) => {
-    setTyped({ ...typed, ...patch });
-    return attempt('The stream was not stored', async () => {
+  const keep = async (patch: Partial<RtmpConfig>) => {
+    const next = { ...typed, ...patch };
+    setTyped(next);
+    await attempt('The stream was not stored', async () => {
       await desktop!.saveRtmpConfig({ ...config, ...patch });
       setStore(await desktop!.listRtmpProfiles());
     });
+    return next;
   };
 
   return (

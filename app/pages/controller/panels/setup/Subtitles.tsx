@@ -13,7 +13,8 @@ export function Subtitles() {
   const [room, reload] = useLoaded<{ offset: number }>('/api/settings/subtitle-offset');
   if (!room) return null;
   const store = async (path: string, body: object) => {
-    if (await attempt('The subtitles were not set', () => post(path, body))) await Promise.all([loadLook(), reload()]);
+    const isSet = Boolean(await attempt('The subtitles were not set', () => post(path, body)));
+    return isSet ? Promise.all([loadLook(), reload()]) : undefined;
   };
   return (
     <>

@@ -27,14 +27,14 @@ export async function readTags({ connectionId, path }: MediaClip): Promise<strin
   return (await attempt('The tags could not be read', () => ask<RecordMetadataAnswer>(address)))?.tags;
 }
 
-/** The tags as they stand in the library then: never over what somebody else has written meanwhile. */
-export async function changeTags(file: MediaClip, tags: string[], seen: string[]): Promise<string[]> {
+/** The tags as they stand in the library then: never over what somebody else has written meanwhile. Nothing if it failed. */
+export async function changeTags(file: MediaClip, tags: string[], seen: string[]): Promise<string[] | undefined> {
   const { connectionId, path } = file;
   const body: RecordTagsChange = { path, tags, expectedTags: seen };
   const objection = await attempt(`The tags of ${nameAtSource(file)} were not changed`, () =>
     objectionTo(ask(`${addressIn(connectionId)}/metadata`, { method: 'PATCH', body })),
   );
-  if (objection === undefined) return seen;
+  if (objection === undefined) return undefined;
   const stored = (await readTags(file)) ?? seen;
   void tellCatalog(file, stored);
   if (objection) note(`Somebody else has changed the tags of ${nameAtSource(file)}: these are the new ones`);

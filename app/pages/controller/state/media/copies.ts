@@ -91,7 +91,10 @@ export async function orderCopy(file: CopiedFile, order: CopyAction | 'fetch' | 
 // ---- the room for all
 
 const SPACE = '/api/tricaster-connections/record-cache';
-const keepSpace = ({ success: _, ...space }: CopySpaceAnswer) => copies.set({ space });
+const keepSpace = ({ success: _, ...space }: CopySpaceAnswer) => {
+  copies.set({ space });
+  return space;
+};
 
 export const readSpace = () =>
   attempt('The copies could not be read', () => get<CopySpaceAnswer>(SPACE).then(keepSpace));

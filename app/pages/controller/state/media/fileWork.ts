@@ -33,7 +33,7 @@ type Named = Pick<MediaClip, 'connectionId' | 'path'>;
 const addressIn = (id: number) => `${addressOf(id)}/media-library`;
 
 export function openAbout(file: MediaClip): void {
-  library.set({ about: file });
+  library.set({ about: file, turn: library.get().turn + 1 });
   desk.set({ sheet: 'file' });
 }
 
@@ -42,8 +42,11 @@ const road = inOrder();
 /** The files that the next changes are meant for. One that is moved before its turn is looked for where it went. */
 const waiting = new Set<{ file: MediaClip }>();
 
-/** Its name, tags, folder, or whether it is hidden. */
-export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'path'>): Promise<void> {
+/** Its name, tags, folder, or whether it is hidden. Gives nothing when that wasn't stored. */
+export async function changeFile(
+  file: MediaClip,
+  change: Omit<MediaChange, 'path'>,
+): Promise<MediaLibraryItem | undefined> {
   const before = entryOf(file);
   const meant = { file };
   waiting.add(meant);
@@ -52,11 +55,12 @@ export async function changeFile(file: MediaClip, change: Omit<MediaChange, 'pat
     waiting.delete(meant);
     item = await store(meant.file, change);
   });
-  if (!item) return;
+  if (!item) return undefined;
   const { connectionId } = file;
   if (item.path !== file.path) await reloadSource(connectionId);
   else if (change.source) await mirrorSource(connectionId);
   await tellCatalog(item, (await before)?.entry.favorite ?? false);
+  return item;
 }
 
 async function store(file: MediaClip, change: Omit<MediaChange, 'path'>): Promise<MediaLibraryItem | undefined> {
