@@ -97,6 +97,8 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   assert.equal(await notesOn(page).inputValue(), 'Bring lamps and tape');
 
   await titleOn(page).fill('Race');
+  const asked = page.waitForEvent('dialog').then((question) => question.dismiss());
+  await Promise.all([asked, page.close({ runBeforeUnload: true })]);
   await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: 'Discard it' }).click();
   await page.locator('.booking:focus', { hasText: 'Regatta' }).waitFor();
@@ -178,7 +180,7 @@ test('whoever books by keys, and for another week, is shown the booking and stan
   await page.context().close();
 });
 
-test('the spare rundown opens in the controller', async () => {
+test('the spare rundown opens in the controller, and comes back when another one was chosen by mistake', async () => {
   const playlist = [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Good night' }];
   await postJson(`${server.url}/api/playlist/save`, { filename: 'Pause', playlist });
   const page = await open();
@@ -187,5 +189,12 @@ test('the spare rundown opens in the controller', async () => {
   await fallback.getByRole('button', { name: 'Open in controller' }).click();
   await fallback.getByRole('button', { name: 'Open as edited' }).waitFor();
   assert.equal((await get<{ playlist: PlaylistItem[] }>('playlist/open')).playlist[0]!.f0, 'Good night');
+
+  await postJson(`${server.url}/api/playlist/save`, { filename: 'Wrong', playlist: [...playlist, ...playlist] });
+  await page.reload();
+  await fallback.getByRole('combobox').selectOption({ label: 'Wrong' });
+  await fallback.getByText('2 rows').waitFor({ state: 'attached' });
+  await fallback.getByRole('button', { name: 'Take back' }).click();
+  await fallback.getByText('1 row;').waitFor({ state: 'attached' });
   await page.context().close();
 });

@@ -5,7 +5,7 @@ import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
 import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
 import { tellNumber } from './formNames.ts';
-import { type Draft, type Scope, timeOf } from './model.ts';
+import { type Draft, type Fallback, type Scope, timeOf } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
 import { open, opened, settle, stay, yieldToRival } from './opened.ts';
 import { RundownChoice } from './RundownChoice.tsx';
@@ -19,6 +19,8 @@ export function Scheduler() {
   const { draft, turn, leave, rival } = opened.use((state) => state);
   const [message, setMessage] = useState('');
   const [left, setLeft] = useState<number | null>(null);
+  /** The spare rundown that was just replaced, and where. */
+  const [replaced, setReplaced] = useState<{ scope: Scope; fallback: Fallback } | null>(null);
   const today = useToday();
   const first = addDaysToDateKey(today, week * DAYS);
   useEffect(() => show(scope, first), [scope, first]);
@@ -82,12 +84,26 @@ export function Scheduler() {
             label="Spare rundown"
             rows={fallback?.playlist ?? []}
             choose={(read) =>
-              change(
-                async () => saveFallback(calendarScope, { name: 'Fallback', playlist: await read() }),
-                'The spare rundown is stored',
-              )
+              change(async () => {
+                await saveFallback(calendarScope, { name: 'Fallback', playlist: await read() });
+                setReplaced(fallback?.playlist.length ? { scope: calendarScope, fallback } : null);
+              }, 'The spare rundown is stored')
             }
           />
+          {replaced?.scope === calendarScope && (
+            <button
+              type="button"
+              className="link"
+              onClick={() =>
+                change(async () => {
+                  await saveFallback(calendarScope, replaced.fallback);
+                  setReplaced(null);
+                }, 'The spare rundown is the one before')
+              }
+            >
+              Take back
+            </button>
+          )}
           {fallback && (
             <OpenKeys
               rundown={{ key: `fallback-${teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
