@@ -84,22 +84,22 @@ test('while somebody speaks on an output, nobody signs out, and the controller a
   skip: process.platform === 'win32',
 }, async () => {
   const { browser, controller } = await start();
+  const film = { template: 'RU3/RU3.html', duration: 200_000 };
+  await controller.evaluate(`void fetch('/api/record', { method: 'POST', body: '${JSON.stringify(film)}',
+    headers: { 'Content-Type': 'application/json' } })`);
+  await controller.getByRole('button', { name: 'Make one' }).click();
+  const designer = await pageAt(browser, '/ograf-designer.html');
+  await designer.locator('.frame').waitFor();
+  await designer.keyboard.press('t');
+  await designer.keyboard.press('Enter');
+  await designer.getByText('Not saved yet').waitFor();
+
   await openMixer(controller);
   const microphone = JSON.stringify({ outputId: 'render1', inputId: 'desk', name: 'Desk', muted: false });
   await controller.evaluate(`torvaDesktop.configureNdiMicrophone(${microphone})`);
   await controller.getByRole('button', { name: 'This desktop' }).click();
   await controller.getByText('Take everything off air first').waitFor();
   assert.ok(await controller.getByRole('button', { name: 'Sign out' }).isDisabled());
-
-  const film = { template: 'RU3/RU3.html', duration: 200_000 };
-  await controller.evaluate(`void fetch('/api/record', { method: 'POST', body: '${JSON.stringify(film)}',
-    headers: { 'Content-Type': 'application/json' } })`);
-  await controller.evaluate(`void open('/ograf-designer.html', 'torva-designer')`);
-  const designer = await pageAt(browser, '/ograf-designer.html');
-  await designer.locator('.frame').waitFor();
-  await designer.keyboard.press('t');
-  await designer.keyboard.press('Enter');
-  await designer.getByText('Not saved yet').waitFor();
 
   controller.on('dialog', () => {}); // the desktop answers it
   await controller.close({ runBeforeUnload: true });
@@ -110,6 +110,7 @@ test('while somebody speaks on an output, nobody signs out, and the controller a
   await controller.evaluate(`torvaDesktop.stopNdiMicrophone(${microphone})`);
   await controller.getByText(others, { exact: true }).waitFor();
   await controller.locator('button:enabled', { hasText: 'Sign out' }).waitFor();
+  void designer.evaluate('for (;;);').catch(() => {}); // a window that hangs holds up nothing
   const ended = once(desktop!.process, 'close');
   await controller.getByRole('button', { name: 'Close all the same' }).click();
   assert.deepEqual(await ended, [0, null]);

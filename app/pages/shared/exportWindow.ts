@@ -1,4 +1,4 @@
-import { desktop } from './desktop.ts';
+import { openBeside } from './desktop.ts';
 
 /** Without the # a browser would load the window anew that is open already. */
 const ADDRESS = '/export-render.html#';
@@ -7,8 +7,7 @@ const ROW = 'torva-export-row';
 /** Opens the window in which graphics become films, or the one that is there, on a row of the rundown. */
 export function openExport(row: string | null): void {
   if (row) localStorage.setItem(ROW, row);
-  if (desktop) window.open(ADDRESS, '_blank', 'noopener');
-  else window.open(ADDRESS, 'torva-export');
+  openBeside(ADDRESS, 'torva-export');
 }
 
 /** Shows in that window what it was opened for, now and later. */

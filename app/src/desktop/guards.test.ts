@@ -76,7 +76,7 @@ class Opened extends EventEmitter {
   shown = 0;
   loads = 0;
   destroyed = false;
-  url = `${local}/audio-mixer.html`;
+  url = 'about:blank';
   show(): void {
     this.shown++;
   }
@@ -114,6 +114,17 @@ test('there is one mixer: it is shown again, loaded again when it dies, and ende
   assert.equal(ended, 1);
   assert.ok(ask());
   mock.timers.reset();
+
+  const drawing = new Opened();
+  const draw = (address = '') => policy.onOpenWindow(`${local}/ograf-designer.html${address}`);
+  draw()!.onOpened!(drawing as unknown as DesktopWindow);
+  assert.equal(draw(), null);
+  drawing.url = `${local}/ograf-designer.html?graphic=guest`;
+  assert.deepEqual(
+    [draw('?graphic=guest'), draw()?.title],
+    [null, 'Torva Graphics'],
+    'once saved, it has another address',
+  );
 });
 
 test('pages stay at home: the rest goes to the system when it is a web or mail address', () => {

@@ -13,7 +13,14 @@ const TOOL_PAGES: Record<string, string> = {
   '/export-render.html': 'Torva Export / Render',
 };
 /** Of these one is enough for each address, and it stays until the operator closes it. */
-const LASTING = ['/audio-mixer.html', '/music-player.html', '/export-render.html', '/studio-planner.html'];
+const LASTING = [
+  '/audio-mixer.html',
+  '/music-player.html',
+  '/export-render.html',
+  '/ograf-designer.html',
+  '/scheduler.html',
+  '/studio-planner.html',
+];
 const OWN_FILES = `${pathToFileURL(config.paths.base).href}/`;
 /** What the system may be asked to open. */
 const OUTSIDE = ['http:', 'https:', 'mailto:'];
@@ -32,7 +39,12 @@ export type WindowPolicy = Required<Pick<PopupOptions, 'onNavigate' | 'onOpenWin
 
 export function createWindowPolicy(around: Surroundings): WindowPolicy {
   const { platform, bridge, guards, showSignInWindow, onClosed = {} } = around;
-  const lasting = new Map<string, DesktopWindow>();
+  /** With the address that each was opened for. */
+  const lasting = new Map<DesktopWindow, string>();
+  /** Where a window is now: a new drawing has another address once it is saved. */
+  const placeOf = ([{ url }, asked]: [DesktopWindow, string]) =>
+    (guards.isLocalAppUrl(url) ? url : asked).replace(/#$/, '');
+  const openAt = (url: string) => [...lasting].find((one) => placeOf(one) === url.replace(/#$/, ''))?.[0];
 
   function openOutside(url: string): void {
     if (!URL.canParse(url) || !OUTSIDE.includes(new URL(url).protocol)) return;
@@ -50,16 +62,16 @@ export function createWindowPolicy(around: Surroundings): WindowPolicy {
   }
 
   function keep(url: string, window: DesktopWindow): void {
-    const before = lasting.get(url);
+    const before = openAt(url);
     if (before) {
       window.destroy(); // a double click opens two
       before.show();
       return;
     }
-    lasting.set(url, window);
+    lasting.set(window, url);
     reloadWhenGone(window);
     window.once('closed', () => {
-      lasting.delete(url);
+      lasting.delete(window);
       onClosed[new URL(url).pathname]?.();
     });
   }
@@ -86,7 +98,7 @@ export function createWindowPolicy(around: Surroundings): WindowPolicy {
       const title = TOOL_PAGES[pathname];
       const options = title ? { title, bridge, ...policy } : { title: 'Torva Graphics', ...policy };
       if (!LASTING.includes(pathname)) return options;
-      const open = lasting.get(url);
+      const open = openAt(url);
       open?.show();
       return open ? null : { ...options, onOpened: (window) => keep(url, window) };
     },

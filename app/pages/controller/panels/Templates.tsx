@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { openBeside } from '../../shared/desktop.ts';
 import { FindField, NO_SEARCH } from '../../shared/parts/FindField.tsx';
 import { bucketsOf, find } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
@@ -35,7 +36,7 @@ export function Templates() {
         change={setSearch}
         take={(place) => add(shown[place])}
       />
-      <button type="button" className="button" onClick={() => window.open('/ograf-designer.html', 'torva-designer')}>
+      <button type="button" className="button" onClick={() => openBeside('/ograf-designer.html', 'torva-designer')}>
         Make one
       </button>
       <div className="buckets">

@@ -1,6 +1,7 @@
 import { Trash2 } from 'lucide-react';
 import { type FormEvent, useEffect, useState } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
+import { openBeside } from '../../shared/desktop.ts';
 import { openExport } from '../../shared/exportWindow.ts';
 import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 import { desk } from '../state/desk.ts';
@@ -62,7 +63,7 @@ export function Files() {
       )}
       <Opening title="New rundown" open={() => run(newRundown)} />
       {/* without the # a schedule that is open already would be loaded anew */}
-      <button type="button" onClick={() => [close(), window.open('/scheduler.html#', 'torva-schedule')]}>
+      <button type="button" onClick={() => [close(), openBeside('/scheduler.html#', 'torva-schedule')]}>
         Schedule
       </button>
       <button type="button" onClick={() => [close(), openExport(desk.get().selected)]}>

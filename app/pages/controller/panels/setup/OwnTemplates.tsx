@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post, upload } from '../../../shared/api.ts';
+import { openBeside } from '../../../shared/desktop.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { Template } from '../../model/templates.ts';
@@ -71,7 +72,7 @@ export function OwnTemplates() {
 
 /** What was drawn here can be drawn on. */
 function openDrawing({ filename }: Template): void {
-  window.open(`/ograf-designer.html?${new URLSearchParams({ graphic: filename })}`, 'torva-designer');
+  openBeside(`/ograf-designer.html?${new URLSearchParams({ graphic: filename })}`, 'torva-designer');
 }
 
 async function deletePackage(name: string): Promise<void> {
