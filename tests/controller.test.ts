@@ -188,6 +188,19 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.close();
 });
 
+test('the camera that lies under the graphics is the chosen one in its list, wherever it is', async () => {
+  const setting = `${server.url}/api/settings/render-background`;
+  const camera = { mode: 'video-input', deviceId: 'c1', deviceLabel: 'Desk camera', renderTarget: '1' };
+  await postJson(setting, { ...camera, scope: 'individual' });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'Background' }).click();
+  await page.getByRole('option', { name: 'Desk camera', selected: true }).waitFor({ state: 'attached' });
+  await postJson(setting, { ...camera, mode: 'transparent', scope: 'individual' });
+  await page.close();
+});
+
 test('whoever is removed from a team reads it soon, also when he plays nothing', async () => {
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);

@@ -25,9 +25,11 @@ export function Background() {
   const [scope, setScope] = useState<'individual' | 'team'>('individual');
   const [draft, setDraft] = useState<Partial<Setting>>({});
   const onAir = desk.use((state) => state.air.size > 0);
-  const cameras = useCameras(draft.mode === 'video-input');
-  if (!stored) return null;
-  const setting = { ...(scope === 'team' ? stored.teamMode : stored.individualMode), ...draft };
+  const kept = scope === 'team' ? stored?.teamMode : stored?.individualMode;
+  const cameras = useCameras((draft.mode ?? kept?.mode) === 'video-input');
+  if (!stored || !kept) return null;
+  const setting = { ...kept, ...draft };
+  const isUnlisted = kept.deviceId && !cameras.some(({ deviceId }) => deviceId === kept.deviceId);
   const set = (patch: Partial<Setting>) => setDraft({ ...draft, ...patch });
   const lacksCamera = setting.mode === 'video-input' && !setting.deviceId;
 
@@ -81,6 +83,7 @@ export function Background() {
             }
           >
             <option value="">Choose a camera</option>
+            {isUnlisted && <option value={kept.deviceId}>{kept.deviceLabel || 'The camera that was chosen'}</option>}
             {cameras.map(({ deviceId, label }, at) => (
               <option key={deviceId} value={deviceId}>
                 {label || `Camera ${at + 1}`}
@@ -116,16 +119,20 @@ export function Background() {
   );
 }
 
+const listCameras = async () =>
+  (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput');
+
 function useCameras(wanted: boolean): MediaDeviceInfo[] {
   const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
   useEffect(() => {
     if (!wanted || !navigator.mediaDevices) return;
     void attempt('The cameras could not be listed', async () => {
+      const known = await listCameras();
+      if (known.some(({ label }) => label)) return setCameras(known);
       // Names and ids of cameras are told only after one was allowed.
       const stream = await navigator.mediaDevices.getUserMedia({ video: true });
-      const devices = await navigator.mediaDevices.enumerateDevices();
+      setCameras(await listCameras());
       for (const track of stream.getTracks()) track.stop();
-      setCameras(devices.filter(({ kind }) => kind === 'videoinput'));
     });
   }, [wanted]);
   return cameras;
