@@ -214,6 +214,31 @@ test('a file is shown that came while the page could not be told of it, or while
   await page.close();
 });
 
+test('a tile gets its picture when its source is back, and another one when the file was replaced', async () => {
+  writeFileSync(folderOf('Shared/tide.png'), 'low');
+  const page = await browser.newPage({ viewport: { width: 1366, height: 768 } });
+  await page.clock.install();
+  const answers = ['away', 'low', 'high'];
+  await page.route(/\/icon\?.*tide/, (route) => {
+    const body = answers.shift();
+    return body === 'away' ? route.fulfill({ status: 404 }) : route.fulfill({ contentType: 'image/png', body });
+  });
+  await page.goto(`${server.url}/controller`);
+  const refused = page.waitForResponse(/\/icon\?.*tide/);
+  await page.getByRole('tab', { name: 'Media' }).click();
+  await refused;
+  await page.clock.fastForward(20_000);
+  const picture = page.locator('.tile', { hasText: 'tide.png' }).locator('.pic');
+  const [low] = /blob:[^"]+/.exec((await picture.getAttribute('style')) ?? '')!;
+
+  writeFileSync(folderOf('Shared/tide.png'), 'higher');
+  await page.clock.fastForward(70_000); // it is listed again
+  await page.evaluate(`window.dispatchEvent(new Event('focus'))`);
+  await picture.and(page.locator(`:not([style*="${low}"])`)).waitFor();
+  assert.deepEqual(answers, []);
+  await page.close();
+});
+
 test('what is changed about a file never reaches an older one that had its place', async () => {
   for (const name of ['Shelf', 'Shelf/old', 'Shelf/new']) mkdirSync(folderOf(name));
   writeFileSync(folderOf('Shelf/opener.mp4'), 'first');

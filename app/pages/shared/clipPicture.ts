@@ -5,6 +5,7 @@ export interface MediaFile {
   connectionId: number;
   path: string;
   type: MediaType;
+  size?: number;
 }
 
 interface Options {

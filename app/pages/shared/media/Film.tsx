@@ -1,8 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react';
 import type { MediaFile } from '../clipPicture.ts';
 import { useInSight } from '../useInSight.ts';
-import { fileKey } from './files.ts';
-import { pictureOf } from './pictures.ts';
+import { contentKey } from './files.ts';
+import { MISSING_MS, pictureOf } from './pictures.ts';
 
 interface Props {
   file: MediaFile;
@@ -13,12 +13,19 @@ interface Props {
   children?: ReactNode;
 }
 
+const RAREST_MS = 60 * 60_000;
+
 /** A file's picture or waveform; it is made once somebody sees the place where it belongs. */
 export function Film({ file, className = '', time, isGone = false, children }: Props) {
   const element = useRef<HTMLElement>(null);
   const [picture, setPicture] = useState('');
-  useInSight(element, `${fileKey(file)} ${time} ${isGone}`, async (isThere) => {
-    setPicture(isGone ? '' : await pictureOf(file, time, isThere));
+  const [tries, setTries] = useState(0);
+  useInSight(element, `${contentKey(file)} ${time} ${isGone} ${tries}`, async (isThere) => {
+    const found = isGone ? '' : await pictureOf(file, time, isThere);
+    setPicture(found);
+    if (found || isGone) return;
+    // Some files have none: it is looked for ever more rarely.
+    setTimeout(() => isThere() && setTries(tries + 1), Math.min(MISSING_MS * 2 ** tries, RAREST_MS));
   });
   const address = `url("${picture}")`;
   const isWave = file.type === 'audio';

@@ -1,6 +1,8 @@
 import type { MediaClip } from '../../../shared/media.ts';
 
 export const fileKey = ({ connectionId, path }: Pick<MediaClip, 'connectionId' | 'path'>) => `${connectionId}:${path}`;
+/** Another one once the file was replaced. */
+export const contentKey = (file: Pick<MediaClip, 'connectionId' | 'path' | 'size'>) => `${fileKey(file)}:${file.size}`;
 export const fileName = (path: string) => path.split(/[\\/]/).at(-1) ?? '';
 
 /** Record libraries know their files by titles, and play parts of them. */

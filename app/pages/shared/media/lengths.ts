@@ -4,24 +4,22 @@ import { inOrder } from '../inOrder.ts';
 import { slowly } from '../slowly.ts';
 import { createStore } from '../store.ts';
 import { addressOf } from './connections.ts';
-import { fileKey } from './files.ts';
+import { contentKey } from './files.ts';
 
 interface Lengths {
-  /** Seconds by `lengthKey`; 0 when the file tells none. */
+  /** Seconds by `contentKey`; 0 when the file tells none. */
   known: Readonly<Record<string, number>>;
-  /** Videos without pictures, by `lengthKey`. */
+  /** Videos without pictures, by `contentKey`. */
   sounds: ReadonlySet<string>;
 }
 
 export const lengths = createStore<Lengths>({ known: {}, sounds: new Set() });
 
-const lengthKey = (file: MediaClip) => `${fileKey(file)}:${file.size}`;
-
 /** Seconds of a file, as far as they are known. */
-export const lengthIn = ({ known }: Lengths, file: MediaClip) => file.duration ?? known[lengthKey(file)];
+export const lengthIn = ({ known }: Lengths, file: MediaClip) => file.duration ?? known[contentKey(file)];
 
 /** What a file is, as far as that is known; its name can be wrong. */
-export const typeIn = ({ sounds }: Lengths, file: MediaClip) => (sounds.has(lengthKey(file)) ? 'audio' : file.type);
+export const typeIn = ({ sounds }: Lengths, file: MediaClip) => (sounds.has(contentKey(file)) ? 'audio' : file.type);
 
 /** Each has the server read in a file. */
 const roads = [inOrder(), inOrder()];
@@ -42,7 +40,7 @@ async function readLength(file: MediaClip): Promise<number> {
     connectionId,
   ).catch(() => null); // it is asked for again when the file is next seen
   const { known, sounds } = lengths.get();
-  if (answer?.clip?.type === 'audio') lengths.set({ sounds: new Set([...sounds, lengthKey(file)]) });
-  if (answer) lengths.set({ known: { ...known, [lengthKey(file)]: answer.duration ?? 0 } });
+  if (answer?.clip?.type === 'audio') lengths.set({ sounds: new Set([...sounds, contentKey(file)]) });
+  if (answer) lengths.set({ known: { ...known, [contentKey(file)]: answer.duration ?? 0 } });
   return answer?.duration ?? 0;
 }
