@@ -7,6 +7,7 @@ import type { Socket } from 'socket.io-client';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { keepOnAir, lengthOn, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
+import { gate } from './support/gate.ts';
 import { graphicFiles } from './support/graphicFiles.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { rawZip } from './support/rawZip.ts';
@@ -437,9 +438,18 @@ test('an operator who is invited to a team answers in the controller, and clears
   await line('Night Desk').waitFor({ state: 'detached' });
 
   await line('Harbour News').getByRole('button').click();
-  await page.getByLabel('Message to Harbour News').fill('Cleared for everybody');
+  const message = page.getByLabel('Message to Harbour News');
+  const { isOpen: mayArrive, open: arrive } = gate();
+  await page.route(/\/message\/team$/, async (route) => {
+    await mayArrive;
+    await route.continue();
+  });
+  await message.fill('Cleared for everybody');
   await page.keyboard.press('Enter');
+  await page.keyboard.type('The next one');
+  arrive();
   await line('Cleared for everybody').waitFor();
+  assert.equal(await message.inputValue(), 'The next one');
   await page.getByRole('button', { name: 'Clear', exact: true }).click();
   await page.getByRole('button', { name: 'Clear for everybody' }).click();
   await line('Cleared for everybody').waitFor({ state: 'detached' });

@@ -36,9 +36,9 @@ export function Chat({ partner, close }: { partner: Partner; close: () => void }
 
   const send = async (event: FormEvent) => {
     event.preventDefault();
-    if (!(await attempt('The message was not sent', () => write(partner, text)))) return;
-    setText('');
-    await load();
+    setText(''); // for the next one
+    if (await attempt('The message was not sent', () => write(partner, text))) return load();
+    setText((next) => (next ? `${text} ${next}` : text));
   };
   const clear = async () => {
     await attempt('The messages were not cleared', () => clearMessages(partner));
