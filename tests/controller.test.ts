@@ -446,7 +446,7 @@ test('an operator who is invited to a team answers in the controller, and clears
   });
   await message.fill('Cleared for everybody');
   await page.keyboard.press('Enter');
-  await page.keyboard.type('The next one');
+  await message.fill('The next one');
   arrive();
   await line('Cleared for everybody').waitFor();
   assert.equal(await message.inputValue(), 'The next one');
