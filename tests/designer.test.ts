@@ -8,6 +8,7 @@ import type { DesignerDocument } from '../app/shared/designer/document.ts';
 import { postJson, type TestAccount } from './support/accounts.ts';
 import { keepOnAir, pressKey } from './support/atController.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
+import { type RawEntry, rawZip } from './support/rawZip.ts';
 import { startDesk } from './support/startDesk.ts';
 import type { TestServer } from './support/startTestServer.ts';
 
@@ -361,5 +362,49 @@ test('opened and saved again, a graphic has lost nothing', async () => {
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByText(/^Saved \d/).waitFor();
   assert.deepEqual(await stored(), before);
+  await page.context().close();
+});
+
+test('a graphic from a package is saved where it lies, and never over the own one of its name', async () => {
+  const { headers } = operator;
+  const send = async (content: string, more = {}) => {
+    const document = { layers: [{ type: 'text', content }] };
+    await postJson(`${server.url}/api/v1/ograf/designer`, { name: 'Guest name', document, ...more }, headers);
+  };
+  const filesIn = async (place: string) => {
+    const folder = `${server.url}/UserTemplates/${await scope()}/${place}`;
+    const names = ['manifest.ograf.json', 'graphic.mjs', 'wrapper.html', 'designer.json'];
+    return Promise.all(names.map(async (name) => ({ name, data: await (await fetch(`${folder}/${name}`)).text() })));
+  };
+  const scope = async () => {
+    const listed = (await (await fetch(`${server.url}/api/templates`, { headers })).json()) as { filename: string }[];
+    return listed.find(({ filename }) => filename.endsWith('/guest-name/wrapper.html'))!.filename.split('/')[1];
+  };
+  const bring = async (file: string, entries: RawEntry[]) => {
+    const body = new FormData();
+    body.append('template', new File([new Uint8Array(rawZip(entries))], file));
+    assert.equal((await fetch(`${server.url}/api/templates/upload`, { method: 'POST', headers, body })).status, 200);
+  };
+  await send('theirs');
+  const theirs = await filesIn('guest-name');
+  await bring('Guest_name.zip', theirs);
+  await bring(
+    'pair.zip',
+    ['guest-name', 'other'].flatMap((folder) => theirs.map((file) => ({ ...file, name: `${folder}/${file.name}` }))),
+  );
+  await send('own', { overwrite: true });
+  const own = await filesIn('guest-name');
+
+  const root = `UserTemplates/${await scope()}`;
+  const page = await openDesigner(`?${new URLSearchParams({ graphic: `${root}/Guest_name/wrapper.html` })}`);
+  await page.getByText('In the library').waitFor();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText(/^Saved \d/).waitFor();
+  const nested = `@ograf/${root}/pair/guest-name/manifest.ograf.json`;
+  await page.goto(`${server.url}/ograf-designer.html?${new URLSearchParams({ graphic: nested })}`);
+  await page.getByText('theirs').first().waitFor();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByRole('heading', { name: 'Save to the library' }).waitFor();
+  assert.deepEqual(await filesIn('guest-name'), own);
   await page.context().close();
 });

@@ -6,6 +6,7 @@ import { slugify } from '../../../shared/designer/slug.ts';
 import { config } from '../../config/index.ts';
 import { DISK_FULL, isFullDisk, refusal, toldOf } from '../../utils/errors.ts';
 import { isFile } from '../../utils/files.ts';
+import { entriesOf } from '../../utils/filesBelow.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { readPieces } from '../../utils/readPieces.ts';
 import { taken } from '../templates/customTemplates.ts';
@@ -43,7 +44,8 @@ export const authoringTasks = {
   /** The same for a drawn graphic. */
   stageDesign({ scopeId, scopeFolder, staging }: Place, request: unknown): Staged {
     const given = recordOf(read(request));
-    const { name, slug } = nameIn(given, asText(given.name) || recordOf(given.document).name);
+    const { name, slug: slugged } = nameIn(given, asText(given.name) || recordOf(given.document).name);
+    const slug = given.overwrite === true ? (openedIn(scopeFolder, given.slug) ?? slugged) : slugged;
     const document = sanitized(given.document, name);
     const folder = join(scopeFolder, slug);
     const replaces = existsSync(folder);
@@ -69,6 +71,10 @@ function nameIn({ slug: wanted }: Record<string, unknown>, given: unknown): { na
   if (!slug) throw refusal('Template name must contain letters or numbers.');
   return { name, slug };
 }
+
+/** What came as a package lies in a folder of any name, and another graphic may lie in the one that is made of it. */
+const openedIn = (scopeFolder: string, wanted: unknown) =>
+  entriesOf(scopeFolder).find(({ name }) => name === wanted && !name.startsWith('.'))?.name;
 
 function sanitized(document: unknown, name: string) {
   try {

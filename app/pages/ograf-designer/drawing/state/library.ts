@@ -2,6 +2,7 @@ import type { DesignerDocument } from '../../../../shared/designer/document.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../../shared/designer/sanitizeDocument.ts';
 import { slugOf } from '../../../../shared/designer/slug.ts';
 import { asText, recordOf } from '../../../../shared/looseValues.ts';
+import { placeOf } from '../../../../shared/templateNames.ts';
 import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { bench, settle } from '../../bench.ts';
@@ -53,7 +54,12 @@ interface Listed {
 }
 
 const listed = () => get<Listed[]>('/api/templates');
-const folderOf = (manifestUrl: string) => decodeURIComponent(manifestUrl.split('/').at(-2) ?? '');
+
+/** The folder that a save replaces; none for one of several graphics that came in one package. */
+function folderOf(manifestUrl: string): string | null {
+  const { folder, file } = placeOf(`@ograf${manifestUrl}`);
+  return file.includes('/') ? null : folder;
+}
 
 const stampAt = async (address: string) => (await fetch(address, { method: 'HEAD' })).headers.get('ETag') ?? '';
 
