@@ -16,9 +16,8 @@ export interface FfmpegOrder {
 }
 
 export interface FfmpegEnd {
-  /** Null when a signal ended it, or when it never started. */
+  /** 0: it made all that there was to make. Null when a signal ended it, or when it never started. */
   code: number | null;
-  signal: NodeJS.Signals | null;
   /** We ended it ourselves: its reader left, or its time was over. */
   stopped: boolean;
   /** What it said of errors. */
@@ -40,6 +39,17 @@ export interface FfmpegRun {
 /** Who waits for a dead disk isn't even killed before that answers: nobody waits for him. */
 const LONGEST_END_MS = 2000;
 
+const LAST_WORDS = 4096;
+
+/** What it reads broke off. ffmpeg takes that for the end and only says so, each version in its own way. */
+function brokeOff(args: string[], lastWords: string): boolean {
+  const source = args[args.indexOf('-i') + 1];
+  return lastWords.split('\n').some((line) => {
+    const isOfReading = line.startsWith(`${source}: `) || line.includes('Error during demuxing: ');
+    return isOfReading && !line.includes('Invalid data'); // a damaged file has no more than that
+  });
+}
+
 /** ffmpeg as a child of this process. What it makes goes to the connection, if there is one. */
 export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun {
   const { args, purpose, yields, mostWords } = order;
@@ -47,26 +57,29 @@ export function spawnFfmpeg(order: FfmpegOrder, connection?: Socket): FfmpegRun 
   if (yields) lowerFfmpegPriority(child, purpose);
   const said = child.stderr; // there is none when no more files can be opened
   let words = '';
+  let lastWords = '';
   said?.setEncoding('utf8').on('data', (more: string) => {
     words = (words + more).slice(0, mostWords);
+    lastWords = (lastWords + more).slice(-LAST_WORDS);
   });
   let stopped = false;
   let abandon = () => {};
   const isThere = () => child.exitCode === null && child.signalCode === null;
   const ended = new Promise<FfmpegEnd>((resolve) => {
-    const end = (how: Pick<FfmpegEnd, 'code' | 'signal' | 'failure'>) => resolve({ ...how, stopped, words });
+    const end = (how: Pick<FfmpegEnd, 'code' | 'failure'>) => resolve({ ...how, stopped, words });
     abandon = () => {
       if (!isThere()) return;
-      end({ code: null, signal: 'SIGKILL' });
+      end({ code: null });
       child.stdout?.destroy();
     };
     child.once('error', (failure) => {
-      if (child.pid === undefined) end({ code: null, signal: null, failure });
+      if (child.pid === undefined) end({ code: null, failure });
     });
-    child.once('exit', (code, signal) => {
+    child.once('exit', (code) => {
+      const leave = () => end({ code: code === 0 && brokeOff(args, lastWords) ? 1 : code });
       // its last words may still be on their way, but what it made can lie unread for as long as somebody likes
-      if (!said || said.readableEnded) end({ code, signal });
-      else said.once('close', () => end({ code, signal }));
+      if (!said || said.readableEnded) leave();
+      else said.once('close', leave);
     });
   });
   const stop = () => {

@@ -44,7 +44,7 @@ function begin({ id, ...order }: FfmpegOrder & { id: number }, connection: Socke
     // words that no program can be given: the other runs are none the worse for it
     connection.destroy();
     const failure = error as Error;
-    parent.post({ type: 'ended', id, end: { code: null, signal: null, stopped: false, words: '', failure } });
+    parent.post({ type: 'ended', id, end: { code: null, stopped: false, words: '', failure } });
     return;
   }
   running.add(run);

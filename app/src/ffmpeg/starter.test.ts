@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { buffer } from 'node:stream/consumers';
-import { test } from 'node:test';
+import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
+import { portOf } from '../listening.ts';
 import { type FfmpegRun, runFfmpeg } from '../utils/runFfmpeg.ts';
 
 const tone = (seconds: number, name = 'sine') => [
@@ -32,6 +35,25 @@ test('all that ffmpeg makes and says arrives, however slowly it is read', async 
   const { code, words } = await wrong.ended;
   assert.notEqual(code, 0);
   assert.match(words, /ნიშანი/);
+});
+
+test('what breaks off while it is read isn’t taken for its end, and a damaged file is', async () => {
+  const making = [...tone(20).slice(0, -3), '-c:a', 'flac', '-f', 'ogg', 'pipe:1'];
+  const song = await buffer(runFfmpeg(making, { purpose: 'a test' }).output);
+  const half = song.length >> 1;
+  const damaged = Buffer.from(song).fill(0, half, half + 100_000);
+  const share = createServer(({ url }, response) => {
+    if (url !== '/broken') return void response.end(url === '/damaged' ? damaged : song);
+    response.writeHead(200, { 'Content-Length': song.length });
+    response.write(song.subarray(0, half), () => response.socket!.end());
+  }).listen(0, '127.0.0.1');
+  after(() => share.close().closeAllConnections());
+  await once(share, 'listening');
+  const read = async (name: string) => {
+    const source = ['-loglevel', 'error', '-nostdin', '-i', `http://127.0.0.1:${portOf(share)}/${name}`];
+    return (await runFfmpeg([...source, '-f', 'null', '-'], { purpose: 'a test' }).ended).code;
+  };
+  assert.deepEqual([await read('whole'), await read('damaged'), await read('broken')], [0, 0, 1]);
 });
 
 test('it ends when it is stopped, when its time is over, and when its reader leaves', async () => {

@@ -51,8 +51,7 @@ class Starter {
   private gone(): void {
     if (starter === this) starter = undefined;
     const failure = new Error('The process that starts ffmpeg has ended');
-    for (const id of this.ordered.keys())
-      this.over(id, { code: null, signal: null, stopped: false, words: '', failure });
+    for (const id of this.ordered.keys()) this.over(id, { code: null, stopped: false, words: '', failure });
   }
 }
 
@@ -87,7 +86,7 @@ export function orderFfmpeg(order: FfmpegOrder): FfmpegRun {
     stop: () => void (isUnasked() ? output.destroy() : output.end()),
   };
   const isUnasked = () => output.pending && !output.connecting;
-  const never = (failure?: Error) => from.over(id, { code: null, signal: null, stopped: !failure, words: '', failure });
+  const never = (failure?: Error) => from.over(id, { code: null, stopped: !failure, words: '', failure });
   output.on('error', never);
   void from.path.then((path) => {
     if (output.destroyed) return never();

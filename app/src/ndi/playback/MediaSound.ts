@@ -30,8 +30,6 @@ const CUSHION_SAMPLES = 3840n;
 const STALL_MS = 10_000;
 const UNDERRUN_INTERVAL_MS = 10_000;
 const LONGEST_NAME = 256;
-/** When what it reads breaks off, ffmpeg only says so, each version in its own way, and ends well. */
-const READING_BROKE_OFF = /^http\S+: |Error during demuxing|Read error/m;
 
 /** A way up or down, in samples. */
 interface Fade {
@@ -155,7 +153,7 @@ export class MediaSound implements NdiMediaAudioSource {
     try {
       this.decoder = this.decode();
     } catch (failure) {
-      this.decoded({ code: null, signal: null, stopped: false, words: '', failure: failure as Error });
+      this.decoded({ code: null, stopped: false, words: '', failure: failure as Error });
     }
   }
 
@@ -165,7 +163,7 @@ export class MediaSound implements NdiMediaAudioSource {
     this.decoder = null;
     decoder?.stop();
     decoder?.output.destroy();
-    this.decoded({ code: null, signal: 'SIGKILL', stopped: false, words: '' });
+    this.decoded({ code: null, stopped: false, words: '' });
   }
 
   private decode(): FfmpegRun {
@@ -209,11 +207,10 @@ export class MediaSound implements NdiMediaAudioSource {
     if (this.buffer.length >= audioPrebufferBytes(this.output)) this.markReady();
   }
 
-  private decoded({ code, signal, stopped, words, failure }: FfmpegEnd): void {
+  private decoded({ code, stopped, words, failure }: FfmpegEnd): void {
     this.decoder = null;
     if (!this.isCurrent) return;
-    const hasFailed = failure !== undefined || signal !== null || code !== 0 || READING_BROKE_OFF.test(words);
-    this.decodeFailed = !stopped && hasFailed;
+    this.decodeFailed = !stopped && code !== 0;
     if (this.decodeFailed && this.lastBufferAt > 0 && this.options.onBrokeOff) {
       // one that followed another has to come further
       const isFirst = this.decodedFrom === this.firstSecond;

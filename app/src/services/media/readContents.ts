@@ -58,8 +58,8 @@ async function wordsOn(input: string, limits: Limits, work: string[] = []): Prom
   const args = ['-hide_banner', '-nostdin', ...ffmpegInput(input), ...work];
   const { output, ended } = runFfmpeg(args, { ...limits, purpose: 'look into a file', mostWords: WORDS });
   output.resume();
-  const { stopped, failure, words } = await ended;
-  return stopped || failure ? null : words;
+  const { code, stopped, failure, words } = await ended;
+  return stopped || failure || (work.length > 0 && code !== 0) ? null : words;
 }
 
 /** Some sounds don't tell their length: then it is the size by how dense the beginning is, which can be many times too much. */
