@@ -456,6 +456,33 @@ test('an operator who is invited to a team answers in the controller, and clears
   await page.close();
 });
 
+test('a template that a colleague sent takes the place of an own one only when that is asked for', async () => {
+  const packageOf = (name: string) =>
+    rawZip(Object.entries(graphicFiles({ name })).map(([file, data]) => ({ name: file, data })));
+  const post = async (path: string, body: object) =>
+    (await ask(server.url, `POST /api/${path}`, operator.headers, body))[1];
+  const { team } = await post('teams', { name: 'Colleagues' });
+  const own = new FormData();
+  own.append('template', new File([new Uint8Array(packageOf('My own'))], 'ticker.zip'));
+  await fetch(`${server.url}/api/templates/upload`, { method: 'POST', headers: operator.headers, body: own });
+  const sent = { name: 'ticker', packageBase64: packageOf('Theirs').toString('base64'), teamId: team.id };
+  const { shareId } = await post('templates/share-package', sent);
+  await post('message/team', { teamId: team.id, text: 'ticker', type: 'template', metadata: { shareId } });
+
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'People' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'Colleagues' }).getByRole('button').click();
+  await page.getByRole('button', { name: 'Add to the template browser' }).click();
+  await page.getByText('A template named "ticker" already exists.').waitFor();
+  const [, kept] = await ask(server.url, 'GET /api/templates', operator.headers);
+  assert.ok(kept.some(({ name }: { name: string }) => name === 'My own'));
+  await page.getByRole('button', { name: 'Replace it' }).click();
+  await page.getByText('Theirs is in the template browser').waitFor();
+  await page.close();
+});
+
 test('the fields show what a data source filled in as it goes on air, and go back to what is there', async () => {
   const properties = {
     isLive: { type: 'boolean' },

@@ -41,7 +41,8 @@ function registerInstallation(server: ServerContext): void {
     if (!file) throw refusal(NO_PACKAGE);
     if (!/\.zip$/i.test(file.originalname)) throw refusal(NO_ZIP);
     const { userId, scopeId } = await scopeOfRequest(server, request);
-    const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer);
+    const mayReplace = request.body?.overwrite !== 'false';
+    const result = await uploads.uploadTemplate(scopeId!, file.originalname, file.buffer, mayReplace);
     await container.resolve('templateService').reloadCache();
     emitTemplateCatalogUpdated(server, userId!, 'upload', result.template_name);
     response.json({ status: 'ok', ...result });

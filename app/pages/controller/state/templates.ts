@@ -1,5 +1,6 @@
-import { get, post } from '../../shared/api.ts';
-import { attempt } from '../../shared/notices.ts';
+import { placeOf } from '../../../shared/templateNames.ts';
+import { ApiError, get, post, upload } from '../../shared/api.ts';
+import { attempt, note } from '../../shared/notices.ts';
 import { everydayFirst, orderAfterDrop } from '../model/buckets.ts';
 import type { Template } from '../model/templates.ts';
 import { desk } from './desk.ts';
@@ -17,6 +18,30 @@ export async function loadTemplates(): Promise<void> {
     const bucketOrder = buckets.map(({ name }) => name);
     desk.set({ bucketOrder, templates: new Map(sorted.map((template) => [template.filename, template])) });
   });
+}
+
+/** Adds the package of a template; one that has its name already gives way only when the operator says so. */
+export async function addTemplate(template: File, overwrite = false): Promise<void> {
+  const added = await attempt('The template was not added', () => install(template, overwrite));
+  if (!added) return;
+  if (added.isTaken) return note(added.words, { label: 'Replace it', run: () => addTemplate(template, true) });
+  await loadTemplates();
+  const listed = [...desk.get().templates.values()].filter(
+    ({ isUserTemplate, filename }) => isUserTemplate && placeOf(filename).folder === added.folder,
+  );
+  const names = listed.map(({ name }) => name).join(', ');
+  note(`${names || added.folder} ${listed.length > 1 ? 'are' : 'is'} in the template browser`);
+}
+
+async function install(template: File, overwrite: boolean) {
+  try {
+    const fields = { overwrite: String(overwrite), template };
+    const { template_name: folder } = await upload<{ template_name: string }>('/api/templates/upload', fields);
+    return { isTaken: false as const, folder };
+  } catch (error) {
+    if (error instanceof ApiError && error.status === 409) return { isTaken: true as const, words: error.message };
+    throw error;
+  }
 }
 
 /** Puts a template in front of another, for this operator. */

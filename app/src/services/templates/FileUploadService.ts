@@ -12,7 +12,7 @@ import { plainFileName } from '../../utils/fileNames.ts';
 import { replaceFile } from '../../utils/files.ts';
 import { entriesOf } from '../../utils/filesBelow.ts';
 import { sizeBelow, storeInRoom } from '../../utils/storageRoom.ts';
-import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate } from './customTemplates.ts';
+import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate, taken } from './customTemplates.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
 import { PLACEMENT_FILE } from './templateFolders.ts';
@@ -49,8 +49,13 @@ export class FileUploadService {
     void finishInterrupted(paths.userTemplates);
   }
 
-  /** The package's file name names the template; one of that name is replaced when the new one is good. */
-  async uploadTemplate(scopeId: string, filename: string, fileData: Buffer): Promise<TemplateUploadResult> {
+  /** The package's file name names the template; one of that name is replaced, if it may be, when the new one is good. */
+  async uploadTemplate(
+    scopeId: string,
+    filename: string,
+    fileData: Buffer,
+    mayReplace = true,
+  ): Promise<TemplateUploadResult> {
     if (!/\.zip$/i.test(filename)) throw refusal('Only .zip files are allowed');
     const inspection = await this.packages.inspectBuffer(fileData);
     try {
@@ -58,7 +63,10 @@ export class FileUploadService {
       const name = plainFileName(parse(filename).name) || `template_${Date.now()}`;
       const scopeFolder = join(this.paths.userTemplates, scopeId);
       const room = roomIn(scopeFolder, await sizeBelow(inspection.contentRoot));
-      const folder = await storeInRoom(room, () => placeTemplate(inspection.contentRoot, scopeFolder, name));
+      const folder = await storeInRoom(room, async () => {
+        if (!mayReplace && existsSync(join(scopeFolder, name))) throw taken(name);
+        return placeTemplate(inspection.contentRoot, scopeFolder, name);
+      });
       return await this.describeUpload(scopeId, name, folder, inspection.mode);
     } finally {
       await inspection.cleanup();
@@ -100,8 +108,8 @@ export class FileUploadService {
     const folders = [this.fontFolder(GUEST_USER_ID), join(this.paths.logos, `user_${GUEST_USER_ID}`)];
     const files = folders.flatMap((folder) => entriesOf(folder).map(({ name }) => join(folder, name)));
     const sizes = files.map((file) => Math.max(LEAST_ROOM, statSync(file, { throwIfNoEntry: false })?.size ?? 0));
-    const taken = sizes.reduce((sum, size) => sum + size, data.length);
-    if (taken > GUESTS_ROOM) throw refusal('There is no room left for fonts and logos of guests', 413);
+    const used = sizes.reduce((sum, size) => sum + size, data.length);
+    if (used > GUESTS_ROOM) throw refusal('There is no room left for fonts and logos of guests', 413);
   }
 
   listFonts(userId: number): Promise<FontEntry[]> {

@@ -1,7 +1,7 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { keepLooking } from '../../../shared/keepLooking.ts';
-import { attempt, note } from '../../../shared/notices.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { desk } from '../../state/desk.ts';
 import {
@@ -9,10 +9,11 @@ import {
   type Message,
   type Partner,
   readMessages,
+  readTemplate,
   sendTemplate,
-  takeTemplate,
   write,
 } from '../../state/people/people.ts';
+import { addTemplate } from '../../state/templates.ts';
 
 /** Messages of the service elsewhere reach no page by themselves. */
 const LOOK_AGAIN_MS = 3000;
@@ -64,7 +65,7 @@ export function Chat({ partner, close }: { partner: Partner; close: () => void }
               {message.sender_name ?? message.sender_email} · {timeOf(message)}
             </small>
             <span dir="auto">{message.text}</span>
-            {message.metadata?.shareId && <TakeTemplate shareId={message.metadata.shareId} name={message.text} />}
+            {message.metadata?.shareId && <TakeTemplate shareId={message.metadata.shareId} />}
           </li>
         ))}
       </ol>
@@ -90,10 +91,10 @@ export function Chat({ partner, close }: { partner: Partner; close: () => void }
 const timeOf = ({ timestamp }: Message) =>
   new Date(timestamp).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' });
 
-function TakeTemplate({ shareId, name }: { shareId: string; name: string }) {
+function TakeTemplate({ shareId }: { shareId: string }) {
   const take = async () => {
-    const taken = await attempt('The template was not added', async () => [await takeTemplate(shareId)]);
-    if (taken) note(`${name} is in the template browser`);
+    const template = await attempt('The template was not added', () => readTemplate(shareId));
+    if (template) await addTemplate(template);
   };
   return (
     <button type="button" className="link" onClick={take}>

@@ -1,42 +1,29 @@
 import { type FormEvent, useEffect, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
-import { get, post, upload } from '../../../shared/api.ts';
+import { get, post } from '../../../shared/api.ts';
 import { openBeside } from '../../../shared/desktop.ts';
-import { attempt, note } from '../../../shared/notices.ts';
+import { attempt } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
 import type { Template } from '../../model/templates.ts';
 import { Delete } from '../../parts/Delete.tsx';
 import { FileButton } from '../../parts/FileButton.tsx';
 import { desk } from '../../state/desk.ts';
-import { loadTemplates } from '../../state/templates.ts';
+import { addTemplate, loadTemplates } from '../../state/templates.ts';
 
 /** The folder of a template: what came in one package lies in one, and goes together. */
 const folderOf = ({ filename }: Template) => placeOf(filename).folder;
-
-const ownTemplates = (templates: ReadonlyMap<string, Template>) =>
-  [...templates.values()].filter(({ isUserTemplate }) => isUserTemplate);
 
 /** Templates of the operator's own, or of the team: add, describe, take along, delete. */
 export function OwnTemplates() {
   const templates = desk.use((state) => state.templates);
   const [open, setOpen] = useState<string | null>(null);
-  const own = ownTemplates(templates);
+  const own = [...templates.values()].filter(({ isUserTemplate }) => isUserTemplate);
   const together = (folder: string) => own.filter((each) => folderOf(each) === folder).length;
 
-  const add = async (template: File) => {
-    const answer = await attempt('The template was not added', () =>
-      upload<{ template_name: string }>('/api/templates/upload', { template }),
-    );
-    if (!answer) return;
-    await loadTemplates();
-    const added = ownTemplates(desk.get().templates).filter((each) => folderOf(each) === answer.template_name);
-    const names = added.map(({ name }) => name).join(', ');
-    note(`${names || answer.template_name} ${added.length > 1 ? 'are' : 'is'} in the template browser`);
-  };
   return (
     <>
       <div className="line">
-        <FileButton label="Add a template (ZIP)" accept=".zip" choose={add} />
+        <FileButton label="Add a template (ZIP)" accept=".zip" choose={addTemplate} />
         <a className="link" href="/api/templates/download-sample" download>
           Get a sample to start from
         </a>

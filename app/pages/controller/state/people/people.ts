@@ -1,7 +1,6 @@
 import type { HostedRequest } from '../../../../shared/desktop.ts';
-import { get, upload } from '../../../shared/api.ts';
+import { get } from '../../../shared/api.ts';
 import { hosted } from '../../../shared/hosted.ts';
-import { loadTemplates } from '../templates.ts';
 
 /** Somebody, or a team, that one can write to. */
 export interface Partner {
@@ -94,9 +93,9 @@ export async function sendTemplate(to: Partner, folder: string, name: string): P
   await write(to, name, { type: 'template', metadata: { shareId } });
 }
 
-export async function takeTemplate(shareId: string): Promise<void> {
+/** The package that somebody sent. */
+export async function readTemplate(shareId: string): Promise<File> {
   const shared = await ask<{ name: string; packageBase64: string }>('GET', `/api/templates/share-package/${shareId}`);
   const bytes = Uint8Array.from(atob(shared.packageBase64), (letter) => letter.charCodeAt(0));
-  await upload('/api/templates/upload', { template: new File([bytes], `${shared.name}.zip`) });
-  await loadTemplates();
+  return new File([bytes], `${shared.name}.zip`);
 }
