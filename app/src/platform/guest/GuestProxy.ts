@@ -1,6 +1,6 @@
 import { lookup } from 'node:dns/promises';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
-import { type AddressInfo, connect, isIP, type Socket } from 'node:net';
+import { type AddressInfo, connect, type LookupFunction, type Socket } from 'node:net';
 
 export type MayConnect = (address: string, port: number) => boolean;
 
@@ -31,24 +31,35 @@ export const behindProxy = (port: number): string[] => [
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-async function allowedAddress(mayConnect: MayConnect, hostname: string, port: number): Promise<string | null> {
-  const host = hostname.replace(/^\[|\]$/g, '').replace(/^.*\.localhost$/i, 'localhost');
-  const address = isIP(host) ? host : (await lookup(host)).address;
-  return mayConnect(address, port) ? address : null;
+/** Programs of this computer listen on either, and browsers try both. */
+const LOCALHOST = [
+  { address: '127.0.0.1', family: 4 },
+  { address: '::1', family: 6 },
+];
+const lookUpLocalhost: LookupFunction = (_name, _options, found) => found(null, LOCALHOST);
+
+/** How to connect to a host, if that is allowed. */
+async function allowedWay(mayConnect: MayConnect, hostname: string, port: number) {
+  const name = hostname.replace(/^\[|\]$/g, '');
+  if (/(^|\.)localhost$/i.test(name)) {
+    const isAllowed = LOCALHOST.every(({ address }) => mayConnect(address, port));
+    return isAllowed ? { host: 'localhost', port, lookup: lookUpLocalhost } : null;
+  }
+  const { address } = await lookup(name);
+  return mayConnect(address, port) ? { host: address, port } : null;
 }
 
 /** Plain HTTP comes with its whole address. */
 async function forward(mayConnect: MayConnect, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   try {
     const url = new URL(incoming.url ?? '');
-    const port = Number(url.port || 80);
-    const host = await allowedAddress(mayConnect, url.hostname, port);
-    if (!host) {
+    const way = await allowedWay(mayConnect, url.hostname, Number(url.port || 80));
+    if (!way) {
       response.writeHead(REFUSED).end();
       return;
     }
     const { method, headers } = incoming;
-    const outgoing = request({ host, port, method, headers, path: url.pathname + url.search }, (answer) => {
+    const outgoing = request({ ...way, method, headers, path: url.pathname + url.search }, (answer) => {
       response.writeHead(answer.statusCode ?? UNREACHABLE, answer.headers);
       answer.pipe(response);
     });
@@ -65,12 +76,12 @@ async function tunnel(mayConnect: MayConnect, target: string, socket: Socket, he
   socket.on('error', () => {});
   try {
     const { hostname, port } = new URL(`tunnel://${target}`);
-    const address = await allowedAddress(mayConnect, hostname, Number(port));
-    if (!address) {
+    const way = await allowedWay(mayConnect, hostname, Number(port));
+    if (!way) {
       socket.end(`HTTP/1.1 ${REFUSED} Refused\r\n\r\n`);
       return;
     }
-    const outside = connect(Number(port), address, () => {
+    const outside = connect(way, () => {
       socket.write('HTTP/1.1 200 Connected\r\n\r\n');
       outside.write(head);
       outside.pipe(socket).pipe(outside);
