@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../app/shared/music.ts';
-import { connectPage } from './support/accounts.ts';
+import { connectPage, postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
 import { steadySound } from './support/speakingBrowser.ts';
 import { startDesk } from './support/startDesk.ts';
@@ -154,6 +156,36 @@ test('the list waits when a clip has its music fade out before that was heard', 
   assert.equal((await lastPlay()).name, 'Tide');
   assert.equal(await row('Tide', /No sound/).count(), 0);
   await page.close();
+});
+
+test('a track is found in the folder that its file was put into while the player was closed', async () => {
+  const disk = join(server.folder, 'Disk');
+  mkdirSync(disk);
+  writeFileSync(join(disk, 'Anthem.wav'), 'x');
+  const sources = `${server.url}/api/tricaster-connections`;
+  const source = { name: 'Disk', url: disk, sourceType: 'local_folder' };
+  const added = await postJson(sources, source, operator.headers);
+  const { connection } = (await added.json()) as { connection: { id: number } };
+  const context = await browser.newContext();
+  const open = async () => {
+    const page = await context.newPage();
+    await page.addInitScript(OUTPUTS);
+    await page.goto(`${server.url}/music-player.html`);
+    return page;
+  };
+  const listed = (path: string) =>
+    `JSON.parse(localStorage['torva-music']).tracks.some((track) => track.entry && track.path.endsWith('${path}'))`;
+  const page = await open();
+  await page.locator('.sounds').getByRole('button', { name: 'Anthem' }).click();
+  await page.waitForFunction(listed('Disk/Anthem.wav'));
+  await page.close();
+  await fetch(`${sources}/${connection.id}/media-library`, {
+    method: 'PATCH',
+    headers: { ...operator.headers, 'Content-Type': 'application/json' },
+    body: JSON.stringify({ path: join(disk, 'Anthem.wav'), folder: 'Songs' }),
+  });
+  await (await open()).waitForFunction(listed('Songs/Anthem.wav'));
+  await context.close();
 });
 
 test('a player that is left while it plays asks first, and one that is loaded again goes on', async () => {

@@ -12,11 +12,13 @@ import { Player } from './Player.tsx';
 import { askBeforeClosing } from './state/closing.ts';
 import { followMusic } from './state/following.ts';
 import { listenToKeys } from './state/keys.ts';
+import { followFiles } from './state/moved.ts';
 import { isPlayer } from './state/network.ts';
 import { joinNetwork } from './state/remote.ts';
 
 if (isPlayer) {
   void followMusic();
+  followFiles();
   askBeforeClosing();
 }
 joinNetwork();

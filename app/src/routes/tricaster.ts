@@ -27,6 +27,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
     container.resolve('tricasterConnectionService'),
     container.resolve('switcherControlService'),
     container.resolve('mediaCatalogService'),
+    container.resolve('playlistService'),
     hub,
   );
   const connections = connectionRoutes(sources);

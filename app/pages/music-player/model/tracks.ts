@@ -1,5 +1,6 @@
 import type { MediaClip } from '../../../shared/media.ts';
 import type { Known } from '../../shared/media/catalogNames.ts';
+import { fileKey } from '../../shared/media/files.ts';
 import { nameOfFile } from '../../shared/media/shelf.ts';
 import type { MusicState } from '../../shared/musicState.ts';
 
@@ -12,6 +13,8 @@ export interface Track {
   key: string;
   connectionId: number;
   path: string;
+  /** The library's entry of the file, which stays when that is moved; none as long as nobody knows. */
+  entry?: number | undefined;
   /** Names the file on every computer. */
   mediaId: string;
   name: string;
@@ -68,7 +71,8 @@ export const newKey = () => `${Date.now().toString(36)}${(last++).toString(36)}`
 export function trackOf(file: MediaClip, known: Known, seconds = 0): Track {
   const { connectionId, path, mediaId = '', connectionName } = file;
   const name = nameOfFile(file, known).replace(/\.[a-z0-9]{2,4}$/i, '');
-  return { key: newKey(), connectionId, path, mediaId, name, from: connectionName, seconds: file.duration ?? seconds };
+  const place = { connectionId, path, entry: known[fileKey(file)]?.id };
+  return { key: newKey(), ...place, mediaId, name, from: connectionName, seconds: file.duration ?? seconds };
 }
 
 /** A message can't be as long as a list can. */

@@ -76,7 +76,8 @@ async function takeList(value: unknown): Promise<void> {
   const tracks = told.map((track): Track => {
     const file = files.find(({ mediaId }) => track.mediaId && mediaId === track.mediaId);
     const { name, from, seconds, mediaId } = track;
-    const place = file ? { connectionId: file.connectionId, path: file.path } : { connectionId: 0, path: '' };
+    const { connectionId, path, id: entry } = file ?? { connectionId: 0, path: '' };
+    const place = { connectionId, path, entry };
     return { key: newKey(), name, from, seconds, mediaId, ...place, ...(!file && { problem: 'Not here' }) };
   });
   player.set({ tracks, chosen: tracks.find(({ problem }) => !problem)?.key ?? null });

@@ -7,6 +7,7 @@ import { MediaPreviews } from '../../services/media/previews/MediaPreviews.ts';
 import { recordLibraries } from '../../services/media/sources/recordLibrary.ts';
 import { RecordMediaCache } from '../../services/mediaCache/RecordMediaCache.ts';
 import { readable } from '../../services/recordLibrary/enteredSettings.ts';
+import type { PlaylistService } from '../../services/rundown/PlaylistService.ts';
 import { type PublicConnection, publicConnection } from '../../services/switchers/publicConnection.ts';
 import type { SwitcherControlService } from '../../services/switchers/SwitcherControlService.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
@@ -34,6 +35,7 @@ export class TricasterConnectionController {
     readonly service: TricasterConnectionService,
     readonly switchers: SwitcherControlService,
     private readonly catalog: MediaCatalogService,
+    private readonly rundowns: PlaylistService,
     private readonly hub: SocketHandler,
   ) {}
 
@@ -65,6 +67,13 @@ export class TricasterConnectionController {
       console.warn(`[TricasterConnectionController] The files of ${former.name} are still listed:`, messageOf(error));
     });
     this.emitLibraryChanged(former.user_id, { action: 'connection', connectionId: id });
+  }
+
+  /** Whatever names the file is told its new place. */
+  async tellMoved({ id, user_id: owner }: TricasterConnection, from: string, to: string): Promise<void> {
+    if (await this.rundowns.followFile(owner, id, from, to))
+      this.hub.emitToUser('playlist:update', this.rundowns.getUserPlaylist(owner), owner);
+    this.emitLibraryChanged(owner, { action: 'move', connectionId: id, from, to });
   }
 
   /** Open lists of media load again. */

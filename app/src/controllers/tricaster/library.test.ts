@@ -135,6 +135,30 @@ test('a file moves with all that is known of it, and is deleted for good', async
   assert.deepEqual(readdirSync(join(folder, 'Archive')), ['clip.mp4']);
 });
 
+test('every rundown that plays a file follows it into another folder', async () => {
+  const [song, other] = (
+    await upload([
+      { name: 'song.mp4', text: 'song' },
+      { name: 'other.mp4', text: 'other' },
+    ])
+  ).items;
+  const rowOf = (path: string, id: number) => ({
+    id,
+    template: '__tricaster__',
+    connectionId: song!.connectionId,
+    path,
+  });
+  const rows = [rowOf(song!.path, 1), rowOf(other!.path, 2), { ...rowOf(song!.path, 3), connectionId: 99 }];
+  const rundowns = container.resolve('projectService');
+  for (const name of ['Morning', 'Evening']) rundowns.savePlaylist(operator.id, name, rows);
+  const answer = (await (await change('PATCH', { path: song!.path, folder: 'Music' })).json()) as MediaChangeAnswer;
+  assert.equal(answer.item.path, join(folder, 'Music/song.mp4'));
+  for (const name of ['Morning', 'Evening']) {
+    const paths = rundowns.loadPlaylist(operator.id, name).map(({ tricasterPath, path }) => tricasterPath ?? path);
+    assert.deepEqual(paths, [answer.item.path, other!.path, song!.path], name);
+  }
+});
+
 test('a rundown brings each of its media to a target once, and never a file that has changed', async () => {
   const shared = join(home, 'Shared');
   mkdirSync(shared);

@@ -27,7 +27,7 @@ export function libraryRoutes(sources: TricasterConnectionController) {
     const mediaId = known?.mediaId ?? buildStableMediaId({ path, size: placed.size });
     service.moveMediaLibraryItem(owner, null, id, path, placed.path);
     service.upsertMediaLibraryItem(owner, null, id, placed.path, { mediaId, size: placed.size });
-    sources.emitLibraryChanged(owner, { action: 'move', connectionId: id, from: path, to: placed.path });
+    await sources.tellMoved(connection, path, placed.path);
     return placed.path;
   }
 

@@ -1,3 +1,4 @@
+import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -184,6 +185,15 @@ export class PlaylistRepository {
     const columns = Object.keys(change).map((column) => `${column} = ?`);
     const sql = `UPDATE playlist_items SET ${[...columns, 'updated_at = CURRENT_TIMESTAMP'].join(', ')} WHERE id = ?`;
     this.db.prepare(sql).run(...Object.values(change), rowKey);
+  }
+
+  /** Gives the rows that play a file its new place; tells how many there are. */
+  moveFile(playlistId: number, connectionId: number, from: string, to: string): number {
+    const sql = `UPDATE playlist_items SET data = json_set(data, '$.tricasterPath', @to)
+      WHERE playlist_id = @playlistId AND template = '${CLIP_TEMPLATE}' AND json_valid(data)
+        AND CAST(json_extract(data, '$.connectionId') AS INTEGER) = @connectionId
+        AND ifnull(json_extract(data, '$.tricasterPath'), json_extract(data, '$.path')) = @from`;
+    return this.db.prepare(sql).run({ playlistId, connectionId, from, to }).changes;
   }
 
   /** Moves a row into a pool or group without counting as a change of the row itself. */

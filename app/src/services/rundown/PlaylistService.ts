@@ -1,4 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto';
+import { setImmediate } from 'node:timers/promises';
 import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
@@ -168,6 +169,21 @@ export class PlaylistService {
 
   uncoupleItems(userId: number, bucketId: string, playlistId?: RundownId, itemIds?: ItemId[]): PlaylistItem[] {
     return this.change(userId, playlistId, (rundown) => releaseRows(this.rows, rundown, bucketId, itemIds));
+  }
+
+  /**
+   * All rundowns follow a file that was moved; tells whether any plays it. The working one comes first and last:
+   * meanwhile it may be saved, or another one opened.
+   */
+  async followFile(userId: number, connectionId: number, from: string, to: string): Promise<boolean> {
+    const working = this.ensureDefaultPlaylist(userId);
+    const all = this.rows.listByName(userId).map(({ id }) => id);
+    let rows = 0;
+    for (const rundown of [working, ...all, working]) {
+      rows += this.rows.moveFile(rundown, connectionId, from, to);
+      await setImmediate();
+    }
+    return rows > 0;
   }
 
   getWorkingPalette(userId: number): NewsSuitePalette {

@@ -7,7 +7,6 @@ import type {
   TransferAnswer,
   TransferRequest,
 } from '../../../../shared/mediaLibrary.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { post, request } from '../../../shared/api.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { changeEntry, findEntry, readAgain } from '../../../shared/media/catalog.ts';
@@ -19,9 +18,7 @@ import { mirrorSource, reloadSource } from '../../../shared/media/media.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { createStore } from '../../../shared/store.ts';
-import { clipIn } from '../../model/clip.ts';
 import { desk } from '../desk.ts';
-import { edit } from '../rundown/edits.ts';
 import type { CopiedFile } from './copies.ts';
 
 /** A share may sleep. */
@@ -99,13 +96,10 @@ export async function markFavorite(file: CatalogFile): Promise<void> {
   await describe(file, { favorite });
 }
 
-/** Rundown, open sheet and the next changes go along with a file that was moved. */
+/** The open sheet and the next changes go along with a file that was moved. */
 function follow(file: MediaClip, path: string, virtualFolder: string): void {
   const now = { ...file, path, filename: path, virtualFolder };
   for (const meant of waiting) if (fileKey(meant.file) === fileKey(file)) meant.file = now;
-  for (const row of desk.get().rows) {
-    if (row.template === CLIP_TEMPLATE && fileKey(clipIn(row)) === fileKey(file)) edit(row.id, { tricasterPath: path });
-  }
   const { about } = library.get();
   if (about && fileKey(about) === fileKey(file)) library.set({ about: now });
 }
