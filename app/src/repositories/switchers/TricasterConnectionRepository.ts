@@ -14,14 +14,19 @@ export interface StoredConnection {
   show_on_switcher: number;
   use_tricaster_media_player: number;
   use_ndi_video: number;
-  /** Nobody at this computer has chosen what lies at this address: it never opens a share there. */
+  /** Whoever entered this address was not at this computer. */
   chosen_elsewhere: number;
+  /** Nor has anybody here a source with the same one: no share is opened there. */
+  unknown_here: number;
   last_connected: string | null;
   created_at: string;
   updated_at: string;
 }
 
-export type ListedConnection = Omit<StoredConnection, 'auth' | 'user_id' | 'team_id' | 'chosen_elsewhere'>;
+export type ListedConnection = Omit<
+  StoredConnection,
+  'auth' | 'user_id' | 'team_id' | 'chosen_elsewhere' | 'unknown_here'
+>;
 
 /** What somebody enters of a connection. */
 export type EnteredConnection = Pick<
@@ -51,7 +56,7 @@ export class TricasterConnectionRepository extends SourceTable<StoredConnection>
         `SELECT *, chosen_elsewhere AND NOT EXISTS (
            SELECT 1 FROM tricaster_connections AS here
            WHERE here.url = source.url AND here.source_type = source.source_type AND NOT here.chosen_elsewhere
-         ) AS chosen_elsewhere
+         ) AS unknown_here
          FROM tricaster_connections AS source WHERE id = ?`,
       )
       .get(id);

@@ -40,6 +40,21 @@ test('sources have a name each, and credentials that only the server reads', () 
   assert.equal(afterLoss.updateConnection(added.id, { name: 'Mixer', url: 'x', auth: 'new' }), true);
 });
 
+test('a source from elsewhere counts as known here only as long as somebody here has the same one', () => {
+  const sources = open();
+  const own = sources.addConnection(user, null, 'Own', 'http://mixer');
+  const elsewhere = { name: 'Elsewhere', url: 'http://mixer', chosenElsewhere: true };
+  const { id } = sources.addConnection(user, null, elsewhere.name, elsewhere.url, elsewhere);
+  const isUnknown = () => Boolean(sources.getConnection(id)!.unknown_here);
+  sources.updateConnection(id, elsewhere);
+  assert.equal(isUnknown(), false);
+  sources.deleteConnection(own.id);
+  assert.equal(isUnknown(), true);
+  sources.updateConnection(id, { ...elsewhere, chosenElsewhere: false });
+  sources.updateConnection(id, elsewhere);
+  assert.equal(isUnknown(), false);
+});
+
 test('flags that nobody set follow the kind of source', () => {
   const flags = (sourceType: string) => {
     const source = open().addConnection(user, null, sourceType, 'x', {

@@ -11,7 +11,7 @@ export type PublicConnection = ListedConnection &
   };
 
 export function publicConnection(connection: ListedConnection & Partial<StoredConnection>): PublicConnection {
-  const { auth: _secret, chosen_elsewhere: _place, ...shown } = connection;
+  const { auth: _secret, chosen_elsewhere: _place, unknown_here: _isUnknown, ...shown } = connection;
   return {
     ...shown,
     sourceType: shown.source_type || 'tricaster',

@@ -17,12 +17,12 @@ const LIMIT_MS = 5000;
 
 /** The compositions saved in the TriCaster's current session, which lies on one of its shares. */
 export async function discoverSessionPipStates(
-  { id, url, chosen_elsewhere }: ShareOwner & { id: number },
+  { id, url, unknown_here }: ShareOwner & { id: number },
   session: string,
   limit = AbortSignal.timeout(LIMIT_MS),
 ): Promise<PipState[]> {
   if (!session || /[\\/]/.test(session) || !(await canHaveShares())) return [];
-  const presets = await readPresets({ url, chosen_elsewhere, session }, limit);
+  const presets = await readPresets({ url, unknown_here, session }, limit);
   return presets.map(({ output, index, picture, label, ...preset }) => {
     const thumbnailPath = `D:\\Sessions\\${session}\\presets\\${output}\\${picture}`;
     return {

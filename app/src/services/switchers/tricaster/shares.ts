@@ -11,12 +11,12 @@ const run = promisify(execFile);
 const LISTING = { timeout: 3000, maxBuffer: 512 * 1024 };
 const MOUNTING = { timeout: 8000, maxBuffer: 512 * 1024 };
 
-const CHOSEN_ELSEWHERE = 'The files of this TriCaster open once somebody at this computer has added it too';
+const UNKNOWN_HERE = 'The files of this TriCaster open once somebody at this computer has added it too';
 
 /** What of a source decides whether its shares are opened, and where. */
 export interface ShareOwner {
   url: string;
-  chosen_elsewhere?: number | undefined;
+  unknown_here?: number | undefined;
 }
 
 /**
@@ -25,10 +25,10 @@ export interface ShareOwner {
  * `askFiles`. It is opened with this computer's own rights: as with its folders, somebody here must have chosen it.
  */
 export async function resolveTricasterShareRoot(
-  { url, chosen_elsewhere }: ShareOwner,
+  { url, unknown_here }: ShareOwner,
   share: string,
 ): Promise<string | undefined> {
-  if (chosen_elsewhere) throw refusal(CHOSEN_ELSEWHERE, 403);
+  if (unknown_here) throw refusal(UNKNOWN_HERE, 403);
   const host = getConnectionHostname(url);
   if (!host) return undefined;
   if (process.platform === 'darwin') return ensureMediaShareMounted(host, share);
