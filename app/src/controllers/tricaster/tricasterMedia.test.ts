@@ -187,25 +187,45 @@ test('an account from elsewhere opens the shares of TriCasters chosen at this co
   assert.deepEqual(readdirSync(nas), ['regatta.mov']);
 });
 
-test('of its other shares a TriCaster gives what it tells of, and only what it lists is deleted', async () => {
-  for (const file of ['Extra/told.mov', 'Extra/other.mov', 'Users/Public/own.wav', 'Media/plan.docx']) {
+test('of its other shares strangers get what a TriCaster tells of, and only what it lists is deleted', async () => {
+  const extra = ['Extra/told.mov', 'Extra/new.mov', 'Extra/other.mov'];
+  for (const file of [...extra, 'Users/Public/own.wav', 'Media/plan.docx']) {
     mkdirSync(join(disk, file, '..'), { recursive: true });
     writeFileSync(join(disk, file), 'file');
   }
-  const told = '<filebrowser><file path="\\\\tc\\Extra\\told.mov" /></filebrowser>';
-  device.instead.set('filebrowser', (_request, response) => response.end(told));
+  const tellOf = (...names: string[]) => {
+    const files = names.map((name) => `<file path="\\\\tc\\Extra\\${name}" />`).join('');
+    device.instead.set('filebrowser', (_request, response) => response.end(`<filebrowser>${files}</filebrowser>`));
+  };
+  const connections = container.resolve('tricasterConnectionService');
+  const settings = { sourceType: 'tricaster', chosenElsewhere: true };
+  const { id } = connections.addConnection(operator.id, null, 'From elsewhere', device.url, settings);
+  const read = async (name: string) => {
+    const path = encodeURIComponent(`\\\\tc\\Extra\\${name}`);
+    return (await fetch(`${source}/../${id}/stream?path=${path}`, { headers: operator.headers })).status;
+  };
   const remove = async (path: string) => {
     const headers = { ...operator.headers, 'Content-Type': 'application/json' };
     return (await get('/media-library', { method: 'DELETE', headers, body: JSON.stringify({ path }) })).status;
   };
-  assert.ok((await list()).clips.some(({ path }) => path === '\\\\tc\\Extra\\told.mov'));
-  assert.equal((await stream('\\\\tc\\Extra\\told.mov')).status, 200);
-  assert.equal((await stream('\\\\tc\\Extra\\other.mov')).status, 404);
+  tellOf('told.mov');
+  assert.deepEqual([await read('told.mov'), await read('new.mov')], [200, 404]);
+  tellOf('told.mov', 'new.mov');
+  assert.ok((await list()).clips.some(({ path }) => path === '\\\\tc\\Extra\\new.mov'));
+  assert.deepEqual([await read('new.mov'), await read('other.mov')], [200, 404]);
   assert.equal(await remove('\\\\tc\\Extra\\other.mov'), 502);
   assert.equal(await remove('D:\\Users\\Public\\own.wav'), 502);
   assert.equal(await remove('D:\\Media\\plan.docx'), 400);
   assert.equal(await remove('\\\\tc\\Extra\\told.mov'), 200);
   device.instead.delete('filebrowser');
+});
+
+test('a clip of a TriCaster chosen at this computer opens without a word from the device', async () => {
+  mkdirSync(join(disk, 'Replays'));
+  writeFileSync(join(disk, 'Replays/goal.mov'), 'goal');
+  device.instead.set('/', (_request, response) => response.destroy());
+  assert.equal((await stream('\\\\tc\\Replays\\goal.mov')).status, 200);
+  device.instead.delete('/');
 });
 
 test('without its shares nothing is shown that may be gone, and nothing is brought in', async () => {

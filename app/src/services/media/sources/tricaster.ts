@@ -41,8 +41,10 @@ export const tricaster: MediaSource = {
   async open(connection, mediaPath) {
     const here = await openHere(connection, mediaPath);
     if (here) return here;
-    const place = (await mayBeNamed(connection, mediaPath, SHARES)) && (await placeOf(connection, mediaPath));
-    return place ? openFile(place.share, place.path, OUTSIDE) : null;
+    // what somebody here has chosen goes on air without a word from the device
+    if (connection.chosen_elsewhere && !(await mayBeNamed(connection, mediaPath, SHARES))) return null;
+    const place = await placeOf(connection, mediaPath);
+    return place && openFile(place.share, place.path, OUTSIDE);
   },
 
   async picture(connection, mediaPath, { width, quality }) {

@@ -1,11 +1,15 @@
 import { parse } from '../../../parser/parse.ts';
+import { LatestMap } from '../../../utils/LatestMap.ts';
 import { Remembered } from '../../../utils/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';
 import { resolveMediaShare } from './mediaShares.ts';
 
-const told = new Remembered<Set<string>>({ ageMs: 2 * 60_000, items: 100 });
+/** What each TriCaster told of last. */
+const told = new LatestMap<string, Set<string>>(100);
+/** Whoever waits for the same answer gets it together. */
+const asked = new Remembered<Set<string>>({ ageMs: 0, items: 100 });
 
 /** Whether somebody may name that file of a TriCaster: it lies on one of these shares, or the device tells of it. */
 export async function mayBeNamed(
@@ -16,9 +20,13 @@ export async function mayBeNamed(
   const share = resolveMediaShare(mediaPath)?.share;
   if (!share) return false;
   if (shares.includes(share)) return true;
-  const { id, url, updated_at } = connection;
-  const paths = await told.get(`${id}|${updated_at}|${url}`, () => pathsToldBy(connection));
-  return paths.has(normalizeMediaPath(mediaPath));
+  const device = `${connection.id}|${connection.url}`;
+  const path = normalizeMediaPath(mediaPath);
+  if (told.get(device)?.has(path)) return true;
+  // a file may be newer than what the device told last
+  const paths = await asked.get(device, () => pathsToldBy(connection));
+  told.set(device, paths);
+  return paths.has(path);
 }
 
 async function pathsToldBy(connection: TricasterConnection): Promise<Set<string>> {
