@@ -133,6 +133,27 @@ test('the sound of a file comes alone, from where it is asked for', async () => 
   assert.ok(Math.abs(last / all - 0.25) < 0.03, `${last} of ${all} bytes`);
 });
 
+test('the sound of a clip keeps its place under the picture, also when it begins late or has a gap', async () => {
+  const picture = ['-f', 'lavfi', '-i', 'color=size=64x36:rate=25:duration=6'];
+  const tone = ['-itsoffset', '2', '-f', 'lavfi', '-i', 'sine=duration=4', '-af', "aselect='not(between(t,3,5))'"];
+  for (const name of ['late.mkv', 'late.mp4', 'late.ts']) {
+    execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...tone, join(folder, name)]);
+    for (const [start, begins] of Object.entries({ 0: [2, 5], 1: [1, 4], 4: [1] })) {
+      const input = Buffer.from(await (await stream(name, `&audio=1&start=${start}`)).arrayBuffer());
+      const decode = ['-loglevel', 'error', '-i', 'pipe:0', '-ar', '1000', '-f', 'u8', 'pipe:1'];
+      const heard = [...execFileSync('ffmpeg', decode, { input })].map((value) => Math.abs(value - 128) > 4);
+      const onsets = heard.flatMap((is, at) =>
+        is && !heard.slice(Math.max(0, at - 100), at).includes(true) ? at : [],
+      );
+      assert.deepEqual(
+        onsets.map((at) => Math.round(at / 100) / 10),
+        begins,
+        `${name} from ${start}`,
+      );
+    }
+  }
+});
+
 test('an output gets what its page can show, and both outputs share one transcode', async () => {
   const clip = join(folder, 'News/half.mov');
   const picture = ['-f', 'lavfi', '-i', 'color=red@0.5:size=320x180:rate=25:duration=3,format=yuva444p10le'];

@@ -3,12 +3,20 @@ import { messageOf } from '../../utils/errors.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
+/** Where a track has nothing there is silence: the engine counts samples, and the picture doesn't wait. */
+const IN_ITS_PLACE = ['-af', 'aresample=async=1:first_pts=0'];
+/** A longer gap is a fault in a file's clock, and silence for it would fill the memory. */
+const LONGEST_GAP = ['-dts_error_threshold', '600'];
+/** From its beginning ffmpeg would count a transmission by its first sound, unless it is told of a shift. */
+const FROM_FIRST_PICTURE = ['-itsoffset', '0.000001'];
+
 /** The first sound track alone, decoded: so it begins exactly where it is asked to, and fits into the container. */
 export function buildNdiAudioTranscodeArgs(path: string, { start = 0 } = {}): string[] {
   return [
-    ...['-hide_banner', '-loglevel', 'error', '-nostdin'],
+    ...['-hide_banner', '-loglevel', 'error', '-nostdin', ...LONGEST_GAP],
+    ...(start > 0 ? [] : FROM_FIRST_PICTURE),
     ...ffmpegInput(path, start),
-    ...['-map', '0:a:0?', '-vn', '-c:a', 'pcm_f32le'],
+    ...['-map', '0:a:0?', '-vn', ...IN_ITS_PLACE, '-c:a', 'pcm_f32le'],
     ...['-f', 'matroska', '-cluster_time_limit', '20', '-flush_packets', '1', 'pipe:1'],
   ];
 }
