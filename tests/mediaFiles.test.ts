@@ -278,6 +278,7 @@ test('the part of a clip that was chosen before its length was known still plays
   await page.goto(`${server.url}/controller`);
   await page.getByRole('tab', { name: 'Media' }).click();
   await page.getByRole('button', { name: 'long.mp4', exact: true }).click();
+  await page.locator('.run .row[aria-current]', { hasText: 'long.mp4' }).waitFor();
   for (const [label, time] of [
     ['From', '0:10'],
     ['To', '0:20'],
