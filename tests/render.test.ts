@@ -229,8 +229,10 @@ test('a clip waits for its start, tells its frame rate and its end', async () =>
   const still = { ...ndiVideo, mediaType: 'image', duration: 3, trimStart: 2 };
   const isOver = page.waitForEvent('console', (line) => line.text().includes('playback-ended'));
   await call(page, 'HandleUpdate', { itemId: 'still', ndiVideo: still });
+  const image = (await page.waitForSelector('#media img', { state: 'attached' }))!;
   await isOver;
-  assert.ok(records.at(-1)!.ago! >= 990, 'its length counts from its picture');
+  assert.equal(await image.getAttribute('class'), '', 'its length counts from its picture');
+  assert.ok(records.at(-1)!.ago! >= 990);
   await page.close();
 });
 

@@ -2,6 +2,7 @@ import type { DefaultEventsMap, Server, Socket } from 'socket.io';
 import type { Output } from '../../shared/air.ts';
 import type { HubEvents, HubMessages } from '../../shared/hubEvents.ts';
 import type { Sent } from '../../shared/looseValues.ts';
+import type { GraphicCommand } from '../../shared/protocol.ts';
 import type { GUEST } from './rooms.ts';
 
 /** What the hub found out about a socket when it connected; its handlers read nothing else. */
@@ -17,6 +18,8 @@ export interface HubSocketState {
   connectedAt: number;
   /** Clips that it was given back since then. */
   broughtBack?: Set<string>;
+  /** What it could not show. */
+  failed?: WeakSet<GraphicCommand>;
   /** What it shows and nobody knows is judged later. */
   isAskedLater?: boolean;
   /** The account's id, `guest` (a controller nobody signed in), or unset. */

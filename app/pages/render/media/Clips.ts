@@ -101,10 +101,9 @@ export class Clips {
 
   /** One that nobody has seen yet goes at once, or its picture would still come. */
   async fadeOut(itemId: string, ms = FADE_MS): Promise<boolean> {
-    if (!this.begun.has(itemId)) this.remove(itemId);
     const layer = this.layers.get(itemId);
     if (!layer || !this.begun.has(itemId)) {
-      this.remove(itemId); // while it fades, it could still come
+      this.remove(itemId);
       return true;
     }
     await layer.fadeOut(ms);

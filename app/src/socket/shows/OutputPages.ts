@@ -158,8 +158,11 @@ export class OutputPages {
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
     const outputs = outputsOf(page);
     if (!isOver) {
+      page.data.failed ??= new WeakSet();
+      page.data.failed.add(item.command);
       // Where no page goes out to receivers, one that fails must not take it from the others.
-      if (!page.data.isPainted && this.othersBeside(page, room).length) return;
+      const isShown = this.othersBeside(page, room).some(({ data }) => !data.failed?.has(item.command));
+      if (!page.data.isPainted && isShown) return;
       // Nobody could take it out any more.
       this.shows.relay(room, goingOut(item.command), targetOf(outputs));
     }

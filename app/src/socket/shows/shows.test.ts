@@ -120,12 +120,14 @@ describe('a render page that connects', () => {
 
 it('a graphic that fails leaves all pages of its output, unless only one of several browsers can’t show it', () => {
   const { shows, pages, connect, relayed, onAir } = startShows();
-  const [slow] = [connect({ isPainted: false }).page, connect({ isPainted: false }).page];
-  shows.hear(ROOM, graphic('a'), 1);
-  pages.ended(slow, 'a');
-  assert.deepEqual([relayed, onAir()], [[], ['a']]);
-  pages.ended(connect().page, 'a');
-  assert.deepEqual([relayed, onAir()], [[['a out', 1]], []]);
+  const [slow, other] = [connect({ isPainted: false }).page, connect({ isPainted: false }).page];
+  for (const last of [() => other, () => connect().page]) {
+    shows.hear(ROOM, graphic('a'), 1);
+    for (const _ of ['told', 'told again']) pages.ended(slow, 'a');
+    assert.deepEqual([relayed, onAir()], [[], ['a']]);
+    pages.ended(last(), 'a');
+    assert.deepEqual([relayed.splice(0), onAir()], [[['a out', 1]], []]);
+  }
 });
 
 describe('a clip', () => {
