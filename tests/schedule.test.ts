@@ -80,7 +80,7 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   await bookingOn(page, 'Regatta').click();
   await notesOn(page).fill('Bring lamps');
   await startAnother();
-  await page.getByRole('button', { name: 'Stay' }).click();
+  await page.getByRole('button', { name: 'Not now' }).click();
   assert.equal(await notesOn(page).inputValue(), 'Bring lamps');
 
   await page.route(/block$/, async (route) => {
@@ -102,6 +102,50 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   await page.getByRole('button', { name: 'Close' }).click();
   await page.getByRole('button', { name: 'Discard it' }).click();
   await page.locator('.booking:focus', { hasText: 'Regatta' }).waitFor();
+  await page.context().close();
+});
+
+const DESKTOP = `window.torvaDesktop = { playlistSchedulerRequest: async ({ method, path, body }) => {
+  const headers = { 'Content-Type': 'application/json' };
+  return { success: true, data: await (await fetch(path, { method, headers, body: JSON.stringify(body) })).json() };
+} }`;
+
+for (const [where, script] of [
+  ['a browser', ''],
+  ['the desktop', DESKTOP],
+] as const) {
+  test(`a window of ${where} whose closing was called off stays when its booking is stored, and asks again for the next`, async () => {
+    await book({ name: 'Fireworks', startTime: '20:00', endTime: '21:00' });
+    const controller = await open((page) => page.context().addInitScript(script));
+    const [page] = await Promise.all([controller.waitForEvent('popup'), controller.evaluate('void open(location)')]);
+    const change = async (notes: string) => {
+      await bookingOn(page, 'Fireworks').click();
+      await notesOn(page).fill(notes);
+      const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
+      await question.dismiss();
+    };
+    for (const notes of ['Bring lamps', 'Bring tape']) {
+      await change(notes);
+      await store(page);
+      await page.getByText('Choose a booking').waitFor();
+    }
+    await change('Bring nothing');
+    if (script) {
+      const closed = page.waitForEvent('close');
+      await page.getByRole('button', { name: 'Discard it' }).click();
+      await closed;
+    }
+    await controller.context().close();
+  });
+}
+
+test('a booking is deleted by mouse, once somebody has said so', async () => {
+  await book({ name: 'Mistake', startTime: '06:00', endTime: '07:00' });
+  const page = await open();
+  await bookingOn(page, 'Mistake').click();
+  await page.getByRole('button', { name: 'Delete' }).dblclick();
+  await page.getByRole('button', { name: 'Delete it' }).click();
+  await bookingOn(page, 'Mistake').waitFor({ state: 'detached' });
   await page.context().close();
 });
 

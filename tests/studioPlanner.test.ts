@@ -186,3 +186,17 @@ test('a plan that a booking got from somebody else is replaced only once somebod
   await untouched.getByRole('complementary').getByRole('button', { name: 'Camera 1' }).waitFor();
   await schedule.context().close();
 });
+
+test('a planner asks at each closing for as long as its booking lacks the plan', async () => {
+  const schedule = await openSchedule();
+  await startBooking(schedule, 'Morning show');
+  const planner = await openPlanner(schedule, 'Morning show');
+  await add(planner, 'Camera');
+  for (let closing = 0; closing < 2; closing += 1) {
+    const [question] = await Promise.all([planner.waitForEvent('dialog'), planner.close({ runBeforeUnload: true })]);
+    await question.dismiss();
+  }
+  await done(planner);
+  await schedule.getByRole('button', { name: 'Open the plan: 1 thing' }).waitFor();
+  await schedule.context().close();
+});

@@ -1,9 +1,8 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
-import { AskingButton } from '../shared/parts/AskingButton.tsx';
 import { formNameOf } from './formNames.ts';
 import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
-import { edit, opened } from './opened.ts';
+import { ask, edit, opened } from './opened.ts';
 import { linesOf, rolesOf } from './people.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { StudioPlan } from './StudioPlan.tsx';
@@ -53,6 +52,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
     event.preventDefault();
     void during(save(edits));
   };
+  const askToDelete = () => ask({ says: 'Delete this booking for good?', act: 'Delete it', run: remove });
   return (
     <form className="booking-form" onSubmit={submit}>
       <Line label="Title">
@@ -162,9 +162,9 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           Close
         </button>
         {block.id && (
-          <AskingButton run={remove} className="link" question="Delete for good">
+          <button type="button" className="link" onClick={askToDelete}>
             Delete
-          </AskingButton>
+          </button>
         )}
       </div>
     </form>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { AskingButton } from '../shared/parts/AskingButton.tsx';
+import { ask } from './opened.ts';
 import { findOpenedBefore, openAnew, openEdited, type Planned } from './savedRundowns.ts';
 import { isOnAir } from './state.ts';
 
@@ -13,24 +13,28 @@ interface Props {
 /** A rundown that was opened before has been edited since, perhaps: both can be had. */
 export function OpenKeys({ rundown, as, attempt }: Props) {
   const [before, setBefore] = useState<string | null>(null);
-  const { key } = rundown;
+  const { key, title, playlist } = rundown;
   useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
-  const open = (run: () => Promise<unknown>) => attempt(run, 'It is open in the controller');
-  const asking = { className: 'button', asks: isOnAir, question: 'On air: open it for everybody' };
+  const open = (run: () => Promise<unknown>) => {
+    const act = () => void attempt(run, 'It is open in the controller');
+    if (isOnAir()) ask({ says: `Something is on air. “${title}” opens for everybody.`, act: 'Open it', run: act });
+    else act();
+  };
   return (
     <>
       {before && (
-        <AskingButton {...asking} run={() => open(() => openEdited(before))}>
+        <button type="button" className="button" onClick={() => open(() => openEdited(before))}>
           Open as edited
-        </AskingButton>
+        </button>
       )}
-      <AskingButton
-        {...asking}
-        disabled={!rundown.playlist.length}
-        run={() => open(async () => setBefore(await openAnew(rundown)))}
+      <button
+        type="button"
+        className="button"
+        disabled={!playlist.length}
+        onClick={() => open(async () => setBefore(await openAnew(rundown)))}
       >
         {before ? `Open as ${as}` : 'Open in controller'}
-      </AskingButton>
+      </button>
     </>
   );
 }

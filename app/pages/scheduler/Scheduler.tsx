@@ -7,7 +7,8 @@ import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
 import { tellNumber } from './formNames.ts';
 import { type Draft, type Fallback, type Scope, timeOf } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
-import { open, opened, settle, stay, yieldToRival } from './opened.ts';
+import { open, opened, settle } from './opened.ts';
+import { Question } from './Question.tsx';
 import { RundownChoice } from './RundownChoice.tsx';
 import { DAYS, look, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
@@ -16,7 +17,7 @@ export function Scheduler() {
   const { calendar, problem } = schedule.use((state) => state);
   const [scope, setScope] = useState<Scope>('team');
   const [week, setWeek] = useState(0);
-  const { draft, turn, leave, rival } = opened.use((state) => state);
+  const { draft, turn } = opened.use((state) => state);
   const [message, setMessage] = useState('');
   const [left, setLeft] = useState<number | null>(null);
   /** The spare rundown that was just replaced, and where. */
@@ -121,25 +122,6 @@ export function Scheduler() {
         book={(dateKey, minutes) => open(newBooking(dateKey, minutes))}
       />
       <aside>
-        {leave && (
-          <p className="leave" role="alert" ref={(question) => question?.scrollIntoView({ block: 'nearest' })}>
-            ▲ What you changed isn’t stored yet.
-            <button type="button" className="link" onClick={leave}>
-              Discard it
-            </button>
-            <button type="button" className="link" onClick={stay}>
-              Stay
-            </button>
-          </p>
-        )}
-        {rival && (
-          <p className="leave" role="alert">
-            ▲ {rival.name} has changed the same. “Store” replaces that.
-            <button type="button" className="link" onClick={yieldToRival}>
-              Take theirs
-            </button>
-          </p>
-        )}
         {draft ? (
           <BookingForm
             key={turn}
@@ -169,6 +151,7 @@ export function Scheduler() {
         ) : (
           <p>Choose a booking, or an empty half-hour to book it.</p>
         )}
+        <Question />
       </aside>
       <footer className="foot" role="status">
         {problem ? `▲ ${problem}` : message}

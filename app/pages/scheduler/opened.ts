@@ -9,10 +9,19 @@ interface Opened {
   edits: Partial<Draft>;
   /** Counts the forms, so that each begins afresh. */
   turn: number;
-  /** What somebody wants to do although there are such changes; the page asks. */
-  leave: (() => void) | null;
+  question: Question | null;
+  /** What opens once nothing would be lost with the form any more. */
+  next: Draft | null;
   /** A colleague has stored something else meanwhile where there are such changes. */
   rival: Rival | null;
+}
+
+/** What somebody wants to do and can't take back. */
+interface Question {
+  says: string;
+  /** The key that does it all the same. */
+  act: string;
+  run: () => void;
 }
 
 interface Rival {
@@ -20,26 +29,31 @@ interface Rival {
   fields: string[];
 }
 
-export const opened = createStore<Opened>({ draft: null, edits: {}, turn: 0, leave: null, rival: null });
+const ANSWERED = { question: null, next: null };
+export const opened = createStore<Opened>({ draft: null, edits: {}, turn: 0, rival: null, ...ANSWERED });
 
 /** What would be lost with the form. */
-export const lossOf = () => (Object.keys(opened.get().edits).length ? 'A booking has changes that aren’t stored.' : '');
+export const lossOf = () => (Object.keys(opened.get().edits).length ? 'What you changed isn’t stored yet.' : '');
+
+export const ask = (question: Question) => opened.set({ question, next: null });
+export const askToDiscard = (run: () => void) => ask({ says: lossOf(), act: 'Discard it', run });
+export const stay = () => opened.set(ANSWERED);
 
 /** Opens another booking, or none; what isn't stored is asked for first. */
 export function open(draft: Draft | null): void {
   const isOpen = draft?.id !== undefined && draft.id === opened.get().draft?.id;
-  const change = () => opened.set({ draft, edits: {}, turn: opened.get().turn + 1, leave: null, rival: null });
+  const change = () => opened.set({ draft, edits: {}, turn: opened.get().turn + 1, rival: null, ...ANSWERED });
   if (isOpen) stay();
-  else if (lossOf()) opened.set({ leave: change });
-  else change();
+  else if (lossOf()) {
+    askToDiscard(change);
+    opened.set({ next: draft });
+  } else change();
 }
-
-export const stay = () => opened.set({ leave: null });
 
 /** Something read for a form may come when another one is open. */
 export function edit(turn: number, patch: Partial<Draft>): void {
   const { draft, edits, turn: now } = opened.get();
-  if (draft && turn === now) opened.set({ edits: editsOf(draft, { ...edits, ...patch }), leave: null });
+  if (draft && turn === now) opened.set({ edits: editsOf(draft, { ...edits, ...patch }), ...ANSWERED });
 }
 
 /** What was put back as it was is no edit: it follows the calendar again. */
@@ -53,7 +67,7 @@ export function settle(turn: number, stored: Draft | null): void {
   if (turn !== opened.get().turn) return;
   const left = stored ? { draft: stored, edits: editsOf(stored, opened.get().edits) } : { edits: {} };
   opened.set({ ...left, rival: null });
-  if (!lossOf()) (opened.get().leave ?? (() => open(null)))();
+  if (!lossOf()) open(opened.get().next);
 }
 
 /** An open form follows what colleagues do to its booking. */
@@ -62,8 +76,11 @@ schedule.subscribe(() => {
   const news = draft && schedule.get().calendar?.blocks.find(({ id }) => id === draft.id);
   if (!news || news === draft) return;
   const theirs = Object.keys(editsOf(draft, news));
-  const fields = Object.keys(editsOf(news, edits)).filter((field) => theirs.includes(field));
-  opened.set({ draft: news, rival: fields.length ? { name: news.updatedByName ?? 'Somebody', fields } : rival });
+  const own = editsOf(news, edits);
+  const fields = Object.keys(own).filter((field) => theirs.includes(field));
+  const name = news.updatedByName ?? 'Somebody';
+  const clash = fields.length ? { name, fields: [...(rival?.fields ?? []), ...fields] } : rival;
+  opened.set({ draft: news, edits: own, rival: clash });
 });
 
 /** Gives up one's own changes where a colleague has stored something else. */

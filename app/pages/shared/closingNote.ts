@@ -1,4 +1,3 @@
-import { desktop } from './desktop.ts';
 import { holdWindow } from './holdWindow.ts';
 import { foot, note, unsay } from './notices.ts';
 
@@ -11,7 +10,6 @@ export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(
     note(loss, { label: 'Close all the same', run: closeAllTheSame });
   };
   holdWindow(lossOf, (loss, close) => {
-    if (!desktop) return; // a plain browser has asked by itself
     closeAllTheSame = close;
     ask(loss);
   });

@@ -1,3 +1,5 @@
+import { desktop } from './desktop.ts';
+
 /**
  * Holds back a window that is being closed while `lossOf` says what would be lost with it. A plain browser then asks by
  * itself. The desktop refuses that question, which would stop the page while it stands there: so `ask` puts it into the
@@ -7,12 +9,13 @@ export function holdWindow(lossOf: () => string, ask: (loss: string, close: () =
   let isLeaving = false;
   const close = () => {
     isLeaving = true;
-    window.close();
+    window.close(); // the browser asks the page before this returns
+    isLeaving = false;
   };
   window.addEventListener('beforeunload', (event) => {
     const loss = lossOf();
     if (!loss || isLeaving) return;
     event.preventDefault();
-    setTimeout(() => ask(loss, close));
+    if (desktop) setTimeout(() => ask(loss, close));
   });
 }

@@ -1,6 +1,6 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { booking, closeForGood, giveToForm, LOSS } from './booking.ts';
+import { booking, giveToForm, LOSS } from './booking.ts';
 import { ICONS } from './icons.ts';
 import { listenToKeys } from './keyboard.ts';
 import { ModelForm } from './ModelForm.tsx';
@@ -99,14 +99,14 @@ function Head({ look }: { look: (side: Side) => void }) {
 
 function Foot() {
   const note = planner.use((state) => state.note);
-  const leaving = booking.use((state) => state.leaving);
+  const leave = booking.use((state) => state.leave);
   return (
     <footer>
       <span role="status" className={note.startsWith('▲') ? 'warn' : ''}>
-        {leaving ? (
+        {leave ? (
           <>
             ▲ {LOSS}{' '}
-            <button type="button" className="link" onClick={closeForGood}>
+            <button type="button" className="link" onClick={leave}>
               Close all the same
             </button>
           </>

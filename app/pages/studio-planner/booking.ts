@@ -1,3 +1,4 @@
+import { holdWindow } from '../shared/holdWindow.ts';
 import { tellLoss } from '../shared/losses.ts';
 import { createStore } from '../shared/store.ts';
 import { planFrom, type Thing } from './plan.ts';
@@ -12,11 +13,11 @@ interface Booking {
   title: string | null;
   /** The plan as the form has it. */
   given: string;
-  /** Somebody wants to close this page, and the form doesn't have the plan. */
-  leaving: boolean;
+  /** Closes this page, once somebody wanted to although the form doesn't have the plan. */
+  leave: (() => void) | null;
 }
 
-export const booking = createStore<Booking>({ title: null, given: '', leaving: false });
+export const booking = createStore<Booking>({ title: null, given: '', leave: null });
 
 /** Outlives this page when it has to be loaded again, and nothing else. */
 const DRAFT = 'torva-studio-plan';
@@ -25,9 +26,10 @@ let sent = '';
 let isRivalled = false;
 
 const textOf = () => JSON.stringify({ things: planner.get().things });
-/** What would be lost with this page. */
 export const LOSS = 'The booking doesn’t have this plan yet.';
 const isGiven = () => booking.get().title === null || textOf() === booking.get().given;
+/** What would be lost with this page. */
+const lossOf = () => (isGiven() ? '' : LOSS);
 const note = (text: string) => planner.set({ note: text });
 
 let line = openPlanLine(new URLSearchParams(location.search).get('form') ?? '', hear);
@@ -45,7 +47,7 @@ function follow(things: readonly Thing[]): void {
   if (given === sent) leave();
   if (given === booking.get().given) return;
   const isUntouched = isGiven();
-  booking.set({ given });
+  booking.set({ given, leave: null });
   if (isUntouched) planner.set({ things, selected: null, before: [], after: [] });
   isRivalled = !isGiven();
 }
@@ -84,15 +86,10 @@ export function takeUp(): void {
   }, PATIENCE_MS);
   planner.subscribe(() => {
     keepDraft();
-    if (booking.get().leaving) booking.set({ leaving: false });
+    if (booking.get().leave) booking.set({ leave: null });
   });
-  window.addEventListener('beforeunload', (event) => {
-    if (isGiven() || booking.get().leaving) return;
-    event.preventDefault();
-    // The desktop refuses the browser's own question.
-    setTimeout(() => booking.set({ leaving: true }));
-  });
-  tellLoss(() => (isGiven() ? '' : LOSS), [planner, booking]);
+  holdWindow(lossOf, (_loss, close) => booking.set({ leave: close }));
+  tellLoss(lossOf, [planner, booking]);
 }
 
 export function giveToForm(): void {
@@ -107,6 +104,3 @@ export function giveToForm(): void {
     if (!isGiven()) note('▲ The booking is closed. Open it in the schedule again, then press "Done" here.');
   }, PATIENCE_MS);
 }
-
-/** Without giving the plan to the booking. */
-export const closeForGood = () => window.close();

@@ -1,7 +1,7 @@
 import { OUTPUTS } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
 import { idOf, keyOf, microphonesIn } from '../model/strips.ts';
-import { close, closing } from '../state/closing.ts';
+import { closing, lossOf } from '../state/closing.ts';
 import { ask, engine } from '../state/engine.ts';
 import { gaps, inGaps } from '../state/gaps.ts';
 import { microphones } from '../state/microphones.ts';
@@ -39,16 +39,12 @@ function useTroubles(): Trouble[] {
   const { status, refusal } = engine.use((all) => all);
   const lost = microphones.use((all) => all.lost);
   const counts = gaps.use((all) => all);
-  const isAsked = closing.use((all) => all.isAsked);
+  const close = closing.use((all) => all.close);
   if (!status) return [];
   const inputs = microphonesIn(status);
   const troubles: Trouble[] = [];
-  if (isAsked && inputs.some(({ muted }) => !muted)) {
-    troubles.push({
-      says: 'Microphones are on air. Closing this window ends them.',
-      act: { label: 'Close all the same', run: close },
-    });
-  }
+  const loss = lossOf();
+  if (close && loss) troubles.push({ says: loss, act: { label: 'Close all the same', run: close } });
   if (!status.available) {
     const start = () => ask('The outputs did not start', () => desktop!.refreshNdiSources());
     troubles.push({ says: 'The outputs are off: nothing is heard.', act: { label: 'Try again', run: start } });

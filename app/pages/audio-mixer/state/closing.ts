@@ -1,21 +1,14 @@
+import { holdWindow } from '../../shared/holdWindow.ts';
 import { createStore } from '../../shared/store.ts';
 import { microphonesIn } from '../model/strips.ts';
 import { engine } from './engine.ts';
 
-/** Set once somebody wanted to close this window while microphones are open: they end with it. */
-export const closing = createStore({ isAsked: false });
+const LOSS = 'Microphones are on air. Closing this window ends them.';
 
-let isLeaving = false;
+/** Set once somebody wanted to close this window while microphones are open. */
+export const closing = createStore<{ close: (() => void) | null }>({ close: null });
 
-export function askBeforeClosing(): void {
-  window.addEventListener('beforeunload', (event) => {
-    if (isLeaving || microphonesIn(engine.get().status).every(({ muted }) => muted)) return;
-    event.preventDefault();
-    closing.set({ isAsked: true });
-  });
-}
+/** What would be lost with this window: open microphones end with it. */
+export const lossOf = () => (microphonesIn(engine.get().status).every(({ muted }) => muted) ? '' : LOSS);
 
-export function close(): void {
-  isLeaving = true;
-  window.close();
-}
+export const askBeforeClosing = () => holdWindow(lossOf, (_loss, close) => closing.set({ close }));

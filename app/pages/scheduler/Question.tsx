@@ -1,0 +1,51 @@
+import { useEffect, useRef } from 'react';
+import { opened, stay, yieldToRival } from './opened.ts';
+
+/** What a booking's fields are called. */
+const NAMES: Partial<Record<string, string>> = {
+  name: 'title',
+  dateKey: 'day',
+  startTime: 'time',
+  endTime: 'time',
+  playlist: 'rundown',
+  studioPlan: 'studio',
+  eventStatus: 'status',
+  color: 'mark',
+  loop: 'mark',
+  teamRoles: 'people',
+  notes: 'notes',
+};
+
+/** Whatever this page asks stands here, where nothing moves for it. */
+export function Question() {
+  const { question, rival, edits } = opened.use((state) => state);
+  const fields = new Set(rival?.fields.filter((field) => field in edits).map((field) => NAMES[field]));
+  const news = rival &&
+    fields.size > 0 && {
+      says: `${rival.name} has changed this, too: ${[...fields].join(', ')}. “Store” replaces it.`,
+      act: 'Take theirs',
+      run: yieldToRival,
+    };
+  const asked = question || news || null;
+  const says = asked?.says;
+  const line = useRef<HTMLParagraphElement>(null);
+  useEffect(() => void (says && line.current?.scrollIntoView({ block: 'nearest' })), [says]);
+  if (!asked) return null;
+  const answer = () => {
+    stay();
+    asked.run();
+  };
+  return (
+    <p className="question" role="alert" ref={line}>
+      <span>▲ {says}</span>
+      <button type="button" className="link" onClick={answer}>
+        {asked.act}
+      </button>
+      {question && (
+        <button type="button" className="link" onClick={stay}>
+          Not now
+        </button>
+      )}
+    </p>
+  );
+}
