@@ -4,6 +4,7 @@ import { after, before, test } from 'node:test';
 import type { Browser } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
+import { WINDOW_HELD } from '../app/shared/desktop.ts';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from './support/accounts.ts';
 import { keepOnAir, lengthOn, pressKey } from './support/atController.ts';
 import { FAKE_TEAM } from './support/fakeTeam.ts';
@@ -240,6 +241,7 @@ test('an output says how its ways out fare, and has a key for what can be mended
   await page.mouse.click(1, 1); // the browser asks only who has used the page
   await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
   await (await asked).dismiss();
+  await page.evaluate(`dispatchEvent(new Event('${WINDOW_HELD}'))`);
   await page.getByText('Closing this window ends the outputs').waitFor();
   await page.evaluate(`speak({ name: 'Desk microphone', muted: true })`);
   await output.getByText('Clear').waitFor();

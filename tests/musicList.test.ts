@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { WINDOW_HELD } from '../app/shared/desktop.ts';
 import type { NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../app/shared/music.ts';
 import { connectPage, postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -197,6 +198,7 @@ test('a player that is left while it plays asks first, and one that is loaded ag
   await page.getByText('Music player').click(); // the browser asks only who has used the page
   await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
   await (await asked).dismiss();
+  await page.evaluate(`dispatchEvent(new Event('${WINDOW_HELD}'))`);
   await page.getByText('Without this window the music ends').waitFor();
 
   page.on('dialog', () => assert.fail('nothing is lost'));

@@ -3,6 +3,7 @@ import { after, before, test } from 'node:test';
 import type { Browser, Page, Request } from 'playwright-core';
 import type { Block } from '../app/pages/scheduler/model.ts';
 import { addDaysToDateKey, formatDateKeyFromDate } from '../app/shared/calendarDays.ts';
+import { WINDOW_HELD } from '../app/shared/desktop.ts';
 import type { PlaylistItem } from '../app/shared/rundown.ts';
 import { postJson } from './support/accounts.ts';
 import { launchBrowser } from './support/launchBrowser.ts';
@@ -105,39 +106,29 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   await page.context().close();
 });
 
-const DESKTOP = `window.torvaDesktop = { playlistSchedulerRequest: async ({ method, path, body }) => {
-  const headers = { 'Content-Type': 'application/json' };
-  return { success: true, data: await (await fetch(path, { method, headers, body: JSON.stringify(body) })).json() };
-} }`;
-
-for (const [where, script] of [
-  ['a browser', ''],
-  ['the desktop', DESKTOP],
-] as const) {
-  test(`a window of ${where} whose closing was called off stays when its booking is stored, and asks again for the next`, async () => {
-    await book({ name: 'Fireworks', startTime: '20:00', endTime: '21:00' });
-    const controller = await open((page) => page.context().addInitScript(script));
-    const [page] = await Promise.all([controller.waitForEvent('popup'), controller.evaluate('void open(location)')]);
-    const change = async (notes: string) => {
-      await bookingOn(page, 'Fireworks').click();
-      await notesOn(page).fill(notes);
-      const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
-      await question.dismiss();
-    };
-    for (const notes of ['Bring lamps', 'Bring tape']) {
-      await change(notes);
-      await store(page);
-      await page.getByText('Choose a booking').waitFor();
-    }
-    await change('Bring nothing');
-    if (script) {
-      const closed = page.waitForEvent('close');
-      await page.getByRole('button', { name: 'Discard it' }).click();
-      await closed;
-    }
-    await controller.context().close();
-  });
-}
+test('a window whose closing was called off stays when its booking is stored, and asks again for the next', async () => {
+  await book({ name: 'Fireworks', startTime: '20:00', endTime: '21:00' });
+  const controller = await open();
+  const [page] = await Promise.all([controller.waitForEvent('popup'), controller.evaluate('void open(location)')]);
+  const change = async (notes: string) => {
+    await bookingOn(page, 'Fireworks').click();
+    await notesOn(page).fill(notes);
+    const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
+    await question.dismiss();
+  };
+  const refuseAsDesktop = () => page.evaluate(`dispatchEvent(new Event('${WINDOW_HELD}'))`);
+  await change('Bring lamps');
+  await store(page);
+  await page.getByText('Choose a booking').waitFor();
+  await change('Bring tape');
+  await refuseAsDesktop();
+  await store(page);
+  await page.getByText('Choose a booking').waitFor();
+  await change('Bring nothing');
+  await refuseAsDesktop();
+  await Promise.all([page.waitForEvent('close'), page.getByRole('button', { name: 'Discard it' }).click()]);
+  await controller.context().close();
+});
 
 test('a booking is deleted by mouse, once somebody has said so', async () => {
   await book({ name: 'Mistake', startTime: '06:00', endTime: '07:00' });

@@ -19,6 +19,9 @@ import type {
 } from './outputs.ts';
 import type { DesktopUpdateState } from './updates.ts';
 
+/** The event by which a page on the desktop hears that it held back its window, and that nobody was asked. */
+export const WINDOW_HELD = 'torva-window-held';
+
 /** What the desktop's own pages ask of it, by channel: what they give, and what they get. */
 export interface DesktopRequests {
   'ndi:get-status': () => NdiStatus;

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { after, before, test } from 'node:test';
 import { openSandbox } from '../../../tests/support/openSandbox.ts';
+import { WINDOW_HELD } from '../../shared/desktop.ts';
 import type { DesktopWindow, PageBridge, Sender } from './DesktopPlatform.ts';
 import { Platform } from './Platform.ts';
 
@@ -111,7 +112,8 @@ test('nothing leads back out of a page, and one that must not be left runs on', 
   await window.load(`${origin}/controller`);
   assert.equal(await window.run('navigation.canGoBack'), false);
   await window.run(`asked = new Promise((done) => {
-    addEventListener('beforeunload', (event) => { event.preventDefault(); setTimeout(done); });
+    addEventListener('beforeunload', (event) => event.preventDefault());
+    addEventListener('${WINDOW_HELD}', done);
   }); location.href = '/elsewhere'; 1`);
   await window.run('asked');
   assert.equal(window.url, `${origin}/controller`);

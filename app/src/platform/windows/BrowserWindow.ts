@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
+import { WINDOW_HELD } from '../../../shared/desktop.ts';
 import { type Attached, refuse } from '../browser/Browser.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { DesktopWindow, WindowEvents, WindowOptions } from '../DesktopPlatform.ts';
@@ -199,8 +200,11 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
       this.asked = url;
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
       // The browser's question would stop the page while it stands there; the page asks by itself and runs on.
-      if (type === 'beforeunload') session.tell('Page.handleJavaScriptDialog', { accept: this.ownLoad !== null });
+      const accept = this.ownLoad !== null;
+      session.tell('Page.handleJavaScriptDialog', { accept });
+      if (!accept) session.tell('Runtime.evaluate', { expression: `dispatchEvent(new Event('${WINDOW_HELD}'))` });
     });
     session.on('Fetch.requestPaused', (request) => this.decide(request));
     session.on('Runtime.executionContextCreated', ({ context }) => this.contexts.set(context.id, context));
