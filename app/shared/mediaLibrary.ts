@@ -97,7 +97,9 @@ export interface MediaUploadAnswer {
 
 /** `POST media-library/publish-playlist`: puts the media of a rundown where every playout machine reaches them. */
 export interface PublishRequest {
-  mediaIds: string[];
+  mediaIds?: string[];
+  /** As rows have them: each goes as it is in its place now, or under its former id when it isn't there. */
+  files?: { connectionId: number; path: string; name?: string; mediaId?: string }[];
   /** Missing: every source can be a target. */
   targetConnectionIds?: number[];
   /** Those that the page believes to be on a target already: they are looked at first. */

@@ -13,6 +13,7 @@ import type {
   LibraryChangedEvent,
   MediaChangeAnswer,
   MediaLibraryAnswer,
+  MediaLibraryItem,
   MediaUploadAnswer,
   PublishAnswer,
 } from '../../../shared/mediaLibrary.ts';
@@ -186,6 +187,29 @@ test('a rundown brings each of its media to a target once, and never a file that
   const nowhere = 'No reachable TriCaster, Media Server or media folder is configured';
   assert.equal((await publish({ targetConnectionIds: [] })).missing[0]!.reason, nowhere);
   assert.equal((await publish({ mediaIds: ['x'] })).status, 200);
+});
+
+test('a clip or still that was made anew in its place is sent again, also one of the same size', async () => {
+  const target = join(home, 'Air');
+  mkdirSync(target);
+  const connections = container.resolve('tricasterConnectionService');
+  const { id } = connections.addConnection(operator.id, null, 'Air', target, { sourceType: 'local_folder' });
+  const [{ connectionId, path, mediaId }] = (await upload([{ name: 'score.bmp', text: '1:0' }])).items as [
+    MediaLibraryItem,
+  ];
+  const send = async () => {
+    const body = { files: [{ connectionId, path, mediaId }], targetConnectionIds: [id] };
+    const answer = await postJson(`${sources}/media-library/publish-playlist`, body, operator.headers);
+    const { published, available } = (await answer.json()) as PublishAnswer;
+    return [published, available].map((files) => files.map((file) => readFileSync(file.path, 'utf8')));
+  };
+  assert.deepEqual(await send(), [['1:0'], []]);
+  assert.deepEqual(await send(), [[], ['1:0']]);
+  for (const text of ['2:0', '2:10']) {
+    writeFileSync(path, text);
+    assert.deepEqual(await send(), [[text], []]);
+    assert.deepEqual(await send(), [[], [text]]);
+  }
 });
 
 test('a rundown reaches other computers, and takes from them what this one lacks', async (t) => {

@@ -1,12 +1,22 @@
 import type { MediaLibraryItem, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import { messageOf } from '../../utils/errors.ts';
+import { asText, recordOf } from '../../utils/looseValues.ts';
 import { failureText } from '../switchers/networkDiagnostics.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
-import { listOf, normalizeMediaId } from './library/values.ts';
+import { contentOf } from './contentOf.ts';
+import { fileNameOf, listOf, normalizeMediaId } from './library/values.ts';
+import { buildStableMediaId } from './mediaId.ts';
 import { normalizeCollectionPath, resolveMediaUploadFileName } from './mediaNames.ts';
 import { hasMedia, mediaSourceOf } from './sources/index.ts';
 import type { MediaFile, NewMedia, PlacedMedia } from './sources/MediaSource.ts';
+
+/** A file by its id; a row's own file comes before other copies. */
+interface Wanted {
+  mediaId: string;
+  name?: string;
+  own?: MediaLibraryItem;
+}
 
 interface SourceFile {
   copy: MediaLibraryItem;
@@ -39,24 +49,44 @@ export class Publication {
   }
 
   async run(): Promise<this> {
-    const wanted = mediaIdsIn(this.wish.mediaIds);
-    const copies = new Map([...wanted].map((id) => [id, [] as MediaLibraryItem[]]));
-    const known = wanted.size > 0 ? await this.service.listMediaLibraryItems(this.userId) : [];
+    const files: Wanted[] = [];
+    for (const file of listOf(this.wish.files)) files.push(await this.asItIsNow(recordOf(file)));
+    const wanted = [...files, ...[...mediaIdsIn(this.wish.mediaIds)].map((mediaId) => ({ mediaId }))];
+    const copies = new Map(wanted.map(({ mediaId }) => [mediaId, [] as MediaLibraryItem[]]));
+    const known = wanted.length > 0 ? await this.service.listMediaLibraryItems(this.userId) : [];
     for (const item of known) copies.get(item.mediaId.toLowerCase())?.push(item);
-    for (const [id, itsCopies] of copies) await this.publish(id, itsCopies);
+    for (const one of wanted) await this.publish(one, copies.get(one.mediaId)!);
     return this;
   }
 
-  private async publish(mediaId: string, copies: MediaLibraryItem[]): Promise<void> {
+  /** A file that was made anew in its place is another one, which the library may not have heard of. */
+  private async asItIsNow(wish: Record<string, unknown>): Promise<Wanted> {
+    const { connectionId, mediaId, name } = wish;
+    const path = asText(wish.path);
+    const connection = this.connections.get(Number(connectionId));
+    const entry = connection && this.service.getMediaLibraryItem(this.userId, null, connection.id, path);
+    const file = connection && (await this.fileAt(connection, path));
+    const own = !file || entry?.size === file.size ? entry : this.register(connection, path, file.size);
+    const id = own?.mediaId.toLowerCase() ?? normalizeMediaId(mediaId) ?? '';
+    return { mediaId: id, name: asText(name) || fileNameOf(path), ...(own && { own }) };
+  }
+
+  private register({ id }: TricasterConnection, path: string, size: number): MediaLibraryItem {
+    const known = { mediaId: buildStableMediaId({ path, size }), size };
+    return this.service.upsertMediaLibraryItem(this.userId, null, id, path, known);
+  }
+
+  private async publish({ mediaId, name, own }: Wanted, known: MediaLibraryItem[]): Promise<void> {
+    const copies = own ? [own, ...known.filter(({ id }) => id !== own.id)] : known;
     const isForced = mediaIdsIn(this.wish.forceUploadMediaIds).has(mediaId) && copies.some(this.isLocal);
     const isBelieved = mediaIdsIn(this.wish.availableSharedMediaIds).has(mediaId);
-    if (!isForced && isBelieved && (await this.isOnOneOf(this.targets, copies))) return;
     const source = await this.sourceAmong(isForced ? copies.toSorted(this.localFirst) : copies);
+    if (!isForced && isBelieved && (await this.isOnOneOf(this.targets, copies, source))) return;
     let reason = source
       ? 'No reachable TriCaster, Media Server or media folder is configured'
       : 'Source file is not available on this device';
     for (const target of this.targets) {
-      if (!isForced && (await this.isOnOneOf([target], copies))) return;
+      if (!isForced && (await this.isOnOneOf([target], copies, source))) return;
       if (!source) continue;
       try {
         if (isForced && target === source.connection) {
@@ -69,18 +99,41 @@ export class Publication {
         reason = failureText(error) || 'Could not upload to a shared media source';
       }
     }
-    this.missing.push({ mediaId, name: copies[0]?.name ?? mediaId, reason });
+    this.missing.push({ mediaId, name: name ?? copies[0]?.name ?? mediaId, reason });
   }
 
-  private async isOnOneOf(targets: TricasterConnection[], copies: MediaLibraryItem[]): Promise<boolean> {
+  private async isOnOneOf(
+    targets: TricasterConnection[],
+    copies: MediaLibraryItem[],
+    source: SourceFile | null,
+  ): Promise<boolean> {
     for (const copy of copies) {
       const { mediaId, name, connectionId } = copy;
-      const placed = targets.some(({ id }) => id === connectionId) && (await this.look(copy));
-      if (!placed) continue;
+      const target = targets.find(({ id }) => id === connectionId);
+      const placed = target && (await this.look(copy));
+      if (!placed || (source && source.copy.id !== copy.id && !(await this.isLike(source, target, placed)))) continue;
       this.available.push({ mediaId, name, path: placed.path, connectionId });
       return true;
     }
     return false;
+  }
+
+  /** Whether a copy has what the source has now. One that was written since that last changed does; others are read. */
+  private async isLike({ file }: SourceFile, target: TricasterConnection, { path }: PlacedMedia): Promise<boolean> {
+    const copy = await this.fileAt(target, path);
+    if (copy?.size !== file.size) return false;
+    if (copy.changedAt > file.changedAt) return true;
+    const contents = [copy, file].map(async (each) => (await contentOf(each.read())).sha256);
+    return Promise.all(contents).then(
+      ([there, here]) => there === here,
+      () => false,
+    );
+  }
+
+  private fileAt(connection: TricasterConnection, path: string): Promise<MediaFile | null> {
+    return mediaSourceOf(connection)
+      .open(connection, path)
+      .catch(() => null);
   }
 
   /** What isn't the file that was registered any more is no source either. */
@@ -88,9 +141,7 @@ export class Publication {
     for (const copy of copies) {
       const connection = this.connections.get(copy.connectionId);
       if (!connection || !(await this.look(copy))) continue;
-      const file = await mediaSourceOf(connection)
-        .open(connection, copy.path)
-        .catch(() => null);
+      const file = await this.fileAt(connection, copy.path);
       if (file) return { copy, connection, file };
     }
     return null;
@@ -112,7 +163,8 @@ export class Publication {
     return look;
   }
 
-  private async copy({ copy, file }: SourceFile, target: TricasterConnection): Promise<void> {
+  private async copy(source: SourceFile, target: TricasterConnection): Promise<void> {
+    const { copy, file } = source;
     const { mediaId, tags, virtualFolder, mimeType, duration } = copy;
     const media: NewMedia = {
       name: resolveMediaUploadFileName(copy, file.path),
@@ -123,7 +175,9 @@ export class Publication {
       tags,
     };
     const destination = mediaSourceOf(target);
-    const placed = (await destination.alike?.(target, media)) ?? (await destination.place(target, media));
+    const alike = await destination.alike?.(target, media);
+    const isThere = alike && (await this.isLike(source, target, alike));
+    const placed = isThere ? alike : await destination.place(target, media);
     const { path, name, size } = placed;
     const known = { mediaId, name, size, virtualFolder, tags, mimeType, duration, source: 'uploaded' };
     const item = this.service.upsertMediaLibraryItem(this.userId, null, target.id, path, known);

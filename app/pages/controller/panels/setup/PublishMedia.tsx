@@ -40,8 +40,8 @@ export function PublishMedia() {
           {said.done} {said.done === 1 ? 'file is' : 'files are'} on {said.to}
         </small>
       )}
-      {said?.missing.map(({ key, name, reason }) => (
-        <small key={key} className="warn">
+      {said?.missing.map(({ mediaId, name, reason }) => (
+        <small key={`${mediaId} ${name}`} className="warn">
           ▲ {name}: {reason}
         </small>
       ))}

@@ -2,6 +2,7 @@ import type { PublishAnswer, PublishRequest } from '../../../../shared/mediaLibr
 import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { ApiError, request } from '../../../shared/api.ts';
 import type { Connection } from '../../../shared/media/connections.ts';
+import { fileKey } from '../../../shared/media/files.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { createStore } from '../../../shared/store.ts';
@@ -13,7 +14,7 @@ interface Publishing {
   /** Where the media are being sent. */
   to: string | null;
   /** What came of it the last time. */
-  said: { to: string; done: number; missing: { key: string; name: string; reason: string }[] } | null;
+  said: { to: string; done: number; missing: PublishAnswer['missing'] } | null;
 }
 
 export const publishing = createStore<Publishing>({ to: null, said: null });
@@ -24,24 +25,20 @@ const ROUTE = '/api/tricaster-connections/media-library/publish-playlist';
 /** Puts the media of the open rundown where other playout machines reach them. */
 export async function publishMedia({ id, name: to }: Connection): Promise<void> {
   const clips = desk.get().rows.filter(({ template }) => template === CLIP_TEMPLATE);
-  const names = new Map(clips.map((row) => [mediaIdOf(row), clipIn(row).name]));
-  const body: PublishRequest = { mediaIds: [...names.keys()].filter(Boolean), targetConnectionIds: [id] };
+  const files = new Map(clips.map((row) => [fileKey(clipIn(row)), fileOf(row)]));
+  const body: PublishRequest = { files: [...files.values()], targetConnectionIds: [id] };
   publishing.set({ to, said: null });
   const answer = await attempt('The media were not sent', () => slowly(() => publish(body), 'files'));
   publishing.set({ to: null });
   if (!answer) return;
-  const missing = answer.missing.map(({ mediaId, name, reason }) => ({
-    key: mediaId,
-    name: names.get(mediaId) ?? name,
-    reason,
-  }));
-  for (const row of clips.filter((each) => !mediaIdOf(each))) {
-    missing.push({ key: String(row.id), name: clipIn(row).name, reason: 'Add it to the rundown anew' });
-  }
-  publishing.set({ said: { to, done: answer.published.length + answer.available.length, missing } });
+  const { published, available, missing } = answer;
+  publishing.set({ said: { to, done: published.length + available.length, missing } });
 }
 
-const mediaIdOf = ({ mediaId }: Row) => String(mediaId ?? '').toLowerCase();
+function fileOf(row: Row): NonNullable<PublishRequest['files']>[number] {
+  const { connectionId, path, name } = clipIn(row);
+  return { connectionId, path, name, mediaId: String(row.mediaId ?? '') };
+}
 
 /** Some that could not be sent are no failure of the others. */
 const publish = (body: PublishRequest) =>
