@@ -282,6 +282,29 @@ test('on the speakers, what was nearly faded out stays quiet until the next trac
   await page.close();
 });
 
+test('on the speakers, Pause ends a long crossfade too', async () => {
+  const { page, row } = await openPlayer();
+  await page.addInitScript(EAR);
+  await page.reload();
+  const loud = steadySound(60);
+  const silent = Buffer.from(loud).fill(0, 44);
+  await page.route('**/stream*', (route) => {
+    const body = route.request().url().includes('Regatta') ? silent : loud;
+    return route.fulfill({ body, contentType: 'audio/wav' });
+  });
+  for (const name of ['This computer', '1', '2']) await page.getByRole('button', { name, exact: true }).first().click();
+  await page.getByLabel('Crossfade').fill('20');
+  await page.getByLabel('Crossfade').press('Enter');
+  await page.keyboard.press('F1');
+  await row('Tide', /0:5\d/).waitFor();
+  await page.keyboard.press('F3');
+  await page.waitForFunction('loudness() < 0.48');
+  await page.keyboard.press('F1');
+  await page.evaluate('loudestWithin(0.5)');
+  assert.equal(await page.evaluate<number>('loudness()'), 0);
+  await page.close();
+});
+
 test('the level catches a fader that is pulled near the middle, and lets the arrow keys pass', async () => {
   const { page } = await openPlayer();
   const fader = page.getByLabel('Level');

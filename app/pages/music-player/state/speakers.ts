@@ -8,7 +8,8 @@ interface Sound {
   level: GainNode;
   fade: GainNode;
   name: string;
-  isLeaving: boolean;
+  /** By the speakers' clock; never, as long as it stays. */
+  silentAt: number;
   /** Seconds of the file that the audio's own time leaves out. */
   before: number;
 }
@@ -43,7 +44,7 @@ async function start(id: string, command: Partial<NdiMusicCommand>): Promise<voi
   const audio = new Audio();
   const [level, fade] = [new GainNode(context, { gain }), new GainNode(context, { gain: 0 })];
   context.createMediaElementSource(audio).connect(level).connect(fade).connect(context.destination);
-  const sound: Sound = { audio, level, fade, name, isLeaving: false, before: 0 };
+  const sound: Sound = { audio, level, fade, name, silentAt: Infinity, before: 0 };
   audio.onended = () => gone(id, 'played');
   audio.onerror = () => gone(id, positionOf(sound) > position ? 'brokeOff' : 'noSound');
   audio.ontimeupdate = () => tellNews();
@@ -58,19 +59,23 @@ async function start(id: string, command: Partial<NdiMusicCommand>): Promise<voi
     await audio.play().catch(() => gone(id, 'noSound'));
   }
   clearTimeout(giveUp);
-  if (sounds.get(id) !== sound || sound.isLeaving) return;
+  if (sounds.get(id) !== sound || isLeaving(sound)) return;
   fade.gain.setValueAtTime(0, context.currentTime);
   fade.gain.linearRampToValueAtTime(1, context.currentTime + crossfadeSeconds);
   for (const other of sounds.keys()) if (other !== id) leave(other, crossfadeSeconds);
 }
 
+const isLeaving = ({ silentAt }: Sound) => Number.isFinite(silentAt);
+
+/** One that leaves already goes the shorter way from where it is. */
 function leave(id: string, seconds: number): void {
   const sound = sounds.get(id)!;
-  if (sound.isLeaving) return;
-  sound.isLeaving = true;
   const { gain, context } = sound.fade;
-  gain.setValueAtTime(gain.value, context.currentTime);
-  gain.linearRampToValueAtTime(0, context.currentTime + seconds);
+  const { currentTime: now } = context;
+  if (sound.silentAt <= now + seconds) return;
+  sound.silentAt = now + seconds;
+  const { value } = gain;
+  gain.cancelScheduledValues(now).setValueAtTime(value, now).linearRampToValueAtTime(0, sound.silentAt);
   setTimeout(() => gone(id, 'takenOut'), seconds * 1000);
 }
 
@@ -88,7 +93,7 @@ const positionOf = ({ audio, before }: Sound) => audio.currentTime + before;
 
 export const speakers = (): { music: NdiMusicTrack[]; musicEnds: MusicEnds } => ({
   music: [...sounds].map(([sourceId, sound]) => ({
-    ...{ sourceId, name: sound.name, isLeaving: sound.isLeaving, position: positionOf(sound), breaksOff: false },
+    ...{ sourceId, name: sound.name, isLeaving: isLeaving(sound), position: positionOf(sound), breaksOff: false },
     isHeard: sound.audio.currentTime > 0 && !sound.audio.paused,
     left: Number.isFinite(sound.audio.duration) ? sound.audio.duration - sound.audio.currentTime : null,
   })),

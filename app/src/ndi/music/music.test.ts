@@ -75,6 +75,22 @@ test('tracks follow each other, at any level, without a click or a hole', async 
   assert.ok(jump < LEVEL / 200, `a jump of ${jump}`);
 });
 
+test('whoever stops the music or clears the outputs doesn’t wait for a long crossfade', async () => {
+  const { core, tell, listen, names } = player();
+  const clear = () => handleNdiVideoCommand(core, { command: { action: 'stop' } });
+  for (const stop of [() => tell('stop'), clear]) {
+    tell('play', 'old');
+    await listen(5);
+    tell('crossfade', 'new', { crossfadeSeconds: 10 });
+    const heard = await listen(8);
+    assert.deepEqual(names(), ['old', 'new']);
+    stop();
+    heard.push(...(await listen(6)));
+    assert.deepEqual([names(), heard.at(-1)], [[], 0]);
+    assert.ok(steepest(heard) < LEVEL / 200);
+  }
+});
+
 test('a track whose decoder dies or hangs goes on at the very sample, and says when it can’t', async () => {
   let isThere = true;
   const song = createServer(({ url }, response) => {

@@ -387,13 +387,17 @@ export class MediaSound implements NdiMediaAudioSource {
     });
   }
 
+  /** One that fades already goes the shorter way from where it is. */
   fadeOut(seconds = 1): void {
     const isHeard = this.playbackReady && this.hasBegun && !this.muted;
-    if (isHeard) {
-      this.fade ??= fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
+    if (!isHeard) {
+      this.stop();
       return;
     }
-    this.stop();
+    const next = fadeOf(Math.max(seconds, 1 / SAMPLE_RATE));
+    const { total, remaining } = this.fade ?? next;
+    if (this.fade && remaining <= next.remaining) return;
+    this.fade = { ...next, total: (next.total * total) / remaining };
   }
 
   finish(): void {
