@@ -130,14 +130,19 @@ test('a window whose closing was called off stays when its booking is stored, an
   await controller.context().close();
 });
 
-test('a booking is deleted by mouse, once somebody has said so', async () => {
+test('a booking is deleted by mouse, and whoever was typing into it books it again', async () => {
   await book({ name: 'Mistake', startTime: '06:00', endTime: '07:00' });
-  const page = await open();
-  await bookingOn(page, 'Mistake').click();
-  await page.getByRole('button', { name: 'Delete' }).dblclick();
-  await page.getByRole('button', { name: 'Delete it' }).click();
-  await bookingOn(page, 'Mistake').waitFor({ state: 'detached' });
-  await page.context().close();
+  const [ada, bea] = [await open(), await open()];
+  for (const page of [ada, bea]) await bookingOn(page, 'Mistake').click();
+  await notesOn(ada).fill('Bring lamps');
+  await bea.getByRole('button', { name: 'Delete' }).dblclick();
+  await bea.getByRole('button', { name: 'Delete it' }).click();
+  await bookingOn(ada, 'Mistake').waitFor({ state: 'detached' });
+  await store(ada);
+  await ada.getByRole('button', { name: 'Book it again' }).click();
+  await bookingOn(bea, 'Mistake').click();
+  assert.equal(await notesOn(bea).inputValue(), 'Bring lamps');
+  await Promise.all([ada, bea].map((page) => page.context().close()));
 });
 
 test('while a calendar is slow to come, people book in the one they see, and it stays when the other one comes too late', async () => {

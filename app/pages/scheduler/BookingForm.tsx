@@ -157,7 +157,6 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
         <button type="submit" className="button go" disabled={isBusy}>
           {block.id ? 'Store' : 'Book'}
         </button>
-        {block.id && <OpenKeys rundown={plannedAs(block)} as="booked" attempt={attempt} />}
         <button type="button" className="link" onClick={close}>
           Close
         </button>
@@ -167,6 +166,11 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           </button>
         )}
       </div>
+      {block.id && (
+        <div className="actions">
+          <OpenKeys rundown={plannedAs(block)} name={block.name || 'Untitled'} as="booked" attempt={attempt} />
+        </div>
+      )}
     </form>
   );
 }

@@ -5,19 +5,21 @@ import { isOnAir } from './state.ts';
 
 interface Props {
   rundown: Planned;
+  /** What people call it here. */
+  name: string;
   /** What the schedule has it as. */
   as: 'booked' | 'chosen';
   attempt: (run: () => Promise<unknown>, done: string) => Promise<void>;
 }
 
 /** A rundown that was opened before has been edited since, perhaps: both can be had. */
-export function OpenKeys({ rundown, as, attempt }: Props) {
+export function OpenKeys({ rundown, name, as, attempt }: Props) {
   const [before, setBefore] = useState<string | null>(null);
-  const { key, title, playlist } = rundown;
+  const { key, playlist } = rundown;
   useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
   const open = (run: () => Promise<unknown>) => {
     const act = () => void attempt(run, 'It is open in the controller');
-    if (isOnAir()) ask({ says: `Something is on air. “${title}” opens for everybody.`, act: 'Open it', run: act });
+    if (isOnAir()) ask({ says: `Something is on air. “${name}” opens for everybody.`, act: 'Open it', run: act });
     else act();
   };
   return (

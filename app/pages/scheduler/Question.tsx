@@ -22,7 +22,7 @@ export function Question() {
   const fields = new Set(rival?.fields.filter((field) => field in edits).map((field) => NAMES[field]));
   const news = rival &&
     fields.size > 0 && {
-      says: `${rival.name} has changed this, too: ${[...fields].join(', ')}. “Store” replaces it.`,
+      says: `${rival.name} has changed the ${[...fields].join(' and ')}, too. “Store” replaces that.`,
       act: 'Take theirs',
       run: yieldToRival,
     };

@@ -3,11 +3,11 @@ import { addDaysToDateKey, daysBetween } from '../../shared/calendarDays.ts';
 import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
-import { deleteBlock, saveBlock, saveFallback } from './calendar.ts';
+import { deleteBlock, GONE, saveBlock, saveFallback } from './calendar.ts';
 import { tellNumber } from './formNames.ts';
 import { type Draft, type Fallback, type Scope, timeOf } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
-import { open, opened, settle } from './opened.ts';
+import { ask, open, opened, settle } from './opened.ts';
 import { Question } from './Question.tsx';
 import { RundownChoice } from './RundownChoice.tsx';
 import { DAYS, look, schedule, show } from './state.ts';
@@ -50,6 +50,19 @@ export function Scheduler() {
       await run();
       await look();
     }, done);
+  const save = (booking: Draft, edits: Partial<Draft>): Promise<void> =>
+    change(async () => {
+      const { id } = await saveBlock(booking, edits).catch((error) => {
+        const { id: gone, ...anew } = booking;
+        const run = () => void save(anew, edits);
+        if (wordsOf(error) === GONE) ask({ says: 'Somebody has deleted this booking.', act: 'Book it again', run });
+        throw error;
+      });
+      if (!booking.id) tellNumber(turn, id);
+      setLeft(id);
+      settle(turn, { ...booking, ...edits, id });
+      if (edits.dateKey) setWeek(Math.floor(daysBetween(today, edits.dateKey) / DAYS));
+    }, 'Stored');
   return (
     <>
       <header>
@@ -108,6 +121,7 @@ export function Scheduler() {
           {fallback && (
             <OpenKeys
               rundown={{ key: `fallback-${teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
+              name={fallback.name}
               as="chosen"
               attempt={attempt}
             />
@@ -126,16 +140,7 @@ export function Scheduler() {
           <BookingForm
             key={turn}
             draft={draft}
-            save={(edits) =>
-              change(async () => {
-                const booking = { scope: calendarScope, ...draft };
-                const { id } = await saveBlock(booking, edits);
-                if (!draft.id) tellNumber(turn, id);
-                setLeft(id);
-                settle(turn, { ...booking, ...edits, id });
-                if (edits.dateKey) setWeek(Math.floor(daysBetween(today, edits.dateKey) / DAYS));
-              }, 'Stored')
-            }
+            save={(edits) => save({ scope: calendarScope, ...draft }, edits)}
             remove={() =>
               change(async () => {
                 await deleteBlock(draft);

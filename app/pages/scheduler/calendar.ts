@@ -54,6 +54,9 @@ export function saveBlock(draft: Draft, edits: Partial<Draft>): Promise<{ id: nu
   return ask('POST', '/block', { ...block, endDateKey, edited: Object.keys(edited) });
 }
 
+/** The service's words for a booking that was deleted meanwhile. */
+export const GONE = 'Scheduled block not found';
+
 export const deleteBlock = ({ scope, id, dateKey, slot }: Draft) =>
   ask('DELETE', '/block', { scope, id, dateKey, slot });
 
