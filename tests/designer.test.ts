@@ -27,6 +27,13 @@ after(async () => {
   await server?.stop();
 });
 
+interface Listed {
+  name: string;
+  filename: string;
+  defaultPlacement: string;
+  defaultDuration: number;
+}
+
 const openDesigner = async (query = '') => {
   const context = await browser.newContext({ viewport: { width: 1366, height: 768 } });
   const page = await context.newPage();
@@ -406,5 +413,36 @@ test('a graphic from a package is saved where it lies, and never over the own on
   await page.getByRole('button', { name: 'Save' }).click();
   await page.getByRole('heading', { name: 'Save to the library' }).waitFor();
   assert.deepEqual(await filesIn('guest-name'), own);
+  await page.context().close();
+});
+
+test('a graphic that was renamed in the controller keeps its new name, and is placed and timed as it is drawn next', async () => {
+  const { headers } = operator;
+  const listed = async (called: string) => {
+    const all = (await (await fetch(`${server.url}/api/templates`, { headers })).json()) as Listed[];
+    return all.find(({ name }) => name === called)!;
+  };
+  const layers = [{ type: 'text', content: 'Tide' }];
+  await postJson(`${server.url}/api/v1/ograf/designer`, { name: 'Tides', document: { layers } }, headers);
+  const page = await openDesigner();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'Own templates' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'tides' }).getByRole('button').first().click();
+  await page.getByRole('region', { name: 'Set up' }).getByLabel('Name').fill('High water');
+  await page.getByRole('button', { name: 'Store' }).click();
+  await page.getByRole('listitem').filter({ hasText: 'High water' }).waitFor();
+
+  const { filename } = await listed('High water');
+  await page.goto(`${server.url}/ograf-designer.html?${new URLSearchParams({ graphic: filename })}`);
+  await page.getByText('In the library').waitFor();
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByText(/^Saved \d/).waitFor();
+  const sourcePlacement = { x: 96, y: 54, origin: 'top-right' };
+  const drawn = { layers, sourcePlacement, durations: { start: 1000, hold: 10_000, end: 500 } };
+  const again = { name: (await listed('High water')).name, slug: 'tides', document: drawn, overwrite: true };
+  await postJson(`${server.url}/api/v1/ograf/designer`, again, headers);
+  const { defaultPlacement, defaultDuration } = await listed('High water');
+  assert.deepEqual([defaultPlacement, defaultDuration], ['96,54,top-right', 11]);
   await page.context().close();
 });

@@ -66,7 +66,8 @@ export class Publication {
     const connection = this.connections.get(Number(connectionId));
     const entry = connection && this.service.getMediaLibraryItem(this.userId, null, connection.id, path);
     const file = connection && (await this.fileAt(connection, path));
-    const own = !file || entry?.size === file.size ? entry : this.register(connection, path, file.size);
+    const isAnother = file && (!entry || (entry.size ?? file.size) !== file.size);
+    const own = isAnother ? this.register(connection, path, file.size) : entry;
     const id = own?.mediaId.toLowerCase() ?? normalizeMediaId(mediaId) ?? '';
     return { mediaId: id, name: asText(name) || fileNameOf(path), ...(own && { own }) };
   }

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { get, post } from '../../../shared/api.ts';
 import { openBeside } from '../../../shared/desktop.ts';
@@ -80,21 +80,21 @@ async function exportPackage(name: string): Promise<void> {
 }
 
 function Describe({ template, done }: { template: Template; done: () => void }) {
-  const [about, setAbout] = useState({
-    displayName: template.name,
-    category: '',
-    defaultPlacement: template.defaultPlacement,
-    defaultDuration: String(template.defaultDuration),
-  });
   // The list doesn't tell the category; the template's own manifest does.
   const [stored] = useLoaded<{ manifest: { v_category?: string } }>(
     `/api/templates/user-meta?name=${encodeURIComponent(template.filename)}`,
   );
-  const category = stored?.manifest.v_category;
-  useEffect(() => setAbout((before) => ({ ...before, category: category ?? '' })), [category]);
+  // Whatever nobody typed over stays with the template, and changes when that is drawn anew.
+  const [typed, setTyped] = useState<Partial<Record<keyof typeof about, string>>>({});
+  const about = {
+    displayName: template.name,
+    category: stored?.manifest.v_category ?? '',
+    defaultPlacement: template.defaultPlacement,
+    defaultDuration: String(template.defaultDuration),
+  };
   const save = async (event: FormEvent) => {
     event.preventDefault();
-    const body = { templateName: template.filename, ...about, defaultDuration: Number(about.defaultDuration) };
+    const body = { templateName: template.filename, ...typed };
     if (!(await attempt('The template was not changed', () => post('/api/templates/update-meta', body)))) return;
     await loadTemplates();
     done();
@@ -104,8 +104,8 @@ function Describe({ template, done }: { template: Template; done: () => void }) 
       <span>{label}</span>
       <input
         className="input"
-        value={about[key]}
-        onChange={(event) => setAbout({ ...about, [key]: event.target.value })}
+        value={typed[key] ?? about[key]}
+        onChange={(event) => setTyped({ ...typed, [key]: event.target.value })}
       />
     </label>
   );

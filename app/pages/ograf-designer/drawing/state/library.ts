@@ -1,7 +1,6 @@
 import type { DesignerDocument } from '../../../../shared/designer/document.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../../shared/designer/sanitizeDocument.ts';
 import { slugOf } from '../../../../shared/designer/slug.ts';
-import { asText, recordOf } from '../../../../shared/looseValues.ts';
 import { placeOf } from '../../../../shared/templateNames.ts';
 import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
@@ -50,6 +49,8 @@ export const library = createStore<Library>(NEW);
 
 interface Listed {
   filename: string;
+  /** As it may have been renamed since it was drawn. */
+  name: string;
   templateDescriptor: { manifestUrl?: string | null; designerDurations?: unknown } | null;
 }
 
@@ -87,7 +88,7 @@ export async function openGraphic(filename: string): Promise<void> {
     const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
     const document = await request<unknown>(address, { timeout: PATIENCE_MS });
     if (!isWanted()) return;
-    open(sanitizeDesignerDocument(document, asText(recordOf(document).name)));
+    open(sanitizeDesignerDocument(document, graphic.name));
     library.set({ slug: folderOf(manifest), known, isBusy: false });
   } catch (error) {
     if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
