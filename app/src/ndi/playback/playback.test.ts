@@ -160,6 +160,22 @@ test('the sound of a clip begins with its picture, wherever in a block that come
   }
 });
 
+test('after a test pattern the sound of a clip is where its picture is', async () => {
+  const { render1, command, block, until, sound } = output();
+  command('clip');
+  await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
+  render1.sound.startTest(Date.now(), clockNow());
+  for (let blocks = 0; blocks < 10; blocks += 1) {
+    block();
+    await pause(10);
+  }
+  render1.sound.endTest();
+  block();
+  while (block() < 0.01) await pause(10);
+  const shown = Number(render1.timeline.sound - render1.items.get('clip')!.startedAtSample!);
+  assert.equal(sound('clip')!.mediaSamplesConsumed, shown);
+});
+
 test('a decoder that dies is replaced, and the sound goes on where the picture is', async () => {
   const { core, render1, command, block, until, sound, diagnostics } = output();
   command('clip', { trimStart: 1, recordSource: true, recordStart: 2 });

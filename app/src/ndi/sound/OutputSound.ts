@@ -24,6 +24,12 @@ interface TestPattern {
   startSample: bigint;
 }
 
+interface Played {
+  blocks: Buffer[];
+  /** How many are heard; one that fades counts in part. */
+  sources: number;
+}
+
 /** All that is heard on one output: clips, music and microphones at the mixer's level, or the test tone in their place. */
 export class OutputSound {
   masterGain = 1;
@@ -108,11 +114,12 @@ export class OutputSound {
     const master = this.masterMuted ? 0 : this.masterGain;
     const lastMaster = this.heardMaster ?? master;
     this.heardMaster = master;
+    const played = this.play();
     if (this.test) {
       const end = rampFromLastSamples(this.lastSamples.splice(0), CHANNELS, BLOCK_SAMPLES);
       return this.measured(mixInterleavedFloat32([this.tone(this.test), end], CHANNELS, BLOCK_SAMPLES, 1));
     }
-    const programme = this.mix(microphoneBufferMs) ?? Buffer.alloc(BLOCK_BYTES);
+    const programme = this.mix(played, microphoneBufferMs) ?? Buffer.alloc(BLOCK_BYTES);
     const { endingTest } = this;
     this.endingTest = null;
     const left = endingTest ? Number(endingTest.endSample - this.timeline.sound) : 0;
@@ -131,7 +138,8 @@ export class OutputSound {
     return block;
   }
 
-  private mix(microphoneBufferMs: number): Buffer | null {
+  /** A block of all that plays. Muted, or under a test tone, it is played all the same: it keeps its place in time. */
+  private play(): Played {
     const blocks = this.brokenOff.splice(0).map((last) => rampFromLastSamples(last, CHANNELS, BLOCK_SAMPLES));
     let sources = 0;
     for (const source of this.sourcesInTime()) {
@@ -140,12 +148,15 @@ export class OutputSound {
         source.finish();
         continue;
       }
-      // a muted source is played all the same: it keeps its place in time
       const before = source.presence;
       const block = source.take(BLOCK_SAMPLES);
       if (before > 0 || source.presence > 0) blocks.push(block);
       sources += source.presence ** 2;
     }
+    return { blocks, sources };
+  }
+
+  private mix({ blocks, sources }: Played, microphoneBufferMs: number): Buffer | null {
     for (const microphone of this.microphones.all) {
       const block = microphone.take(microphoneBufferMs, this.timeline.nextBlockAt);
       if (block) blocks.push(block);
