@@ -11,9 +11,3 @@ export const isAsset = ({ sourceType }: Pick<MediaClip, 'sourceType'>) => source
 /** What a file is called at its source. */
 export const nameAtSource = (file: Pick<MediaClip, 'path' | 'name' | 'sourceType'>) =>
   isAsset(file) ? file.name : fileName(file.path);
-
-/** Titles of a library say nothing of the kind of file. */
-export function withEnding(name: string, path: string): string {
-  const ending = /\.[^./\\]*$/.exec(path)?.[0] ?? '';
-  return name.endsWith(ending) ? name : name + ending;
-}

@@ -27,13 +27,13 @@ interface NamedMedia {
   filename?: string;
 }
 
-/** The name for a copy: people's names of clips often have no extension, which the file itself still has. */
+/** The name for a copy: a title is no path, and the file's own ending tells what it is, whatever people call it. */
 export function resolveMediaUploadFileName({ name, path, filename }: NamedMedia, sourcePath: string): string {
-  const requested = lastPart(name?.trim() ?? '') || lastPart(sourcePath) || 'media';
-  if (inferMediaType(requested) !== 'media') return sanitizeMediaFileName(requested);
-  const extensions = [path, filename, sourcePath].map((known) => extname(lastPart(known ?? '')));
-  const extension = extensions.find((one) => inferMediaType(one) !== 'media') ?? '';
-  return sanitizeMediaFileName(requested + extension);
+  const requested = name?.trim().replace(/[\\/]+/g, '_') || lastPart(sourcePath) || 'media';
+  const endings = [path, filename, sourcePath].map((known) => extname(lastPart(known ?? '')));
+  const ending = endings.find((one) => inferMediaType(one) !== 'media') ?? '';
+  const hasIt = requested.toLowerCase().endsWith(ending.toLowerCase());
+  return sanitizeMediaFileName(hasIt ? requested : requested + ending);
 }
 
 const lastPart = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? '';

@@ -12,7 +12,7 @@ import { inOrder } from '../../../shared/inOrder.ts';
 import { changeEntry, findEntry, readAgain } from '../../../shared/media/catalog.ts';
 import type { CatalogFile } from '../../../shared/media/catalogNames.ts';
 import { addressOf, type Connection } from '../../../shared/media/connections.ts';
-import { fileKey, fileName, withEnding } from '../../../shared/media/files.ts';
+import { fileKey, fileName } from '../../../shared/media/files.ts';
 import { keepItem, library } from '../../../shared/media/library.ts';
 import { mirrorSource, reloadSource } from '../../../shared/media/media.ts';
 import { attempt } from '../../../shared/notices.ts';
@@ -124,7 +124,7 @@ export const copyKey = (file: Named, { id }: Connection) => `${fileKey(file)} ${
 export async function copyFile(file: CopiedFile, mediaId: string, destination: Connection): Promise<void> {
   const key = copyKey(file, destination);
   const { connectionId, path, name } = file;
-  const body: TransferRequest = { destinationId: destination.id, path, mediaId, name: withEnding(name, path) };
+  const body: TransferRequest = { destinationId: destination.id, path, mediaId, name };
   copying.set({ keys: new Set([...copying.get().keys, key]) });
   const answer = await attempt(`${name} was not copied to ${destination.name}`, () =>
     slowly(() => request<TransferAnswer>(`${addressIn(connectionId)}/transfer`, { body, timeout: COPY_MS }), 'files'),
