@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -200,11 +200,15 @@ test('what a file holds decides how an output gets it, and its row says when nob
   make('still.tiff', ...picture, '-frames:v', '1');
   make('photo.jpg', ...picture, '-frames:v', '1');
   make('late.aac', ...tone, '-af', 'adelay=4000');
+  make('foreign.mov', ...picture, ...tone, '-c:v', 'mpeg4', '-c:a', 'pcm_s16le');
+  const clip = readFileSync(join(folder, 'foreign.mov'), 'latin1');
+  writeFileSync(join(folder, 'foreign.mov'), clip.replace('sowt', 'ac-4'), 'latin1');
   writeFileSync(join(folder, 'empty.mp4'), '');
   writeFileSync(join(folder, 'text.mp3'), 'This is a text, whatever it is called.\n'.repeat(50));
   const cases: [name: string, fault: string | null, form: string | null, isHeard: boolean][] = [
     ['mpeg4.mp4', null, 'h264-fast', true],
     ['h264.mp4', null, null, true],
+    ['foreign.mov', null, 'h264-fast', false],
     ['sound.mp4', null, null, true],
     ['sound.ts', null, 'aac', true],
     ['sound.aiff', null, 'aac', true],

@@ -28,8 +28,10 @@ const FORM = 'X-Torva-NDI-Transcoded';
 export const startIn = ({ query }: Request): number => limited(query.start, 0, LONGEST_SECONDS, 0);
 
 /** How a live form is called, and what it is. */
+const H264 = { name: 'h264-fast', type: 'video/mp4' };
 const MADE = {
-  h264: { name: 'h264-fast', type: 'video/mp4' },
+  h264: H264,
+  silent: H264,
   sound: { name: 'aac', type: 'audio/mp4' },
   png: { name: 'png', type: 'image/png' },
 };

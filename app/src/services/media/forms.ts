@@ -2,8 +2,8 @@ import { inferMediaType } from './mediaPaths.ts';
 import type { Contents } from './readContents.ts';
 import type { MediaFile } from './sources/MediaSource.ts';
 
-/** How the page of an output gets a file: as it is, or made for it. */
-export type Form = 'file' | 'h264' | 'transparent' | 'sound' | 'png';
+/** How the page of an output gets a file: as it is, or made for it; "silent" is H.264 where nobody can read the sound. */
+export type Form = 'file' | 'h264' | 'silent' | 'transparent' | 'sound' | 'png';
 
 /** What browsers read themselves: containers by name and as ffmpeg calls them, and what may be in them. */
 const PICTURES = { names: /\.(webm|mp4|m4v)$/i, containers: /^(mov,mp4|matroska)/, codecs: /^(h264|vp8|vp9|av1)$/ };
@@ -24,7 +24,8 @@ export function formFor(path: string, contents: Contents | null, keepsAlpha: boo
     return isRead(SOUNDS, contents?.sound) ? 'file' : 'sound';
   // browsers show transparency only from WebM
   if (keepsAlpha) return /\.webm$/i.test(path) && isRead(PICTURES, contents?.picture) ? 'file' : 'transparent';
-  return PICTURES.names.test(path) && isRead(PICTURES, contents?.picture) ? 'file' : 'h264';
+  if (PICTURES.names.test(path) && isRead(PICTURES, contents?.picture)) return 'file';
+  return contents?.sound === 'none' ? 'silent' : 'h264';
 }
 
 /** Why a file can't be played at all, in the words of its row; null as long as nothing speaks against it. */
