@@ -195,6 +195,7 @@ test('a player that is left while it plays asks first, and one that is loaded ag
   await hear({}, {});
   await row('Tide', /ON AIR/).waitFor();
   const asked = page.waitForEvent('dialog');
+  await page.keyboard.press('F5'); // loads nothing on some computers
   await page.getByText('Music player').click(); // the browser asks only who has used the page
   await page.evaluate(`setTimeout(() => { location.href = 'about:blank'; })`);
   await (await asked).dismiss();
@@ -202,7 +203,7 @@ test('a player that is left while it plays asks first, and one that is loaded ag
   await page.getByText('Without this window the music ends').waitFor();
 
   page.on('dialog', () => assert.fail('nothing is lost'));
-  await page.keyboard.press('F5');
+  await page.keyboard.down('F5');
   await page.reload();
   await page.close();
 });

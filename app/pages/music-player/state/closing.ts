@@ -3,7 +3,7 @@ import { tellLoss } from '../../shared/losses.ts';
 import { isOnAir, isSounding } from '../model/tracks.ts';
 import { player } from './player.ts';
 
-/** Whether the last key loads the page again, which finds the music as it is. */
+/** Whether a key is held that loads the page again, which finds the music as it is. F5 doesn't everywhere. */
 let isReloading = false;
 
 /** On an output a track needs no window, the next one does. */
@@ -16,6 +16,9 @@ function lossOf(): string {
 export function askBeforeClosing(): void {
   window.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
     isReloading = key === 'F5' || (key.toLowerCase() === 'r' && (ctrlKey || metaKey));
+  });
+  window.addEventListener('keyup', () => {
+    isReloading = false;
   });
   holdWithNote(lossOf, [player]);
   // The controller knows by itself what is on air.
