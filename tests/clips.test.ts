@@ -125,8 +125,15 @@ test('a transparent clip that an output could not show in time comes once its li
   await page.getByRole('button', { name: 'Transparent' }).click();
   const played = new Promise<GraphicCommand>((resolve) => output.once('update:render1', resolve));
   const trouble = { row: await row.getAttribute('data-key'), trouble: 'was not ready in time', isLate: true };
+  await page.route(/prepare=1/, () => {}); // the copy takes its time
   output.emit('template:size', { itemId: 'air', ...trouble });
+  const waiting = page.getByText('is still being made ready');
+  await waiting.waitFor();
+  output.emit('template:size', { itemId: 'air', ...trouble }); // the other output
+  await page.unroute(/prepare=1/);
   assert.equal((await played).ndiVideo?.preserveAlpha, true);
+  await waiting.waitFor({ state: 'detached' });
+  assert.equal(await page.getByText('was not ready in time').count(), 0, 'it comes all the same');
   await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });

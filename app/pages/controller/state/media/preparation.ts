@@ -2,7 +2,7 @@ import type { AirTrouble } from '../../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { streamOf } from '../../../shared/clipPicture.ts';
 import { fileKey } from '../../../shared/media/files.ts';
-import { note } from '../../../shared/notices.ts';
+import { note, unsay } from '../../../shared/notices.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { createStore } from '../../../shared/store.ts';
 import { type Clip, clipIn } from '../../model/clip.ts';
@@ -83,6 +83,7 @@ const late = new Set<string>();
 /** A transparent clip that was not ready in time comes as soon as it is, unless another one is played meanwhile. */
 export async function onLate(trouble: AirTrouble): Promise<void> {
   const { row: key } = trouble;
+  if (awaited === key) return; // on the other output it was late, too
   const row = rowIn(desk.get(), key);
   const clip = row && clipIn(row);
   if (!clip || !hasCopy(clip) || late.has(fileKey(clip))) return onTrouble(trouble);
@@ -97,6 +98,7 @@ export async function onLate(trouble: AirTrouble): Promise<void> {
   note(text, { label: 'Don’t wait', run: forgetAwaited });
   const isWanted = () => awaited === key && rowIn(desk.get(), key) !== undefined;
   const isReady = await whenReady(clip, isWanted);
+  unsay(text);
   if (!isWanted()) return;
   forgetAwaited();
   if (isReady) play(key);
