@@ -79,20 +79,20 @@ export class DesktopWork {
     return isAsked;
   }
 
-  /** What came of a row that isn't on air, or not any more. */
-  tell(room: string, row: string, outcome: Omit<Outcome, 'at'>): void {
-    const { air, desktop } = this.shows.of(room);
+  /** What came of a row. A page that hasn't come by then never will; one that is seen stays, whatever it was to change. */
+  tell(room: string, row: string, outcome: Omit<Outcome, 'at'>, isOff = this.isLoading(room, row)): void {
+    const { desktop } = this.shows.of(room);
     if (outcome.state !== 'building') this.underWay.delete(row);
     if (!desktop) return;
     const outcomes = { ...desktop.outcomes, [row]: { ...outcome, at: now() } };
-    const item = air.get(row);
-    const isGone = item && isWebPage(item);
     this.shows.change(
       room,
-      () => ({ desktop: { ...desktop, outcomes }, ...(isGone && { air: without(air, row, OUTPUTS) }) }),
-      { isUnseen: item?.isLoading ?? false },
+      ({ air }) => ({ desktop: { ...desktop, outcomes }, ...(isOff && { air: without(air, row, OUTPUTS) }) }),
+      { isUnseen: this.isLoading(room, row) },
     );
   }
+
+  private isLoading = (room: string, row: string) => this.shows.of(room).air.get(row)?.isLoading ?? false;
 
   /** Cuts of a timeline whose moment has passed: whoever notices it first tells. */
   leaveOut(room: string, { group, run, late }: TimelineStep): void {
@@ -112,12 +112,15 @@ export class DesktopWork {
     if (isLoading) begun.since = now();
     this.shows.change(room, ({ air }) => ({ air: new Map(air).set(row, begun) }));
     if (isLoading)
-      this.shows.takeOut(room, item.outputs, ({ command: { ndiVideo } }) => Boolean(ndiVideo && isSeen(ndiVideo)));
+      this.shows.makeRoomFor(room, row, item.outputs, ({ command: { ndiVideo } }) =>
+        Boolean(ndiVideo && isSeen(ndiVideo)),
+      );
   }
 
   pageFailed(row: string, says: string): void {
     const room = this.operatorRoom();
-    if (room && this.shows.of(room).air.has(row)) this.tell(room, row, { state: 'failed', says });
+    const item = room && this.shows.of(room).air.get(row);
+    if (item && isWebPage(item)) this.tell(room, row, { state: 'failed', says }, true);
   }
 
   private change(room: string, make: (desktop: DesktopRows) => Partial<DesktopRows>): void {

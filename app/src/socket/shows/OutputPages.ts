@@ -121,7 +121,7 @@ export class OutputPages {
     const item = programme?.air.get(itemId);
     if (!item?.command.ndiVideo) return;
     for (const output of outputsOf(page)) this.makeRoom(room!, item.command, output);
-    if (covers(item.command.ndiVideo)) this.shows.takeOut(room!, outputsOf(page), isWebPage);
+    if (covers(item.command.ndiVideo)) this.shows.makeRoomFor(room!, itemId, outputsOf(page), isWebPage);
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
@@ -183,6 +183,8 @@ export class OutputPages {
       },
       { isUnseen: true, isWhole: true },
     );
+    // Browsers of its output may show it all the same, and nobody could take it out any more.
+    this.shows.relay(room, stopCommand(itemId), targetOf(outputs));
   }
 
   /** The page that goes out to receivers speaks for every other page of its output. Nobody believes a team's. */

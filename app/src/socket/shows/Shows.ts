@@ -259,13 +259,16 @@ export class Shows {
     this.io.to(desks).emit('show', { ...told, brokeOff, by });
   }
 
-  /** A new picture fills the frame of these outputs: what it hides leaves them. */
-  takeOut(room: string, outputs: readonly Output[], isHidden: (item: OnAir) => boolean): void {
+  /** An item fills the frame of these outputs from now on: what it hides leaves them, unless that came later. */
+  makeRoomFor(room: string, key: string, outputs: readonly Output[], isHidden: (item: OnAir) => boolean): void {
+    const order = [...this.of(room).air.keys()];
+    const later = order.slice(order.indexOf(key));
     const on = ({ outputs: theirs }: OnAir) => theirs.filter((output) => outputs.includes(output));
-    const hidden = [...this.of(room).air.values()].filter((item) => on(item).length && isHidden(item));
-    for (const item of hidden) this.play(room, goingOut(item.command), targetOf(on(item)));
+    const hidden = () =>
+      [...this.of(room).air].filter(([other, item]) => !later.includes(other) && on(item).length && isHidden(item));
     // What a clip was to replace is back once that has gone.
-    if (hidden.length) this.takeOut(room, outputs, isHidden);
+    for (let items = hidden(); items.length; items = hidden())
+      for (const [, item] of items) this.play(room, goingOut(item.command), targetOf(on(item)));
   }
 
   private takeOutWhatIsOver(room: string): void {

@@ -70,7 +70,9 @@ export class StayingClips {
 function putBack(air: Map<string, OnAir>, key: string, item: OnAir): void {
   const there = air.get(key);
   const outputs = OUTPUTS.filter((output) => item.outputs.includes(output) || there?.outputs.includes(output));
-  air.set(key, { ...(there ?? item), outputs });
+  const later = there ? [] : [...air].filter(([, { since }]) => since > item.since);
+  for (const [other] of later) air.delete(other);
+  for (const [other, one] of [[key, { ...(there ?? item), outputs }] as const, ...later]) air.set(other, one);
 }
 
 /** What was on this output, and isn't any more. */

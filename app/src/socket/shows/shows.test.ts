@@ -133,15 +133,17 @@ it('a graphic that fails leaves all pages of its output, unless only one of seve
 describe('a clip', () => {
   it('that is never seen leaves the one before it on air, and unplayed', () => {
     for (const end of ['unseen', 'stopped']) {
-      const { shows, pages, connect, onAir } = startShows();
+      const { shows, pages, connect, onAir, relayed } = startShows();
       const { page } = connect();
       shows.hear(ROOM, clip('old', { sourceGroupId: 'x' }), 1);
       pages.began(page, { itemId: 'old', now: 0, since: 0, trimStart: 0 });
       shows.hear(ROOM, clip('new', { sourceGroupId: 'x' }), 1);
-      assert.deepEqual(onAir(), ['new']);
+      shows.hear(ROOM, clip('over both', { sourceGroupId: 'y' }), 1);
+      assert.deepEqual(onAir(), ['new', 'over both']);
       if (end === 'unseen') pages.unseen(page, 'new');
       else shows.hear(ROOM, { ...clip('new'), ndiVideo: { action: 'stop', itemId: 'new' } }, 1);
-      assert.deepEqual(onAir(), ['old'], end);
+      assert.deepEqual(onAir(), ['old', 'over both'], end);
+      assert.deepEqual(relayed, end === 'unseen' ? [['new stop', 1]] : [], 'a browser of that output may show it');
       if (end === 'unseen') assert.ok(!shows.tellOf(ROOM).played.some(([key]) => key === 'new'));
     }
   });
@@ -278,6 +280,36 @@ describe('a web page', () => {
       shown.filter((key, at) => key !== shown[at - 1]),
       ['1', '2', undefined],
     );
+  });
+
+  it('and a clip make room for the one that was played last, whichever shows first', () => {
+    for (const order of ['c1', '1c']) {
+      const { shows, pages, connect, work, onAir } = startWork();
+      const { page } = connect();
+      work.begin(ROOM, false);
+      const seeClip = () => pages.began(page, { itemId: 'c', now: 0, since: 0, trimStart: 0 });
+      const seePage = () => work.pageBegan('1', { url: 'https://a.example/', priority: 1 });
+      for (const key of order) key === 'c' ? shows.hear(ROOM, clip('c'), 1) : work.hear(ROOM, web('1'), 1);
+      const [first, last] = order === 'c1' ? [seeClip, seePage] : [seePage, seeClip];
+      first();
+      assert.deepEqual(onAir(), [...order]);
+      last();
+      assert.deepEqual(onAir(), [order[1]]);
+    }
+  });
+
+  it('that is seen stays when the desktop’s window can’t change it', ({ mock }) => {
+    mock.timers.enable({ apis: ['setTimeout'] });
+    const { work, onAir } = startWork();
+    work.begin(ROOM, false);
+    work.hear(ROOM, web('1'), 1);
+    work.take(ROOM, '1');
+    work.pageBegan('1', { url: 'https://a.example/', priority: 1 });
+    work.hear(ROOM, web('1', { hold: 600 }), 1);
+    mock.timers.tick(5000);
+    assert.deepEqual(onAir(), ['1']);
+    work.pageFailed('1', 'went off the screen by itself');
+    assert.deepEqual(onAir(), []);
   });
 
   it('is given to the desktop’s window once, and not after it was taken out', () => {
