@@ -134,6 +134,8 @@ describe('a clip after a clip', () => {
 
   it('leaves what is seen or heard beside it', () => {
     assert.deepEqual(show(['in', 1], ['in', 3]), { onAir: ['1 on 1', '3 on 1'], told: [] });
+    const again = show(['in', 3], ['in', 1], ['in', 3]);
+    assert.deepEqual(again, { onAir: ['1 on 1', '3 on 1'], told: [] }, 'what took its place then');
     assert.deepEqual(show(['in', 4], ['in', 1], ['next', 2]), { onAir: ['4 on 1', '2 on 1'], told: [] });
     assert.deepEqual(show(['in', 1], ['in', 3], ['in', 2]), { onAir: ['2 on 1'], told: ['3'] });
     assert.deepEqual(show(['in', 1], ['next', 4]), { onAir: ['4 on 1'], told: ['1'] });

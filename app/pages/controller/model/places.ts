@@ -72,7 +72,9 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
   const seen = isSeen(ndiVideo) ? out.flatMap((leaving) => clipAt(leaving) ?? []).filter(isSeen) : [];
   // Played again, it keeps its group: what it is to replace isn't on air any more, but still in the picture.
   const before = air.get(keyOf(row))?.command.ndiVideo ?? seen.find(covers) ?? seen[0];
-  const sourceGroupId = before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row));
+  const beside = neighboursOf(row, air).filter(({ key }) => !out.some((leaving) => leaving.key === key));
+  const taken = beside.map(({ item }) => item.command.ndiVideo?.sourceGroupId);
+  const sourceGroupId = untaken(before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row)), taken);
   return {
     command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
     out: out
@@ -80,6 +82,10 @@ export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) 
       .filter(({ key }) => !air.has(key) || !isWebPage(air.get(key)!)),
   };
 }
+
+/** Another clip has the name of a group from what it replaced, also when that is played again beside it. */
+const untaken = (name: string, taken: readonly (string | undefined)[]): string =>
+  taken.includes(name) ? untaken(`${name}+`, taken) : name;
 
 /** What a graphic lies over when it fills the frame, and what it may cover when somebody else drew one of the two. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {
