@@ -110,7 +110,7 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
   assert.deepEqual(told, ['play', 'play', 'stop']);
 
-  await page.close();
+  await Promise.all([shown.close(), page.close()]);
 });
 
 test('a transparent clip that an output could not show in time comes once its light copy is ready', async () => {
@@ -249,6 +249,47 @@ test('operators hear of a clip whose pictures don’t come any more', async () =
   await pressKey(page, 'F2');
   await shown.close();
   await page.close();
+});
+
+test('a browser that never got a clip leaves no older one standing once that is out', async () => {
+  const [slow, quick] = await Promise.all([browser.newPage(), browser.newPage()]);
+  for (const output of [slow, quick]) await output.goto(`${server.url}/1/${renderToken}`);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run .row').nth(0).click();
+  await pressKey(page, 'F1');
+  const clip = '#media > video:not(.waiting)';
+  for (const output of [slow, quick]) await output.locator(clip).waitFor();
+  await slow.route(/take_2/, () => {});
+  await page.keyboard.press('F3');
+  await quick.locator(`${clip}[src*="take_2"]`).waitFor();
+  await pressKey(page, 'F2');
+  await slow.locator(clip).waitFor({ state: 'detached' });
+  await Promise.all([slow, quick, page].map((each) => each.close()));
+});
+
+test('a group goes out with what one of its clips was to replace', async () => {
+  const shown = await browser.newPage();
+  await shown.goto(`${server.url}/1/${renderToken}`);
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const rows = page.locator('.run .row');
+  const keys = await Promise.all([0, 1].map((at) => rows.nth(at).getAttribute('data-key')));
+  const group = { bucketId: 'bay', itemIds: keys.map(Number) };
+  await postJson(`${server.url}/api/playlist/couple`, group);
+  await rows.nth(0).click();
+  await pressKey(page, 'F1');
+  const clip = shown.locator('#media > video:not(.waiting)');
+  await clip.waitFor();
+  await shown.route(/take_2/, () => {}); // it needs long
+  await page.keyboard.press('F3');
+  await rows.nth(1).getByText('ON AIR').waitFor();
+  await page.getByText('2 rows on one timeline').click();
+  await pressKey(page, 'F2');
+  await clip.waitFor({ state: 'detached' });
+  await page.getByLabel('Output 1', { exact: true }).getByText('Clear').waitFor();
+  await postJson(`${server.url}/api/playlist/uncouple`, group);
+  await Promise.all([shown.close(), page.close()]);
 });
 
 test('a team gets graphics and no clips, and a missing file is seen in its row', async () => {

@@ -37,6 +37,7 @@ const clips = new Clips(plane('media'), address, {
   onBegun: (clip) => !address.preview && socket?.emit('air:began', clip),
   onUnseen: (itemId) => !address.preview && socket?.emit('air:unseen', itemId),
   onEnded: tellEnded,
+  onMissed: () => !address.preview && tellAir('air:shown'),
   onTrouble: tellTrouble,
 });
 const socket = address.headless ? null : connect();
@@ -96,14 +97,17 @@ function clearWithTeam(channel: HubSocket): void {
 }
 
 /** The server goes by what the pages of an output tell of it, and brings them up to date. */
+function tellAir(event: 'air:shown' | 'template:size'): void {
+  const graphics = [...clips.onAir(), ...stage.onAir()];
+  tell(event, { itemId: AIR, output: address.output, now: steady(), graphics });
+}
+
+function tell(event: 'air:shown' | 'template:size', news: AirReport | PictureReport): void {
+  if (socket?.connected) socket.emit(event, withoutPictures(news));
+}
+
 function tellOfPicture(channel: HubSocket): void {
-  const tell = (event: 'air:shown' | 'template:size', news: AirReport | PictureReport) =>
-    channel.connected && channel.emit(event, withoutPictures(news));
   const tellPicture = watchPicture(address, (picture) => tell('template:size', picture));
-  const tellAir = (event: 'air:shown' | 'template:size') => {
-    const graphics = [...clips.onAir(), ...stage.onAir()];
-    tell(event, { itemId: AIR, output: address.output, now: steady(), graphics });
-  };
   for (const event of ['connect', 'air:ask'] as const) channel.on(event, () => tellAir('air:shown'));
   channel.on('connect', tellPicture);
   channel.on('template:size', (news) => {

@@ -29,6 +29,8 @@ interface Listeners {
   onUnseen(itemId: string): void;
   /** It went off the output without being told. */
   onEnded(itemId: string): void;
+  /** It never came in this browser, and others may have shown it: what it was to replace here may be out by now. */
+  onMissed(): void;
   /** In words that follow the clip's name. */
   onTrouble(itemId: string, trouble: string, more?: Pick<AirTrouble, 'isLate'>): void;
 }
@@ -104,6 +106,7 @@ export class Clips {
     const layer = this.layers.get(itemId);
     if (!layer || !this.begun.has(itemId)) {
       this.remove(itemId);
+      if (!this.address.ndi) this.listeners.onMissed();
       return true;
     }
     await layer.fadeOut(ms);
@@ -123,6 +126,7 @@ export class Clips {
     if (isLate) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate });
     if (why === 'silent') this.listeners.onTrouble(itemId, 'did not start: nothing comes from its source');
     if (why === 'unplayable') void this.tellWhyNot(layer);
+    if (why === 'silent' && !this.address.ndi) this.listeners.onMissed();
   }
 
   /** Its source may have refused it, and says why. */

@@ -50,10 +50,10 @@ export function goings(out: readonly Leaving[]): Told[] {
   });
 }
 
-export function takeOut(out: readonly Leaving[], run?: string): void {
+export function takeOut(out: readonly Leaving[], run?: string, onHeard?: () => void): void {
   const names = out.map(({ key }) => namedIn(atHand(), key));
   const failure = `${names.join(' and ')} ${names.length > 1 ? 'are' : 'is'} still on air`;
-  if (out.length) relay(goings(out), { failure, isTrue: (air) => out.some(({ key }) => air.has(key)), run });
+  if (out.length) relay(goings(out), { failure, isTrue: (air) => out.some(({ key }) => air.has(key)), run, onHeard });
 }
 
 export const clear = () =>

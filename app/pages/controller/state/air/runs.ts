@@ -1,6 +1,7 @@
 import { CALL_HEADER, type Show, type TimelineStep } from '../../../../shared/show.ts';
 import { request } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { steady } from '../../../shared/steady.ts';
 import { keyOf } from '../../model/rundown.ts';
 import { desk } from '../desk.ts';
 import { take } from './air.ts';
@@ -15,13 +16,19 @@ export const startTimeline = (group: string, call?: string) =>
 export const stopTimeline = (group: string, call?: string) =>
   attempt('The timeline is still running', async () => {
     take(await ask('stop', group, call));
-    const { rows, air } = desk.get();
-    const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
-    takeOut(
-      members.flatMap((key) => (air.has(key) ? { key, outputs: air.get(key)!.outputs } : [])),
-      call,
-    );
+    takeOutGroup(group, steady(), call);
   });
+
+/** All that was on air by then: what a clip was to replace is back once that has gone. */
+function takeOutGroup(group: string, then: number, call?: string): void {
+  const { rows, air } = desk.get();
+  const members = rows.filter(({ bucketId }) => bucketId === group).map(keyOf);
+  const out = members.flatMap((key) => {
+    const item = air.get(key);
+    return item && item.since <= then ? { key, outputs: item.outputs } : [];
+  });
+  takeOut(out, call, () => takeOutGroup(group, then));
+}
 
 const ask = (what: 'start' | 'stop', group: string, call?: string) =>
   request<Show>(`/api/show/${what}`, { body: { group }, ...(call && { headers: { [CALL_HEADER]: call } }) });
