@@ -196,7 +196,7 @@ test('a still that is taken out before it has come takes nothing along', async (
   );
   await Promise.all([hasJoined, shown.goto(`${server.url}/1/${renderToken}`)]);
   const tell = (itemId: string, clip: object) =>
-    shown.evaluate(`__torvaHandleUpdate(${JSON.stringify({ itemId, ndiVideo: { connectionId: 1, ...clip } })})`);
+    postJson(`${server.url}/api/update`, { itemId, renderTarget: 1, ndiVideo: { connectionId: 1, ...clip } });
   const group = { action: 'play', sourceGroupId: 'picture', replaceGroupOnReady: true };
   await tell('boats', { ...group, path: join(folder, 'Regatta/boats_夜_take_1.mp4') });
   await shown.locator('#media > video:not(.waiting)').waitFor();
@@ -207,6 +207,7 @@ test('a still that is taken out before it has come takes nothing along', async (
   await still.continue();
   await shown.locator('#media > img').waitFor({ state: 'detached' });
   assert.equal(await shown.evaluate(`document.querySelector('#media > video')?.getAnimations().length`), 0);
+  await postJson(`${server.url}/api/clear-all`, {});
   await shown.close();
 });
 

@@ -260,7 +260,7 @@ test('a clip that was held up catches up with its sound, which goes by the clock
 
 test('a clip taken out before it is seen never comes, and what it was to replace stays', async () => {
   const clip = makeClip(20);
-  const page = await openOutput(`/1/${account.render_token}`);
+  const page = await openOutput(`/1/${account.render_token}?ndi=1`);
   let bringLate = () => {};
   const isWanted = new Promise<void>((wanted) => {
     bringLate = wanted;
@@ -269,19 +269,20 @@ test('a clip taken out before it is seen never comes, and what it was to replace
     if (route.request().url().includes('late')) await isWanted;
     await route.fulfill({ body: clip, contentType: 'video/webm' });
   });
-  const play = (itemId: string) => {
+  const play = async (itemId: string) => {
     const place = { sourceGroupId: 'picture', replaceGroupOnReady: true };
     const ndiVideo = { action: 'play', connectionId: 3, path: `${itemId}.webm`, mediaType: 'video', ...place };
-    return call(page, 'HandleUpdate', { itemId, ndiVideo });
+    await call(page, 'HandleUpdate', { itemId, ndiVideo });
+    return call(page, 'StartNdiVideo', itemId);
   };
-  await play('first');
-  await page.locator('#media video:not(.waiting)').waitFor();
-  await play('late');
+  assert.ok(await play('first'));
+  const hasCome = play('late').catch(() => false);
   const late = (await page.waitForSelector('#media video.waiting', { state: 'attached' }))!;
   await call(page, 'HandleUpdate', { itemId: 'late', ndiVideo: { action: 'stop' } });
   bringLate();
   await page.waitForFunction((video) => !video.isConnected, late);
   assert.equal(await late.getAttribute('class'), 'waiting');
+  assert.equal(await hasCome, false);
   assert.equal(await page.evaluate(`document.querySelector('#media video').getAnimations().length`), 0);
   await page.close();
 });
