@@ -116,6 +116,15 @@ test('who signs in on a page is known on the next one, until the browser is clos
   // the browser writes down what a page has said in its own time
   while ((await known()) !== 'signedIn=yesAda') assert.ok(Date.now() < until, 'the next page knows nobody');
   first.destroy();
+
+  const hasty = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
+  hasty.sendPictures(true, 86);
+  hasty.once('loaded', () => hasty.destroy()); // another one was played before its first picture
+  const isClosed = once(hasty, 'closed');
+  hasty.load(`http://127.0.0.1:${portOf(outside)}/`).catch(() => {});
+  await isClosed;
+  assert.equal(await known(), 'signedIn=yesAda');
+
   browser.close();
   assert.equal(await known(), 'null');
 });

@@ -9,6 +9,8 @@ import { PagePictures } from './PagePictures.ts';
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const;
 const MOUSE = { move: 'mouseMoved', press: 'mousePressed', release: 'mouseReleased' } as const;
+/** A page that has loaded is seen within this time, also on a busy computer. */
+const PAINT_MS = 3000;
 
 interface Opened {
   page: Attached;
@@ -30,8 +32,9 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   canGoForward = false;
   private readonly opened: Promise<Opened>;
   private content: PageContent | undefined;
-  private hasLoaded = false;
-  private wasWanted = false;
+  private loadedAt = Number.POSITIVE_INFINITY;
+  /** When pictures of it were first wanted. */
+  private wantedAt = Number.POSITIVE_INFINITY;
   private hasPicture = false;
 
   constructor(
@@ -42,7 +45,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.opened = this.open();
     this.opened.catch(() => {}); // whoever loads a page is told
     this.once('loaded', () => {
-      this.hasLoaded = true;
+      this.loadedAt = performance.now();
     });
     this.once('picture', () => {
       this.hasPicture = true;
@@ -78,7 +81,7 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
   }
 
   sendPictures(wanted: boolean, quality: number): void {
-    this.wasWanted ||= wanted;
+    if (wanted) this.wantedAt = Math.min(this.wantedAt, performance.now());
     this.tell((_, { pictures }) => pictures.send(wanted ? quality : 0));
     this.tell((_, { page }) => this.home.setAudible(page.browser, wanted));
   }
@@ -107,8 +110,9 @@ export class WebPage extends EventEmitter<GuestPageEvents> implements GuestPage 
     this.destroyed = true;
     this.content?.end();
     this.tell((_, { page }) => page.browser.session.send('Target.closeTarget', { targetId: page.targetId }));
-    // The browser may be at fault, and would show no other page either.
-    if (this.hasLoaded && this.wasWanted && !this.hasPicture) this.home.end();
+    // The browser may be at fault, and would show no other page either. Without need, sign-ins would be lost.
+    const awaitedMs = performance.now() - Math.max(this.loadedAt, this.wantedAt);
+    if (awaitedMs > PAINT_MS && !this.hasPicture) this.home.end();
     this.emit('closed');
   }
 
