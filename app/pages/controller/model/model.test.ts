@@ -4,7 +4,7 @@ import { type Air, afterCommand, endOf, type OnAir } from '../../../shared/air.t
 import { dataOf, keyOfField } from '../../../shared/commandData.ts';
 import { withFormerValues } from '../../../shared/formerValues.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
-import { INFO_TEMPLATE } from '../../../shared/rundown.ts';
+import { CLIP_TEMPLATE, INFO_TEMPLATE } from '../../../shared/rundown.ts';
 import type { SwitcherCapabilities } from '../../../shared/switchers.ts';
 import { clock, readClock } from '../../shared/time.ts';
 import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
@@ -404,12 +404,13 @@ describe('the bottom row', () => {
   it('plays web pages as graphics that fill the frame, where a desktop is', () => {
     const desktop = { isLive: false, asked: [], outcomes: {} };
     const page = (id: number, more: Partial<Row> = {}) => row(id, { ...newPage, url: 'tides.example', ...more });
-    const pages = [page(1), row(2), page(3, { priority: 1 }), page(4, { url: '' })];
+    const beam = row(5, { template: CLIP_TEMPLATE, preserveAlpha: true });
+    const pages = [page(1), row(2), page(3, { priority: 1 }), page(4, { url: '' }), beam];
     const key = (selected: string, onAir: number[], more: Partial<Scene> = {}) =>
       deckOf(scene(pages, { selected, onAir, desktop, ...more })).in.says;
     assert.deepEqual(
-      [key('1', [2]), key('3', [1, 2]), key('2', [3]), key('4', [])],
-      ['1 Guest 1 on 1', '3 in over 2, 1 out', '2 in under 3', 'No address yet: Guest 4'],
+      [key('1', [2]), key('3', [1, 2]), key('2', [3]), key('4', []), key('5', [1])],
+      ['1 Guest 1 on 1', '3 in over 2, 1 out', '2 in under 3', 'No address yet: Guest 4', '5 in under 1'],
     );
     assert.deepEqual(says(scene(pages, { selected: '1' })), [
       'off Only a desktop shows web pages',

@@ -103,9 +103,14 @@ export function beneath(row: Row, { air, templates }: Around): Leaving[] {
   });
 }
 
-/** The web page that hides a graphic. */
-export const above = (row: Row, air: Air): Leaving[] =>
-  typeOf(row) === 'graphic' ? neighboursOf(row, air).filter(({ item }) => isWebPage(item) && isOver(item.command)) : [];
+/** The web page that hides a graphic, or a transparent clip: clips lie under every page. */
+export function above(row: Row, air: Air): Leaving[] {
+  const type = typeOf(row);
+  const clip = type === 'clip' ? playCommand(row).ndiVideo : undefined;
+  const isUnder = ({ command }: OnAir) =>
+    clip ? isSeen(clip) && !covers(clip) : type === 'graphic' && isOver(command);
+  return neighboursOf(row, air).filter(({ item }) => isWebPage(item) && isUnder(item));
+}
 
 /** Everything on the outputs that a row goes to. */
 export function neighboursOf(row: Row, air: Air) {
