@@ -14,6 +14,8 @@ export interface OnAir {
   outputs: readonly Output[];
   /** On the steady clock, as all times of the air are. */
   since: number;
+  /** For a clip whose time counts from its picture: when it was told to come. Only the server asks. */
+  toldAt?: number;
   /** A web page without a picture: its time begins with that. */
   isLoading?: boolean;
 }

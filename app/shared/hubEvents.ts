@@ -57,7 +57,8 @@ export interface HubMessages extends MusicRequests {
   'render:reload': () => void;
   /** Goes on to all pages of the account. */
   'template:size': (news: PictureNews) => void;
-  'item:auto-stop': (graphic: { itemId: string }) => void;
+  /** A clip also tells how many milliseconds ago it began: it may have been played again since. */
+  'item:auto-stop': (graphic: { itemId: string; ago?: number | undefined }) => void;
 
   /** From now on the page hears `show`; it gets the whole of it at once. */
   'show:join': (answer: (show: Show) => void) => void;

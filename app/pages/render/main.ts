@@ -25,7 +25,7 @@ const PATIENCE_MS = 10_000;
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
-const tellEnded = (itemId: string) => !address.preview && socket?.emit('item:auto-stop', { itemId });
+const tellEnded = (itemId: string, ago?: number) => !address.preview && socket?.emit('item:auto-stop', { itemId, ago });
 const stage = new Stage({
   layer: plane('graphics'),
   patience: address.headless ? 'film' : PATIENCE_MS,

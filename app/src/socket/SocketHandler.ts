@@ -8,7 +8,7 @@ import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import { GraphicsRelay } from '../services/relay/GraphicsRelay.ts';
 import { messageOf } from '../utils/errors.ts';
-import { asText, isTooDeep, recordOf } from '../utils/looseValues.ts';
+import { asText, isTooDeep, limited, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
 import { accountOf, type Heard, type HubListeners, type HubServer, type HubSocket } from './hubState.ts';
@@ -161,7 +161,9 @@ export class SocketHandler {
   private handleRenderAutoStop(socket: HubSocket, payload: Heard<'item:auto-stop'>): void {
     this.relays.handleRenderAutoStop(socket, payload);
     const { isRenderClient, output } = socket.data;
-    if (isRenderClient || output) this.outputPages.ended(socket, asText(recordOf(payload).itemId));
+    const { itemId, ago } = recordOf(payload);
+    if (isRenderClient || output)
+      this.outputPages.ended(socket, asText(itemId), limited(ago, 0, Number.MAX_SAFE_INTEGER, 0));
   }
 
   private listenForMusic(socket: HubSocket, on: Listening): void {

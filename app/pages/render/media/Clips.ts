@@ -27,8 +27,8 @@ interface Listeners {
   onBegun(clip: ClipStart): void;
   /** It was never in the picture, and isn't any more on its way there: what was to make room for it stays. */
   onUnseen(itemId: string): void;
-  /** It went off the output without being told. */
-  onEnded(itemId: string): void;
+  /** It went off the output without being told, so many milliseconds after it began. */
+  onEnded(itemId: string, ago: number): void;
   /** It never came in this browser, and others may have shown it: what it was to replace here may be out by now. */
   onMissed(): void;
   /** In words that follow the clip's name. */
@@ -122,7 +122,7 @@ export class Clips {
     this.remove(itemId);
     if (!why) return;
     if (isLate || why !== 'over') this.listeners.onUnseen(itemId);
-    this.listeners.onEnded(itemId);
+    this.listeners.onEnded(itemId, steady() - layer.since);
     if (isLate) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate });
     if (why === 'silent') this.listeners.onTrouble(itemId, 'did not start: nothing comes from its source');
     if (why === 'unplayable') void this.tellWhyNot(layer);
@@ -284,9 +284,10 @@ export class Clips {
   }
 
   private end(itemId: string): void {
+    const { since } = this.layers.get(itemId)!;
     this.reportEnd(itemId);
     this.remove(itemId);
-    this.listeners.onEnded(itemId);
+    this.listeners.onEnded(itemId, steady() - since);
   }
 
   /** The engine may have played it again by now, and tells by its age which one is meant. */

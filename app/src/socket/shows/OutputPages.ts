@@ -37,9 +37,6 @@ const now = () => performance.now();
 
 /** What render pages tell of their picture, and what they are told when they come late. */
 export class OutputPages {
-  /** When a clip was put on air whose time counts from its picture. */
-  private readonly putOnAt = new WeakMap<GraphicCommand, number>();
-
   constructor(
     private readonly io: HubServer,
     private readonly shows: Shows,
@@ -93,7 +90,7 @@ export class OutputPages {
 
   /** A clip begins anew on all pages of its output, so only the one that counts is asked. */
   private bringClip(page: HubSocket, room: string, item: OnAir, shown: Shown | undefined): void {
-    const { command, since } = item;
+    const { command, since, toldAt = since } = item;
     const { itemId, ndiVideo } = command;
     const output = page.data.output!;
     if (shown) {
@@ -103,8 +100,7 @@ export class OutputPages {
       return;
     }
     page.data.broughtBack ??= new Set();
-    const putOnAt = this.putOnAt.get(command) ?? since;
-    if (putOnAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
+    if (toldAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
     const { air, staying } = this.shows.of(room);
     // What it was to replace has gone with the page before, and would still be heard.
@@ -125,8 +121,8 @@ export class OutputPages {
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
-    if (!this.putOnAt.has(item.command)) this.putOnAt.set(item.command, item.since);
-    this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun }) }));
+    const { toldAt = item.since } = item;
+    this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun, toldAt }) }));
   }
 
   /** A clip takes out what is of its group. What else it replaces is told to leave: a still ends no sound. */
@@ -145,16 +141,16 @@ export class OutputPages {
   }
 
   /** A clip came to its end, or something could not be shown. */
-  ended(page: HubSocket, itemId: string): void {
+  ended(page: HubSocket, itemId: string, ago = 0): void {
     const room = roomOf(page);
     if (!room || !this.speaks(page, room)) return;
     const { air, staying } = this.shows.of(room);
     staying.hear(stopCommand(itemId), targetOf(outputsOf(page)));
     const item = air.get(itemId);
     if (!item) return;
-    const { hold, ndiVideo } = item.command;
+    const { ndiVideo } = item.command;
     // Of several pages that show a clip, the last may tell its end when it is played again already.
-    if (ndiVideo && hold && now() < item.since + Math.min(NEARLY_MS, 500 * hold)) return;
+    if (ndiVideo && now() - ago < (item.toldAt ?? item.since) - LATE_MS) return;
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
     const outputs = outputsOf(page);
     if (!isOver) {

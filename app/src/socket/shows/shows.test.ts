@@ -223,6 +223,18 @@ describe('a clip', () => {
     }
   });
 
+  it('is off the air when its page says so, however soon, unless it was played again since it began', () => {
+    for (const hold of [0, 60]) {
+      const { shows, pages, connect, onAir } = startShows();
+      const { page } = connect();
+      shows.hear(ROOM, { ...clip('c', { playbackDuration: hold }), hold }, 1);
+      pages.ended(page, 'c', 20_000);
+      assert.deepEqual(onAir(), ['c']);
+      pages.ended(page, 'c', 10);
+      assert.deepEqual(onAir(), []);
+    }
+  });
+
   it('counts from its first picture, and ends where viewers see it', () => {
     const { shows, pages, connect, onAir } = startShows();
     const [painted, other] = [connect(), connect({ isPainted: false })];
