@@ -65,6 +65,7 @@ function within(air: Air, most: number): Air {
   const next = new Map([...air].filter(([, { command }]) => command.template.length <= LONGEST_TEMPLATE));
   for (const [key, item] of [...next].sort(([, a], [, b]) => sizeOf(b.command) - sizeOf(a.command))) {
     if (size <= most) return next;
+    if (sizeOf(item.command) === LEAST) break; // the rest are as small as can be
     size -= sizeOf(item.command) - LEAST;
     next.set(key, { ...item, command: bared(item.command) });
   }

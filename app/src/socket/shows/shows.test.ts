@@ -482,6 +482,13 @@ it('a server that began anew joins what a controller remembers with what happene
   );
 });
 
+it('of more small graphics than a show may have, those that stay keep their words', () => {
+  const { shows } = startShows({ bounds: new Bounds() });
+  for (let item = 0; item < 150; item++) shows.hear(ROOM, graphic(`${item}`, { f0: 'Ada' }), 1);
+  const words = [...shows.of(ROOM).air.values()].map(({ command }) => command.f0);
+  assert.deepEqual(words, Array(100).fill('Ada'));
+});
+
 it('strangers can’t fill the memory, and what they play still ends', () => {
   const { shows, onAir } = startShows({ bounds: new Bounds() });
   shows.hear(ROOM, graphic('first', { hold: 60 }), 1);
