@@ -200,7 +200,11 @@ test('a still that is taken out before it has come takes nothing along', async (
   const group = { action: 'play', sourceGroupId: 'picture', replaceGroupOnReady: true };
   await tell('boats', { ...group, path: join(folder, 'Regatta/boats_夜_take_1.mp4') });
   await shown.locator('#media > video:not(.waiting)').waitFor();
-  const asked = new Promise<Route>((come) => shown.route(/red.png/, come));
+  let come = (_: Route) => {};
+  const asked = new Promise<Route>((resolve) => {
+    come = resolve;
+  });
+  await shown.route(/red.png/, (route) => come(route));
   await tell('still', { ...group, path: join(folder, 'red.png'), mediaType: 'image' });
   const still = await asked;
   await tell('still', { action: 'stop' });
