@@ -112,9 +112,12 @@ test('who signs in on a page is known on the next one, until the browser is clos
   };
   const first = await open();
   await first.run('document.cookie = "signedIn=yes"; localStorage.setItem("user", "Ada"); 1');
-  const until = Date.now() + PATIENCE_MS;
   // the browser writes down what a page has said in its own time
-  while ((await known()) !== 'signedIn=yesAda') assert.ok(Date.now() < until, 'the next page knows nobody');
+  const isKnown = async () => {
+    const until = Date.now() + PATIENCE_MS;
+    while ((await known()) !== 'signedIn=yesAda') assert.ok(Date.now() < until, 'the next page knows nobody');
+  };
+  await isKnown();
   first.destroy();
 
   const hasty = browser.openPage({ width: 640, height: 360, onNavigate: () => true });
@@ -123,7 +126,7 @@ test('who signs in on a page is known on the next one, until the browser is clos
   const isClosed = once(hasty, 'closed');
   hasty.load(`http://127.0.0.1:${portOf(outside)}/`).catch(() => {});
   await isClosed;
-  assert.equal(await known(), 'signedIn=yesAda');
+  await isKnown();
 
   browser.close();
   assert.equal(await known(), 'null');
