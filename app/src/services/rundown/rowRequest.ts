@@ -1,6 +1,5 @@
 import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
-import type { NewRundownRow, RowChange } from '../../repositories/rundown/PlaylistRepository.ts';
-import { refuseManyRows } from '../../repositories/rundown/PlaylistRepository.ts';
+import { type NewRundownRow, type RowChange, refuseManyRows } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
 import {
   asText,

@@ -197,13 +197,13 @@ export class Shows {
       room,
       (before) => {
         // All that was before this process began, however late it is told.
-        const isStill = (key: string, since: number) => !endedSince(before, key, Math.min(since, 0));
-        const remembered = items.filter(([key, { since }]) => isStill(key, since));
+        const isStillOn = (key: string, since: number) => !endedSince(before, key, Math.min(since, 0));
+        const remembered = items.filter(([key, { since }]) => isStillOn(key, since));
         const known = new Map([...before.air].filter(([key]) => !before.believed.has(key)));
         const told = new Map([...before.air, ...remembered]);
         const air = new Map([...madeRoom(told, known), ...known]);
-        const running = Object.entries(runs).filter(([group, { startedAt }]) => isStill(runKey(group), startedAt));
-        const out = played.filter(([key, at]) => isStill(key, at));
+        const running = Object.entries(runs).filter(([group, { startedAt }]) => isStillOn(runKey(group), startedAt));
+        const out = played.filter(([key, at]) => isStillOn(key, at));
         for (const key of told.keys()) if (!air.has(key)) out.push([key, now()]);
         before.believed.clear();
         for (const [key, at] of out) {
