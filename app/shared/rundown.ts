@@ -48,6 +48,9 @@ export interface SwitcherRow {
   output: string;
 }
 
+/** More rows than a day of broadcasting has. All are written in one go, which holds up the outputs. */
+export const MOST_ROWS = 2000;
+
 /** How long a row stays on air for which neither it nor its template tells a length. */
 export const DEFAULT_SECONDS = 5;
 

@@ -73,6 +73,10 @@ export interface Show extends OutputStates {
   by?: string;
 }
 
+/** What is said of a row whose page fails, after the row's title. */
+export const DID_NOT_LOAD = 'did not load';
+export const WENT_BY_ITSELF = 'went off the screen by itself';
+
 /** What a controller asks of a timeline: only controllers know the rows, so they play them. */
 export interface TimelineStep {
   group: string;

@@ -39,7 +39,7 @@ import type { OgrafValidationService } from './services/templates/OgrafValidatio
 import type { TemplateScopes } from './services/templates/TemplateScopes.ts';
 import type { TemplateService } from './services/templates/TemplateService.ts';
 import type { UserService } from './services/UserService.ts';
-import type { CredentialVault } from './utils/credentialVault.ts';
+import type { CredentialVault } from './utils/secrets/credentialVault.ts';
 
 /** Every service of the server by its name. */
 export interface Services {

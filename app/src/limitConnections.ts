@@ -1,5 +1,5 @@
 import type { Server, Socket } from 'node:net';
-import { isOwnAddress } from './utils/ownAddress.ts';
+import { isOwnAddress } from './utils/web/ownAddress.ts';
 
 /** A browser opens seven for a page. */
 const MOST_OF_ONE_COMPUTER = 100;

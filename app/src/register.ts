@@ -39,7 +39,7 @@ import { OgrafValidationService } from './services/templates/OgrafValidationServ
 import { TemplateScopes } from './services/templates/TemplateScopes.ts';
 import { TemplateService } from './services/templates/TemplateService.ts';
 import { UserService } from './services/UserService.ts';
-import { CredentialVault } from './utils/credentialVault.ts';
+import { CredentialVault } from './utils/secrets/credentialVault.ts';
 
 export function registerServices(container: AppContainer): void {
   container.register('database', openDatabase);

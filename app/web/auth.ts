@@ -4,8 +4,8 @@ import { SESSION_SECONDS } from '../shared/session.ts';
 import { typedIn } from '../src/controllers/answers.ts';
 import { SignInAttempts, wrongProof } from '../src/services/SignInAttempts.ts';
 import { refusal } from '../src/utils/errors.ts';
-import { hashPassword, isPasswordOf } from '../src/utils/passwords.ts';
-import { refuseLongNames } from '../src/utils/refuseLongNames.ts';
+import { refuseLongNames } from '../src/utils/files/refuseLongNames.ts';
+import { hashPassword, isPasswordOf } from '../src/utils/secrets/passwords.ts';
 import type { SiteUser, SiteUsers } from './db.ts';
 
 /** What a session token says of its account. */

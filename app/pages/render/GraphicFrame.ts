@@ -60,7 +60,7 @@ export class GraphicFrame {
     await this.ready;
   }
 
-  /** Plays the graphic once it is ready and its place is free. */
+  /** Plays the graphic once it is ready and the row's former one has left. */
   async play(free: Promise<void>, aired: () => Aired): Promise<void> {
     const graphic = await this.loaded;
     if (graphic.aired && !this.isFilmed) graphic.aired = aired;

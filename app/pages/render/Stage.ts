@@ -57,7 +57,7 @@ export class Stage {
     entry.frame.lieAt(since);
     if (played) return;
     const aired = () => ({ airedFor: steady() - since, formerValues: entry.told.formerValues ?? {} });
-    entry.frame.play(this.whenFree(itemId), aired).catch((error) => this.fail(itemId, entry, error));
+    entry.frame.play(this.whenRowIsFree(itemId), aired).catch((error) => this.fail(itemId, entry, error));
   }
 
   /** What is on air, for controllers that come later. */
@@ -118,7 +118,7 @@ export class Stage {
   }
 
   /** What stood for the row before finishes its way out first, unless that takes too long. */
-  private async whenFree(itemId: string): Promise<void> {
+  private async whenRowIsFree(itemId: string): Promise<void> {
     const gone = this.leaving.get(itemId);
     if (gone) await Promise.race([gone, new Promise((done) => setTimeout(done, LONGEST_WAY_OUT_MS))]);
   }

@@ -1,9 +1,10 @@
 import { type OnAir, type Output, targetOf } from '../../shared/air.ts';
 import type { ActionBrowserSettings, DesktopRequests, GuestInput } from '../../shared/desktop.ts';
 import type { Sent } from '../../shared/looseValues.ts';
+import { DID_NOT_LOAD, WENT_BY_ITSELF } from '../../shared/show.ts';
 import type { Answer, DesktopPlatform, DesktopWindow, Sender } from '../platform/DesktopPlatform.ts';
 import { recordOf } from '../utils/looseValues.ts';
-import { isOwnAddress } from '../utils/ownAddress.ts';
+import { isOwnAddress } from '../utils/web/ownAddress.ts';
 import { ActionBrowser, type BrowserSurroundings, TOOLBAR_PAGE } from './ActionBrowser.ts';
 import * as frames from './frames.ts';
 import { browserPriority, browserRow, renderTarget, webUrl } from './requests.ts';
@@ -76,7 +77,7 @@ export function register(shell: BrowserShell): WebPages {
     const browser = new ActionBrowser({ ...shell, guests }, row, {
       onRouted: tellLiveRow,
       onShown: () => shell.onBegan?.(rowKey, { url, priority: row.priority }),
-      onFailed: (wasSeen) => shell.onFailed?.(rowKey, wasSeen ? 'went off the screen by itself' : 'did not load'),
+      onFailed: (wasSeen) => shell.onFailed?.(rowKey, wasSeen ? WENT_BY_ITSELF : DID_NOT_LOAD),
       onClosed: (wasLive) => {
         if (current !== browser) return;
         current = null;

@@ -1,6 +1,6 @@
 import { copyFileSync, linkSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
-import { asideNameOf, isFile } from '../utils/files.ts';
+import { asideNameOf, isFile } from '../utils/files/onDisk.ts';
 import type { Connection } from './connection.ts';
 import { isDamage } from './damage.ts';
 import { GUEST_USER_ID } from './guestRows.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { config } from '../config/index.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
-import { replaceFileSync } from '../utils/files.ts';
+import { replaceFileSync } from '../utils/files/onDisk.ts';
 import { asText, isRecord } from '../utils/looseValues.ts';
 
 /** The account of the hosted service that this desktop is signed in to. */

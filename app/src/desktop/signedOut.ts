@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { config } from '../config/index.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
-import { replaceFileSync } from '../utils/files.ts';
+import { replaceFileSync } from '../utils/files/onDisk.ts';
 import { type DesktopSession, readDesktopSession } from './desktopSession.ts';
 
 const sessionStateFile = () => join(config.paths.data, 'session-state.json');

@@ -2,9 +2,9 @@ import type { Request, RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
-import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
+import { cookiesNamed } from '../utils/web/cookies.ts';
 import { callerOf, findLocalOperator, isFromOtherSite, isLocalOperator, mayUseSession } from './localOperator.ts';
 
 declare global {

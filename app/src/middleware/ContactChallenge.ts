@@ -1,6 +1,6 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import type { RequestHandler } from 'express';
-import { LatestMap } from '../utils/LatestMap.ts';
+import { LatestMap } from '../utils/kept/LatestMap.ts';
 import { recordOf, typedText } from '../utils/looseValues.ts';
 
 /** A question that a person answers in passing, and the token that it is known by. */

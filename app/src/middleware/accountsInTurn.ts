@@ -1,8 +1,8 @@
 import { setTimeout as pause, setImmediate } from 'node:timers/promises';
 import type { RequestHandler } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
-import { FairQueue } from '../utils/FairQueue.ts';
-import { SerialQueue } from '../utils/SerialQueue.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
+import { SerialQueue } from '../utils/turns/SerialQueue.ts';
 
 const accounts = new SerialQueue();
 const line = new FairQueue({ atOnce: 1, ofOne: Infinity, ofAll: Infinity });

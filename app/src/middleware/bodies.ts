@@ -1,10 +1,10 @@
 import express, { type Request, type RequestHandler } from 'express';
 import { messageOf, refusal } from '../utils/errors.ts';
-import { FairQueue } from '../utils/FairQueue.ts';
-import { inTurn } from '../utils/inTurn.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
-import { parseLongJson } from '../utils/parseLongJson.ts';
-import { SerialQueue } from '../utils/SerialQueue.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
+import { inTurn } from '../utils/turns/inTurn.ts';
+import { SerialQueue } from '../utils/turns/SerialQueue.ts';
+import { parseLongJson } from '../utils/web/parseLongJson.ts';
 import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;

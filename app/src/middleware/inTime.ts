@@ -1,6 +1,6 @@
 import type { RequestHandler } from 'express';
 import { COMMAND_HEADER, UNTIL_HEADER } from '../../shared/show.ts';
-import { LatestMap } from '../utils/LatestMap.ts';
+import { LatestMap } from '../utils/kept/LatestMap.ts';
 
 const REMEMBERED = 2000;
 /** Nobody names a command so. */

@@ -3,7 +3,7 @@ import type { Request } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { readDesktopSession } from '../desktop/desktopSession.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
-import { isOwnAddress } from '../utils/ownAddress.ts';
+import { isOwnAddress } from '../utils/web/ownAddress.ts';
 import { isRenderHost } from './renderDomain.ts';
 
 /** What a request or a WebSocket handshake tells about where it comes from. */

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
-import { FairQueue } from '../utils/FairQueue.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
 
 type Passing = [Request, Response, NextFunction];
 

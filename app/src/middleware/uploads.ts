@@ -6,22 +6,28 @@ import { join } from 'node:path';
 import type { Request, RequestHandler } from 'express';
 import multer from 'multer';
 import { codeOf, messageOf, refusal } from '../utils/errors.ts';
-import { FairQueue } from '../utils/FairQueue.ts';
-import { removeAbandoned } from '../utils/files.ts';
+import { removeAbandoned } from '../utils/files/onDisk.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { readInLine } from './strangersInLine.ts';
 
 const MIB = 1024 * 1024;
 const STAGING_FOLDER = join(tmpdir(), 'torva-media-uploads');
 
-/** Callers know these by the status 500. */
-const LIMITS_OF_FILES = ['LIMIT_FILE_SIZE', 'LIMIT_FILE_COUNT', 'LIMIT_UNEXPECTED_FILE'];
+/** What is said of files past a limit. Callers know these by the status 500. */
+const PAST_LIMITS = new Map([
+  ['LIMIT_FILE_SIZE', 'File too large'],
+  ['LIMIT_FILE_COUNT', 'Too many files'],
+  ['LIMIT_UNEXPECTED_FILE', 'Unexpected field'],
+]);
 
 /** A form that can't be read is its sender's fault; a disk that takes no more isn't. */
 function readingForm(read: RequestHandler): RequestHandler {
   return (request, response, next) =>
     read(request, response, (error?: unknown) => {
       const isOurs = error instanceof Error && 'syscall' in error;
-      if (!error || isOurs || LIMITS_OF_FILES.includes(codeOf(error) ?? '')) next(error);
+      const pastLimit = PAST_LIMITS.get(codeOf(error) ?? '');
+      if (pastLimit) next(refusal(pastLimit, 500));
+      else if (!error || isOurs) next(error);
       else next(refusal(`The upload can't be read: ${messageOf(error)}`));
     });
 }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
-import { isFile } from '../utils/files.ts';
+import { isFile } from '../utils/files/onDisk.ts';
+import { inside } from '../utils/files/paths.ts';
 import { isRecord } from '../utils/looseValues.ts';
-import { inside } from '../utils/paths.ts';
 
 export interface ValidationIssue {
   level: 'error' | 'warning';

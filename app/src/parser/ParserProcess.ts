@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { startQuietHelper } from '../platform/startHelper.ts';
 import type { Tasks } from '../platform/TaskThread.ts';
 import { refusal } from '../utils/errors.ts';
-import { SerialQueue } from '../utils/SerialQueue.ts';
+import { SerialQueue } from '../utils/turns/SerialQueue.ts';
 
 export interface Order {
   type: 'parse';

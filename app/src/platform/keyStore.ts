@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { seal, unseal } from '../utils/cipher.ts';
+import { seal, unseal } from '../utils/secrets/cipher.ts';
 import type { KeyStore } from './DesktopPlatform.ts';
 
 const SERVICE = 'Torva Graphics';

@@ -5,8 +5,8 @@ import type { Request, Response } from 'express';
 import { config } from '../config/index.ts';
 import { type Handler, statusOf, telling } from '../controllers/answers.ts';
 import { messageOf, refusal } from '../utils/errors.ts';
-import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/httpsGet.ts';
-import { LimitedFolder } from '../utils/LimitedFolder.ts';
+import { LimitedFolder } from '../utils/files/LimitedFolder.ts';
+import { httpsGet, type OutsideAnswer, TooLargeError } from '../utils/web/httpsGet.ts';
 import type { ServerContext } from './context.ts';
 
 const { fontStyles, fontFiles, modelHost } = config.assetServices;

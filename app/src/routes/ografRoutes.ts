@@ -8,9 +8,9 @@ import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
 import type { OgrafCreateResult } from '../services/authoring/OgrafCreateService.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
-import { entriesOf } from '../utils/filesBelow.ts';
+import { entriesOf } from '../utils/files/filesBelow.ts';
+import { inside } from '../utils/files/paths.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
-import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 

@@ -3,8 +3,8 @@ import { join, relative, sep } from 'node:path';
 import express, { type RequestHandler } from 'express';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { onRenderDomain } from '../middleware/renderDomain.ts';
+import { inside } from '../utils/files/paths.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
-import { inside } from '../utils/paths.ts';
 import type { ServerContext } from './context.ts';
 
 const YEAR_SECONDS = 31_536_000;

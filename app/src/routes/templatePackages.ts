@@ -15,9 +15,9 @@ import {
 } from '../services/templates/TemplateShares.ts';
 import { readMetadata, updateMetadata } from '../services/templates/templateMetadata.ts';
 import { refusal } from '../utils/errors.ts';
-import { filesBelow } from '../utils/filesBelow.ts';
+import { filesBelow } from '../utils/files/filesBelow.ts';
+import { zipFiles } from '../utils/files/zip.ts';
 import { asText, numericReading } from '../utils/looseValues.ts';
-import { zipFiles } from '../utils/zip.ts';
 import type { ServerContext } from './context.ts';
 import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 

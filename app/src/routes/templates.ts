@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { config } from '../config/index.ts';
 import { answerError, answering } from '../controllers/answers.ts';
 import { refusal } from '../utils/errors.ts';
-import { entriesOf } from '../utils/filesBelow.ts';
-import { zipFiles } from '../utils/zip.ts';
+import { entriesOf } from '../utils/files/filesBelow.ts';
+import { zipFiles } from '../utils/files/zip.ts';
 import type { ServerContext } from './context.ts';
 import { scopeOfRequest } from './templateCallers.ts';
 

@@ -4,7 +4,7 @@ import { parseStoredTime } from '../../shared/storedTime.ts';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
-import { hashPassword, isPasswordOf } from '../utils/passwords.ts';
+import { hashPassword, isPasswordOf } from '../utils/secrets/passwords.ts';
 import { wrongProof } from './SignInAttempts.ts';
 
 /** As a key object: a plain text is tried as a public key first, at every request. */

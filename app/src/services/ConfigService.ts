@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { config } from '../config/index.ts';
 import { codeOf, messageOf } from '../utils/errors.ts';
-import { replaceFileSync, setAside } from '../utils/files.ts';
+import { replaceFileSync, setAside } from '../utils/files/onDisk.ts';
 import { isRecord } from '../utils/looseValues.ts';
 
 export type SettingsDocument = Record<string, unknown>;

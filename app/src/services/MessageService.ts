@@ -2,7 +2,7 @@ import type { ChatMessage, TeamChatMessage } from '../../shared/hubEvents.ts';
 import { config } from '../config/index.ts';
 import type { UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
-import { Shelf } from '../utils/Shelf.ts';
+import { Shelf } from '../utils/kept/Shelf.ts';
 
 type Sent = ChatMessage | TeamChatMessage;
 

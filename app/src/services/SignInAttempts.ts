@@ -1,6 +1,6 @@
 import { codeOf, ServiceError } from '../utils/errors.ts';
-import { FairQueue } from '../utils/FairQueue.ts';
-import { LatestMap } from '../utils/LatestMap.ts';
+import { LatestMap } from '../utils/kept/LatestMap.ts';
+import { FairQueue } from '../utils/turns/FairQueue.ts';
 
 const MOST_FAILURES = 10;
 const WITHIN_MS = 5 * 60_000;

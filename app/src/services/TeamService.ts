@@ -17,7 +17,7 @@ import type {
 } from '../repositories/TeamRepository.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
 import { refusal } from '../utils/errors.ts';
-import { refuseLongNames } from '../utils/refuseLongNames.ts';
+import { refuseLongNames } from '../utils/files/refuseLongNames.ts';
 
 /** What the hub does for the service: reach one account's pages, and let it neither hear a team any more nor play there. */
 interface UserNotifier {

@@ -1,5 +1,5 @@
 import { isDesktopRuntime } from '../config/index.ts';
-import { LatestMap } from '../utils/LatestMap.ts';
+import { LatestMap } from '../utils/kept/LatestMap.ts';
 import { isRecord, lettersIn } from '../utils/looseValues.ts';
 import { type PrompterState, prompterState, type StageTimerState, stageTimerState } from './displayStates.ts';
 import type { Heard, HubServer, HubSocket } from './hubState.ts';

@@ -10,10 +10,10 @@ import {
 } from '../middleware/localOperator.ts';
 import { outputOwnerOf } from '../middleware/outputOwner.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
-import { cookiesNamed } from '../utils/cookies.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText } from '../utils/looseValues.ts';
-import { isOwnAddress } from '../utils/ownAddress.ts';
+import { cookiesNamed } from '../utils/web/cookies.ts';
+import { isOwnAddress } from '../utils/web/ownAddress.ts';
 import type { HubSocket, HubSocketState } from './hubState.ts';
 import { GUEST, isLocalDisplayHost, LOCAL_DISPLAY_ROOM, teamRoom, userRoom, VISITORS } from './rooms.ts';
 

@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { inTurn } from '../utils/inTurn.ts';
 import { hasMoreValues } from '../utils/looseValues.ts';
+import { inTurn } from '../utils/turns/inTurn.ts';
 import type { HubServer, HubSocket } from './hubState.ts';
 
 type Connection = HubSocket['conn'];

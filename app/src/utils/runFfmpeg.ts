@@ -1,9 +1,9 @@
 import type { ServerResponse } from 'node:http';
 import { type FfmpegEnd, type FfmpegRun, spawnFfmpeg } from '../ffmpeg/spawnFfmpeg.ts';
 import { orderFfmpeg } from '../ffmpeg/starter.ts';
-import { breakOff } from './breakOff.ts';
 import { ServiceError } from './errors.ts';
 import { ffmpegExecutable } from './ffmpegExecutable.ts';
+import { breakOff } from './web/breakOff.ts';
 
 export type { FfmpegEnd, FfmpegRun };
 

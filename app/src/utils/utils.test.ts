@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import test from 'node:test';
 import { parseStoredTime } from '../../shared/storedTime.ts';
-import { placeNumbered, replaceFile, replaceFileSync } from './files.ts';
-import { LatestMap } from './LatestMap.ts';
-import { LimitedFolder } from './LimitedFolder.ts';
+import { LimitedFolder } from './files/LimitedFolder.ts';
+import { placeNumbered, replaceFile, replaceFileSync } from './files/onDisk.ts';
+import { inside } from './files/paths.ts';
+import { LatestMap } from './kept/LatestMap.ts';
 import { limited } from './looseValues.ts';
-import { inside } from './paths.ts';
-import { SerialQueue } from './SerialQueue.ts';
+import { SerialQueue } from './turns/SerialQueue.ts';
 
 test('a path from outside stays below its root', () => {
   const root = '/data/Templates';

@@ -1,5 +1,5 @@
-import { fetchDirectly } from '../../utils/fetchDirectly.ts';
 import { isRecord } from '../../utils/looseValues.ts';
+import { fetchDirectly } from '../../utils/web/fetchDirectly.ts';
 
 export type ProviderName = 'google' | 'apple' | 'facebook';
 

@@ -1,5 +1,5 @@
 import type { Request } from 'express';
-import { Remembered } from '../../utils/Remembered.ts';
+import { Remembered } from '../../utils/kept/Remembered.ts';
 
 const outcomes = new Remembered<unknown>({ ageMs: 60_000, items: 100 });
 

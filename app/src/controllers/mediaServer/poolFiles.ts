@@ -7,7 +7,7 @@ import { insidePool } from '../../services/pool/insidePool.ts';
 import { listPool } from '../../services/pool/listPool.ts';
 import { makePool } from '../../services/pool/makePool.ts';
 import { refusal, toldOf } from '../../utils/errors.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { answeringFor } from './failures.ts';

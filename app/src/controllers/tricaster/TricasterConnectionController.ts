@@ -19,7 +19,7 @@ import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 
 /**
  * What everything under `/api/tricaster-connections` shares: it owns what lasts longer than a request (caches, queues,

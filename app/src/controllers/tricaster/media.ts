@@ -1,7 +1,7 @@
 import type { Request } from 'express';
 import type { ClipMetadata, FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 import { contentsOf, contentsUnlessBusy } from '../../services/media/contents.ts';
-import { faultOf } from '../../services/media/forms.ts';
+import { faultOf } from '../../services/media/faults.ts';
 import { basename, inferMediaType, stableClipId } from '../../services/media/mediaPaths.ts';
 import { hasMedia, mediaSourceOf } from '../../services/media/sources/index.ts';
 import type { MediaFile, MediaListing } from '../../services/media/sources/MediaSource.ts';

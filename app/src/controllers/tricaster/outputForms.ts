@@ -12,11 +12,11 @@ import { type Form, formFor } from '../../services/media/forms.ts';
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
 import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
-import { breakOff } from '../../utils/breakOff.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 import { limited } from '../../utils/looseValues.ts';
 import { pipeFfmpeg, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { breakOff } from '../../utils/web/breakOff.ts';
 import { isTruthy } from './isTruthy.ts';
 import { sendFile } from './sendFile.ts';
 

@@ -1,6 +1,6 @@
 import type { PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import { Publication } from '../../services/media/Publication.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';

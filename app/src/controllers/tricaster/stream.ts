@@ -12,7 +12,7 @@ import { getConnectionSourceLabel, sourceTypeOf } from '../../services/switchers
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { isRefusal, messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
-import { passOn } from '../../utils/passOn.ts';
+import { passOn } from '../../utils/web/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { markPlayout, sendCopy, tellCopy } from './localCopies.ts';

@@ -1,6 +1,6 @@
 import { appendFileSync, readFileSync, statSync } from 'node:fs';
 import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
-import { replaceFileSync } from '../../utils/files.ts';
+import { replaceFileSync } from '../../utils/files/onDisk.ts';
 import { isRecord, parseJson } from '../../utils/looseValues.ts';
 import { normalizeDiagnosticEntry } from './normalizeEntry.ts';
 

@@ -2,7 +2,7 @@ import { randomBytes, X509Certificate } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { codeOf } from '../../utils/errors.ts';
-import { replaceFileSync } from '../../utils/files.ts';
+import { replaceFileSync } from '../../utils/files/onDisk.ts';
 import { drawTlsIdentity, type TlsIdentity } from './certificate.ts';
 
 const RENEW_MS = 30 * 24 * 60 * 60 * 1000;

@@ -1,7 +1,7 @@
 import type { NdiSource } from '../../../shared/outputs.ts';
 import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
 import { asText, isNothing } from '../../utils/looseValues.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import { assertRunning, type Discovery } from '../discovery/Discovery.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiReceiverState } from '../EngineState.ts';

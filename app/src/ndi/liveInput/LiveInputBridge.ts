@@ -1,7 +1,7 @@
 import type { NdiSource } from '../../../shared/outputs.ts';
 import { ServiceError } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import type { NdiReceiverState } from '../EngineState.ts';
 import type { NdiService } from '../NdiService.ts';
 import type { NdiLiveInputFrame } from './receiverMessages.ts';

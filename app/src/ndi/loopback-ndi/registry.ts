@@ -3,7 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import type { NdiSource } from '../../../shared/outputs.ts';
-import { replaceFile } from '../../utils/files.ts';
+import { replaceFile } from '../../utils/files/onDisk.ts';
 import { isRunning } from '../../utils/isRunning.ts';
 
 interface Entry extends Required<NdiSource> {

@@ -5,9 +5,9 @@ import type { Writable } from 'node:stream';
 import { setTimeout as pause } from 'node:timers/promises';
 import { alphaCodec } from '../../services/media/ndiTranscodes.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
-import { cacheFolder } from '../../utils/cacheFolder.ts';
 import { codeOf, ServiceError } from '../../utils/errors.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
+import { cacheFolder } from '../../utils/files/cacheFolder.ts';
 import { type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 
 /** Part of every copy's name: another way to make them makes the old ones unreachable. */

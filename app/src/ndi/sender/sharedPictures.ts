@@ -1,7 +1,7 @@
 import { readSync, writeSync } from 'node:fs';
 import { type FileHandle, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { memoryFolder } from '../../utils/memoryFolder.ts';
+import { memoryFolder } from '../../utils/files/memoryFolder.ts';
 import type { SharedPicture } from '../frames.ts';
 import { hold, letGo } from '../pictures/heldPictures.ts';
 

@@ -3,7 +3,7 @@ import { EventEmitter } from 'node:events';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
-import { memoryFolder, SHARED_MEMORY } from '../../utils/memoryFolder.ts';
+import { memoryFolder, SHARED_MEMORY } from '../../utils/files/memoryFolder.ts';
 import type { Worker } from '../ProcessMeter.ts';
 import { DevTools, type DevToolsSession } from './DevTools.ts';
 import { findBrowser } from './findBrowser.ts';

@@ -1,6 +1,6 @@
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
-import { isFile } from '../../utils/files.ts';
+import { isFile } from '../../utils/files/onDisk.ts';
 
 const NAMES = [
   'chromium',

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { memoryFolder, SHARED_MEMORY } from '../../utils/memoryFolder.ts';
+import { memoryFolder, SHARED_MEMORY } from '../../utils/files/memoryFolder.ts';
 
 const inUse = new Set<string>();
 

@@ -1,9 +1,8 @@
-import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { CLIP_TEMPLATE, MOST_ROWS } from '../../../shared/rundown.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
 import { countValues } from '../../utils/looseValues.ts';
-import { MOST_BYTES, MOST_ROWS } from './limits.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -23,6 +22,9 @@ export interface RundownRow {
 export type NewRundownRow = Omit<RundownRow, 'id' | 'item_id'> & { playlist_id: number; item_id: unknown };
 type RowColumn = 'template' | 'placement' | 'render_target' | 'duration' | 'fields' | 'pool_id' | 'bucket_id' | 'data';
 export type RowChange = Partial<Record<RowColumn, unknown>>;
+
+/** On the hosted service. */
+const MOST_BYTES = 10_000_000;
 
 /** Each row of an answer names its columns. */
 const BYTES_OF_NAMES = 200;

@@ -1,6 +1,6 @@
 import type { Provider } from '../../../shared/assistant.ts';
-import { fetchDirectly } from '../../utils/fetchDirectly.ts';
 import { recordOf } from '../../utils/looseValues.ts';
+import { fetchDirectly } from '../../utils/web/fetchDirectly.ts';
 import { type AiAnswer, type AiChatRequest, answerIn } from './chat.ts';
 import { within } from './deadline.ts';
 import { cloudName, endpoint, modelListOf } from './endpoint.ts';

@@ -7,8 +7,8 @@ import {
 } from '../../ograf/TemplateDescriptor.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
-import { sizeBelow, storeInRoom } from '../../utils/storageRoom.ts';
+import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import { discard, hiddenFolder, moveIntoPlace, taken } from '../templates/customTemplates.ts';
 import type { OgrafCatalogService } from '../templates/OgrafCatalogService.ts';
 import type { authoringTasks, Staged } from './authoringTasks.ts';

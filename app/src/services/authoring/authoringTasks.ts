@@ -5,10 +5,10 @@ import { sanitizeDesignerDocument, UnusableDesign } from '../../../shared/design
 import { slugify } from '../../../shared/designer/slug.ts';
 import { config } from '../../config/index.ts';
 import { DISK_FULL, isFullDisk, refusal, toldOf } from '../../utils/errors.ts';
-import { isFile } from '../../utils/files.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
+import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { isFile } from '../../utils/files/onDisk.ts';
+import { readPieces } from '../../utils/files/readPieces.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
-import { readPieces } from '../../utils/readPieces.ts';
 import { taken } from '../templates/customTemplates.ts';
 import { PLACEMENT_FILE } from '../templates/templateFolders.ts';
 import { readLoosely } from '../templates/templateMetadata.ts';

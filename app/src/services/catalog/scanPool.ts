@@ -5,7 +5,7 @@ import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import type { Connection } from '../../database/connection.ts';
 import { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import { askFiles } from '../media/fileCalls.ts';
 import { MediaLibraryStore } from '../media/library/MediaLibraryStore.ts';
 import { normalizeMediaId } from '../media/library/values.ts';

@@ -7,9 +7,9 @@ import {
   TricasterConnectionRepository,
 } from '../../repositories/switchers/TricasterConnectionRepository.ts';
 import { refusal } from '../../utils/errors.ts';
+import { readPieces } from '../../utils/files/readPieces.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
-import { readPieces } from '../../utils/readPieces.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import { CatalogListing, type CatalogQuestion, scopeValues } from './CatalogListing.ts';
 import { itemsOf, type PoolSource, refOf } from './items.ts';
 import { type FoundPoolFile, poolFileOf } from './poolFiles.ts';

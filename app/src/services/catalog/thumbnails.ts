@@ -3,7 +3,7 @@ import { mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
-import { isFile, statIfThere } from '../../utils/files.ts';
+import { isFile, statIfThere } from '../../utils/files/onDisk.ts';
 import { collectFfmpeg } from '../../utils/runFfmpeg.ts';
 import { runQueuedTask, type TaskQueues } from '../media/taskQueues.ts';
 

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
-import { CredentialVault } from '../../utils/credentialVault.ts';
+import { CredentialVault } from '../../utils/secrets/credentialVault.ts';
 import { ApiSourceService } from './ApiSourceService.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'torva-vault-'));

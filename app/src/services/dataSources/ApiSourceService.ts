@@ -1,8 +1,8 @@
 import type { Connection } from '../../database/connection.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
-import type { CredentialVault } from '../../utils/credentialVault.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
+import type { CredentialVault } from '../../utils/secrets/credentialVault.ts';
 
 export type ListedSource = Omit<ApiSource, 'team_id' | 'user_id' | 'auth' | 'config'> & { config: unknown };
 

@@ -1,7 +1,7 @@
 import type { Dispatcher, Response } from 'undici';
 import { formatDateKeyFromDate } from '../../../shared/calendarDays.ts';
 import { refusal } from '../../utils/errors.ts';
-import { followRedirects } from '../../utils/followRedirects.ts';
+import { followRedirects } from '../../utils/web/followRedirects.ts';
 import { publicDispatcher } from './publicFetch.ts';
 import { LocalHostError, refuseLocalHost } from './publicNetwork.ts';
 

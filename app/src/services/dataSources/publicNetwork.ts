@@ -1,7 +1,7 @@
 import { type LookupAddress, lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { isDesktopRuntime } from '../../config/runtime.ts';
-import { isOwnAddress } from '../../utils/ownAddress.ts';
+import { isOwnAddress } from '../../utils/web/ownAddress.ts';
 
 /** Desktops reach their VPN in the first of these; on some clouds both hand out a machine's credentials. */
 const HOSTED_NETWORKS = [

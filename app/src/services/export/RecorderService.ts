@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { FairQueue } from '../../utils/FairQueue.ts';
+import { FairQueue } from '../../utils/turns/FairQueue.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions } from './exportTypes.ts';

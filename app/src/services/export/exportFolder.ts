@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { foldersLeft, openProcessFolder } from '../../utils/processFolder.ts';
+import { foldersLeft, openProcessFolder } from '../../utils/files/processFolder.ts';
 import { isHalfFilm } from './filmFile.ts';
 
 const PICTURES = 'torva-frames';

@@ -1,6 +1,6 @@
 import { basename, join, resolve } from 'node:path';
 import { DisconnectedError } from '../../platform/browser/DevTools.ts';
-import { placeNumbered } from '../../utils/files.ts';
+import { placeNumbered } from '../../utils/files/onDisk.ts';
 import { cancelled } from './cancelled.ts';
 import { encodeH264, encodeProRes } from './encodeFilm.ts';
 import { openExportFolder, removeLeftovers } from './exportFolder.ts';

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { NONCE_BYTES, seal, TAG_BYTES, unseal } from '../../utils/cipher.ts';
 import { refusal } from '../../utils/errors.ts';
+import { NONCE_BYTES, seal, TAG_BYTES, unseal } from '../../utils/secrets/cipher.ts';
 
 const VERSION = 'v1';
 const UNREADABLE = 'Stored mail credentials could not be decrypted';

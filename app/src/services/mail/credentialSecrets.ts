@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { config } from '../../config/index.ts';
-import { drawKeyFile } from '../../utils/drawKeyFile.ts';
 import { codeOf } from '../../utils/errors.ts';
+import { drawKeyFile } from '../../utils/secrets/drawKeyFile.ts';
 
 const SHORTEST = 32;
 /** Stands in the README as an example, so everybody knows it. */

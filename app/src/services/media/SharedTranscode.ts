@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
-import { breakOff } from '../../utils/breakOff.ts';
 import { messageOf } from '../../utils/errors.ts';
 import { type FfmpegEnd, isWhole, runFfmpeg } from '../../utils/runFfmpeg.ts';
+import { breakOff } from '../../utils/web/breakOff.ts';
 
 const MOST_READERS = 2;
 const JOIN_WINDOW_MS = 2000;

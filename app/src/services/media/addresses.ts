@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { messageOf } from '../../utils/errors.ts';
-import { passOn } from '../../utils/passOn.ts';
+import { passOn } from '../../utils/web/passOn.ts';
 import { getConnectionSourceLabel } from '../switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { MediaSource } from './sources/MediaSource.ts';

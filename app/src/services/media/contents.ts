@@ -1,6 +1,6 @@
 import { ServiceError } from '../../utils/errors.ts';
-import { LatestMap } from '../../utils/LatestMap.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import { type Contents, readContents, type Version } from './readContents.ts';
 
 const MOST_AT_ONCE = 2;

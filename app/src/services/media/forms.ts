@@ -1,6 +1,5 @@
 import { inferMediaType } from './mediaPaths.ts';
 import type { Contents } from './readContents.ts';
-import type { MediaFile } from './sources/MediaSource.ts';
 
 /** How the page of an output gets a file: as it is, or made for it; "silent" is H.264 where nobody can read the sound. */
 export type Form = 'file' | 'h264' | 'silent' | 'transparent' | 'sound' | 'png';
@@ -26,15 +25,4 @@ export function formFor(path: string, contents: Contents | null, keepsAlpha: boo
   if (keepsAlpha) return /\.webm$/i.test(path) && isRead(PICTURES, contents?.picture) ? 'file' : 'transparent';
   if (PICTURES.names.test(path) && isRead(PICTURES, contents?.picture)) return 'file';
   return contents?.sound === 'none' ? 'silent' : 'h264';
-}
-
-/** Why a file can't be played at all, in the words of its row; null as long as nothing speaks against it. */
-export function faultOf(file: MediaFile | null, contents: Contents | null): string | null {
-  if (!file) return 'File is gone';
-  if (file.size === 0) return 'File is empty';
-  if (!contents) return null;
-  if (!contents.container) return 'File can’t be read';
-  const { picture, sound } = contents;
-  const isSound = inferMediaType(file.path) === 'audio' || !picture;
-  return [null, 'none'].includes(isSound ? sound : picture) ? 'Format unknown' : null;
 }

@@ -1,4 +1,4 @@
-import { LatestMap } from '../../utils/LatestMap.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from './sources/index.ts';
 import type { MediaFile } from './sources/MediaSource.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { addAbortSignal } from 'node:stream';
 import type { MediaLibraryItem } from '../../../shared/mediaLibrary.ts';
 import { messageOf, refusal, ServiceError, toldOf } from '../../utils/errors.ts';
-import { foldersLeft, openProcessFolder } from '../../utils/processFolder.ts';
+import { foldersLeft, openProcessFolder } from '../../utils/files/processFolder.ts';
 import type { TricasterConnection, TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import { openMediaCacheSource } from './cacheSource.ts';
 import { type Content, contentOf } from './contentOf.ts';

@@ -1,6 +1,6 @@
 import type { CopyAction, CopyStatus } from '../../../shared/mediaCopies.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { LatestMap } from '../../utils/LatestMap.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import { failureText } from '../switchers/networkDiagnostics.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import type { CopyStore } from './CopyStore.ts';

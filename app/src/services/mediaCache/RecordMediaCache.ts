@@ -1,5 +1,5 @@
 import type { CopySettings, CopyStatus, RundownCopies } from '../../../shared/mediaCopies.ts';
-import { cacheFolder } from '../../utils/cacheFolder.ts';
+import { cacheFolder } from '../../utils/files/cacheFolder.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import { type CachedMediaHandle, CopyStore } from './CopyStore.ts';
 import { checkSettings, readSettings, writeSettings } from './cacheSettings.ts';

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CopySettings } from '../../../shared/mediaCopies.ts';
 import { codeOf, refusal } from '../../utils/errors.ts';
-import { replaceFile } from '../../utils/files.ts';
+import { replaceFile } from '../../utils/files/onDisk.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { isKey } from './versions.ts';
 

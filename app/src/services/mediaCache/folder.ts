@@ -1,6 +1,6 @@
 import { chmod, lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { removeAbandoned, statIfThere } from '../../utils/files.ts';
+import { removeAbandoned, statIfThere } from '../../utils/files/onDisk.ts';
 import { isRunning } from '../../utils/isRunning.ts';
 import { keyIn } from './versions.ts';
 

@@ -5,7 +5,7 @@ import { lstat, open, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { finished } from 'node:stream/promises';
 import { DISK_FULL, isFullDisk, refusal } from '../../utils/errors.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import type { CacheSourceOptions, CacheSourceResponse } from '../media/cacheSource.ts';
 import { lookThread } from '../media/looks/lookThread.ts';
 import { piecesOf } from '../media/piecesOf.ts';

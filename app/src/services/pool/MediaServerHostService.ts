@@ -5,7 +5,7 @@ import type { MediaServerStatus } from '../../../shared/mediaServer.ts';
 import type { Config } from '../../config/index.ts';
 import type { ListedConnection } from '../../repositories/switchers/TricasterConnectionRepository.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { askFiles } from '../media/fileCalls.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';

@@ -1,4 +1,4 @@
-import { inside } from '../../utils/paths.ts';
+import { inside } from '../../utils/files/paths.ts';
 import { askFiles } from '../media/fileCalls.ts';
 import { type SourceFolder, staysInside } from '../media/sources/folderFiles.ts';
 

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
 import type { PoolClip } from '../../../shared/mediaServer.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import { callFiles, whileAnswering } from '../media/fileCalls.ts';
 import { inferMediaType } from '../media/mediaPaths.ts';
 import type { SourceFolder } from '../media/sources/folderFiles.ts';

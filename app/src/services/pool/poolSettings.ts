@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { replaceFileSync } from '../../utils/files.ts';
+import { replaceFileSync } from '../../utils/files/onDisk.ts';
 import { asText, leadingInteger, recordFromJson } from '../../utils/looseValues.ts';
 
 /** `media-server.json`. */

@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { RtmpConfig } from '../../../shared/outputs.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
-import { replaceFileSync, setAside } from '../../utils/files.ts';
+import { replaceFileSync, setAside } from '../../utils/files/onDisk.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { DEFAULT_RTMP_CONFIG } from './config.ts';
 

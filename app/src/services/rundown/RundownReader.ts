@@ -1,6 +1,6 @@
 import type { Connection } from '../../database/connection.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
-import { FairQueue } from '../../utils/FairQueue.ts';
+import { FairQueue } from '../../utils/turns/FairQueue.ts';
 import type { SchedulerScope } from '../scheduler/SchedulerScope.ts';
 
 /** Each gives the JSON of an answer. */

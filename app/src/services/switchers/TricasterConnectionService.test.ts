@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { after, mock, test } from 'node:test';
 import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
 import { UserRepository } from '../../repositories/UserRepository.ts';
-import { CredentialVault } from '../../utils/credentialVault.ts';
+import { CredentialVault } from '../../utils/secrets/credentialVault.ts';
 import { normalizeBaseUrl, validateLocalFolder } from './locations.ts';
 import { TricasterConnectionService } from './TricasterConnectionService.ts';
 

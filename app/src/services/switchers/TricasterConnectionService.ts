@@ -5,9 +5,9 @@ import {
   type StoredConnection,
   TricasterConnectionRepository,
 } from '../../repositories/switchers/TricasterConnectionRepository.ts';
-import type { CredentialVault } from '../../utils/credentialVault.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
+import type { CredentialVault } from '../../utils/secrets/credentialVault.ts';
 import { MediaLibraryStore } from '../media/library/MediaLibraryStore.ts';
 import { normalizeSourceType } from './sourceTypes.ts';
 

@@ -1,7 +1,7 @@
 import { normalize, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { refusal } from '../../utils/errors.ts';
-import { statIfThere } from '../../utils/files.ts';
+import { statIfThere } from '../../utils/files/onDisk.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { normalizeSourceType, type SourceType } from './sourceTypes.ts';
 

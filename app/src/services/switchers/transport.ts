@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Response } from 'undici';
 import { refusal } from '../../utils/errors.ts';
-import type { OutgoingRequest } from '../../utils/followRedirects.ts';
+import type { OutgoingRequest } from '../../utils/web/followRedirects.ts';
 import { normalizeBaseUrl } from './locations.ts';
 import { taggedFor } from './networkDiagnostics.ts';
 import { sourceTypeOf } from './sourceTypes.ts';
@@ -78,7 +78,7 @@ export async function askDevice(
   const type = sourceTypeOf(device);
   const url = buildTricasterUrl(device.url, path, type);
   validateTricasterTarget(url);
-  const { followRedirects, isStream } = await import('../../utils/followRedirects.ts');
+  const { followRedirects, isStream } = await import('../../utils/web/followRedirects.ts');
   const silence = new AbortController();
   const timer = setTimeout(
     () => silence.abort(new DOMException('The device is silent', 'TimeoutError')),

@@ -7,8 +7,8 @@ import {
   type TemplateSource,
   unreadableDescriptor,
 } from '../../ograf/TemplateDescriptor.ts';
-import { filesBelow } from '../../utils/filesBelow.ts';
-import { LatestMap } from '../../utils/LatestMap.ts';
+import { filesBelow } from '../../utils/files/filesBelow.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import { type Examined, mainOf, stampOf } from './examineGraphic.ts';
 import type { OgrafValidationService } from './OgrafValidationService.ts';
 

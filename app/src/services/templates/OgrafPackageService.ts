@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { entriesOf, filesBelow } from '../../utils/filesBelow.ts';
+import { entriesOf, filesBelow } from '../../utils/files/filesBelow.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 import {
   OGRAF_V1_SCHEMA_URL,

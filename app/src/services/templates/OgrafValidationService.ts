@@ -7,9 +7,9 @@ import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from 
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { parse } from '../../parser/parse.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { readForeignJson } from '../../utils/files.ts';
+import { readForeignJson } from '../../utils/files/onDisk.ts';
+import { inside } from '../../utils/files/paths.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
-import { inside } from '../../utils/paths.ts';
 import { type Examined, stampOf, unreadable } from './examineGraphic.ts';
 
 export type { ValidationIssue } from '../../ograf/manifestRules.ts';

@@ -4,8 +4,8 @@ import { cp, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
-import { SerialQueue } from '../../utils/SerialQueue.ts';
+import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import type { TeamService } from '../TeamService.ts';
 
 /** Whose custom templates a caller sees: those of the team, or his own when he has none. */

@@ -3,8 +3,8 @@ import { access, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../config/index.ts';
 import { codeOf } from '../../utils/errors.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
-import { storeInRoom } from '../../utils/storageRoom.ts';
+import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { storeInRoom } from '../../utils/files/storageRoom.ts';
 
 export const TEMPLATE_SHARE_MAX_BYTES = 24 * 1024 * 1024;
 const TEMPLATE_SHARE_MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000;

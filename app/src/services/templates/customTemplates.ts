@@ -5,10 +5,10 @@ import { basename, join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { isUploaded, manifestOf, placeOf } from '../../../shared/templateNames.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { plainFileName } from '../../utils/fileNames.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
+import { plainFileName } from '../../utils/files/fileNames.ts';
+import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { inside } from '../../utils/files/paths.ts';
 import { asText } from '../../utils/looseValues.ts';
-import { inside } from '../../utils/paths.ts';
 
 export interface CustomTemplate {
   /** The name of its folder. */

@@ -3,9 +3,9 @@ import { dirname } from 'node:path';
 import { manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { messageOf } from '../../utils/errors.ts';
-import { readForeignJson } from '../../utils/files.ts';
+import { readForeignJson } from '../../utils/files/onDisk.ts';
+import { inside } from '../../utils/files/paths.ts';
 import { isRecord } from '../../utils/looseValues.ts';
-import { inside } from '../../utils/paths.ts';
 
 /** What a manifest says and what is wrong with it and its module. */
 export interface Examined {

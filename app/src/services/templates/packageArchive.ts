@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import { crc32 } from 'node:zlib';
 import { type Entry, fromBufferPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
 import { codeOf, refusal, ServiceError } from '../../utils/errors.ts';
-import { inside } from '../../utils/paths.ts';
+import { inside } from '../../utils/files/paths.ts';
 
 /** One file or folder of an archive, as far as the rules for packages look at it. */
 export interface ArchiveEntry {

@@ -5,8 +5,8 @@ import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
 import { moduleFile } from '../../ograf/manifestRules.ts';
 import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
-import { readForeignJson } from '../../utils/files.ts';
-import { filesBelow } from '../../utils/filesBelow.ts';
+import { filesBelow } from '../../utils/files/filesBelow.ts';
+import { readForeignJson } from '../../utils/files/onDisk.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 

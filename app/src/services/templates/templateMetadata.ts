@@ -1,7 +1,7 @@
 import { join, relative } from 'node:path';
 import { codeOf, refusal } from '../../utils/errors.ts';
-import { readForeignJson, replaceFileSync } from '../../utils/files.ts';
-import { entriesOf, filesBelow } from '../../utils/filesBelow.ts';
+import { entriesOf, filesBelow } from '../../utils/files/filesBelow.ts';
+import { readForeignJson, replaceFileSync } from '../../utils/files/onDisk.ts';
 import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { CustomTemplate } from './customTemplates.ts';
 import { isHidden } from './OgrafCatalogService.ts';

@@ -1,9 +1,9 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { refusal } from '../../utils/errors.ts';
-import { plainFileName } from '../../utils/fileNames.ts';
-import { replaceFile } from '../../utils/files.ts';
-import { entriesOf } from '../../utils/filesBelow.ts';
+import { plainFileName } from '../../utils/files/fileNames.ts';
+import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { replaceFile } from '../../utils/files/onDisk.ts';
 
 export interface FontEntry {
   /** What operators call the font. */

@@ -1,10 +1,11 @@
 import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
+import { MOST_ROWS } from '../../../shared/rundown.ts';
 import type { DesktopRows, OutputStates, Run, Show, Trouble } from '../../../shared/show.ts';
-import { LatestMap } from '../../utils/LatestMap.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import { StayingClips } from './StayingClips.ts';
 
-/** More than a rundown has rows. */
-export const REMEMBERED_ROWS = 3000;
+/** More than a rundown has. */
+export const REMEMBERED_ROWS = MOST_ROWS + 1000;
 
 /** What one account's or team's outputs show, and showed. All times are on the server's steady clock. */
 export interface Programme extends OutputStates {

@@ -16,7 +16,7 @@ import {
 import { isStill } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
-import { LatestMap } from '../../utils/LatestMap.ts';
+import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import type { HubServer } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
 import { Alarm } from './Alarm.ts';

@@ -1,6 +1,6 @@
 import { type Air, endOf, type OnAir } from '../../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../../shared/protocol.ts';
-import { onClock, type Show } from '../../../../shared/show.ts';
+import { onClock, type Show, WENT_BY_ITSELF } from '../../../../shared/show.ts';
 import { get, request } from '../../../shared/api.ts';
 import { type Claim, say, unsayUntrue } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
@@ -88,7 +88,7 @@ export function take(news: Show): void {
 function sayWhatFailed(before: Desk, brokeOff?: string): void {
   const sayOf = (row: string, says: string, isTrue: Claim) =>
     say({ text: `${titleIn(before, row)} ${says}`, problem: true, isTrue });
-  if (brokeOff) sayOf(brokeOff, 'went off the screen by itself', (air) => !air.has(brokeOff));
+  if (brokeOff) sayOf(brokeOff, WENT_BY_ITSELF, (air) => !air.has(brokeOff));
   if (!before.isAware) return; // those are old stories
   const wordsOf = (row: string, { desktop } = desk.get()) => desktop?.outcomes[row]?.says;
   for (const row of Object.keys(desk.get().desktop?.outcomes ?? {})) {

@@ -1,6 +1,6 @@
 import { type OnAir, targetOf } from '../../../../shared/air.ts';
 import type { RenderTarget } from '../../../../shared/protocol.ts';
-import type { Outcome, Show } from '../../../../shared/show.ts';
+import { DID_NOT_LOAD, type Outcome, type Show } from '../../../../shared/show.ts';
 import { post, wordsOf } from '../../../shared/api.ts';
 import { desktop } from '../../../shared/desktop.ts';
 import { readConnections } from '../../../shared/media/connections.ts';
@@ -108,7 +108,7 @@ const settingsOf = (row: Row, target: RenderTarget) => ({
 
 async function openPage(row: Row, { outputs }: OnAir): Promise<void> {
   await desktop!.openActionBrowser({ ...settingsOf(row, targetOf(outputs)), live: true }).catch((error) => {
-    throw new Error(`did not load: ${wordsOf(error)}`);
+    throw new Error(`${DID_NOT_LOAD}: ${wordsOf(error)}`);
   });
 }
 

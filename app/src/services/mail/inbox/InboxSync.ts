@@ -5,7 +5,7 @@ import { ParserProcess } from '../../../parser/ParserProcess.ts';
 import { MessageRepository } from '../../../repositories/mail/MessageRepository.ts';
 import type { SenderRow } from '../../../repositories/mail/SenderRepository.ts';
 import { codeOf } from '../../../utils/errors.ts';
-import { SerialQueue } from '../../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../../utils/turns/SerialQueue.ts';
 import { cleanProviderError } from '../entries.ts';
 import type { MailFrame } from '../MailFrame.ts';
 import { complaintOf } from '../senders/complaintOf.ts';

@@ -3,7 +3,7 @@ import type { Connection } from '../../../database/connection.ts';
 import { type ListedRow, ListingMerge } from '../../../repositories/media/ListingMerge.ts';
 import type { LibraryScope, MediaLibraryRepository } from '../../../repositories/media/MediaLibraryRepository.ts';
 import { asText, isNothing, leadingInteger, recordOf } from '../../../utils/looseValues.ts';
-import { SerialQueue } from '../../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../../utils/turns/SerialQueue.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { basename } from '../mediaPaths.ts';
 import {

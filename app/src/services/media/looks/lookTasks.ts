@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { refusal } from '../../../utils/errors.ts';
-import { LatestMap } from '../../../utils/LatestMap.ts';
+import { LatestMap } from '../../../utils/kept/LatestMap.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { ContentSoFar, contentOf } from '../contentOf.ts';
 import { INCOMPLETE, readPool } from '../mediaServers/readPool.ts';

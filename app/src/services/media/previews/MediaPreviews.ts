@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { parse } from '../../../parser/parse.ts';
 import { messageOf, refusal } from '../../../utils/errors.ts';
-import { Remembered } from '../../../utils/Remembered.ts';
+import { Remembered } from '../../../utils/kept/Remembered.ts';
 import { lookInto } from '../../mediaCache/localMedia.ts';
 import type { RecordMediaCache } from '../../mediaCache/RecordMediaCache.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
@@ -21,9 +21,10 @@ const PEAKS_PACE = { concurrency: 2 };
 
 /** Thumbnails and waveforms of media files: each is made once, and only a few at a time. */
 export class MediaPreviews {
+  /** Pages keep what they got until a file is replaced: these are for the next page. */
   private readonly icons = new Remembered<KeptPreview>({ ageMs: 5 * 60_000, items: 300 });
   private readonly waveforms = new Remembered<KeptPreview>({ ageMs: 60 * 60_000, items: 300 });
-  private readonly drawn = new Remembered<Picture>({ ageMs: 5 * 60_000, items: 300 });
+  private readonly fromDevices = new Remembered<Picture>({ ageMs: 5 * 60_000, items: 300 });
   private readonly deviceQueues: TaskQueues = new Map();
   private readonly posterQueues: TaskQueues = new Map();
   private readonly peaksQueues: TaskQueues = new Map();
@@ -62,7 +63,7 @@ export class MediaPreviews {
     const { id } = connection;
     const draw = () => source.picture!(connection, mediaPath, wish);
     const drawn = () =>
-      this.drawn.get(`${id}|${JSON.stringify([mediaPath, wish])}`, () =>
+      this.fromDevices.get(`${id}|${JSON.stringify([mediaPath, wish])}`, () =>
         runQueuedTask(this.deviceQueues, id, draw, DEVICE_PACE),
       );
     const [first, second] = prefersFrame ? [frame, drawn] : [drawn, frame];
@@ -136,7 +137,7 @@ export class MediaPreviews {
   /** What was drawn of a source before its settings changed. */
   forget(connectionId: number): void {
     this.icons.forget(`${connectionId}|`);
-    this.drawn.forget(`${connectionId}|`);
+    this.fromDevices.forget(`${connectionId}|`);
     this.waveforms.forget(`${connectionId}|`);
   }
 

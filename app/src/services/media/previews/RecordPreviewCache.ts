@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { chmod, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf } from '../../../utils/errors.ts';
-import { SerialQueue } from '../../../utils/SerialQueue.ts';
+import { SerialQueue } from '../../../utils/turns/SerialQueue.ts';
 import { type SourceOwner, sourceIdentity } from '../sourceIdentity.ts';
 import { isPreview, type PreviewFormat } from './previewFormat.ts';
 

@@ -1,7 +1,7 @@
 import type { Readable } from 'node:stream';
 import type { MediaClip } from '../../../../shared/media.ts';
 import type { RecordBounds } from '../../../../shared/recordLibrary.ts';
-import type { OutsideFile } from '../../../utils/passOn.ts';
+import type { OutsideFile } from '../../../utils/web/passOn.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import type { ByteRange } from '../byteRange.ts';
 import type { LookProgress } from '../looks/LookProgress.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { refusal } from '../../../utils/errors.ts';
-import { inside } from '../../../utils/paths.ts';
+import { inside } from '../../../utils/files/paths.ts';
 import { validateLocalFolder } from '../../switchers/locations.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { contentsForListing } from '../contents.ts';

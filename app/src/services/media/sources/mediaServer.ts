@@ -1,9 +1,9 @@
 import { addAbortSignal } from 'node:stream';
 import { parse } from '../../../parser/parse.ts';
 import { codeOf, messageOf, refusal, ServiceError } from '../../../utils/errors.ts';
+import { Remembered } from '../../../utils/kept/Remembered.ts';
 import { asText, isRecord } from '../../../utils/looseValues.ts';
-import { multipart } from '../../../utils/multipart.ts';
-import { Remembered } from '../../../utils/Remembered.ts';
+import { multipart } from '../../../utils/web/multipart.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { addressOf } from '../addresses.ts';
 import { runMediaTask } from '../deviceTasks.ts';

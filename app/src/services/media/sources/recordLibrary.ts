@@ -4,7 +4,7 @@ import { setImmediate, setTimeout } from 'node:timers/promises';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { RECORD_END, RECORD_START, type RecordBounds } from '../../../../shared/recordLibrary.ts';
 import { refusal } from '../../../utils/errors.ts';
-import { Remembered } from '../../../utils/Remembered.ts';
+import { Remembered } from '../../../utils/kept/Remembered.ts';
 import { connectionError } from '../../recordLibrary/failures.ts';
 import type { RecordClip } from '../../recordLibrary/listing.ts';
 import { RecordMediaLibraryService } from '../../recordLibrary/RecordMediaLibraryService.ts';

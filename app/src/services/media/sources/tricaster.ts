@@ -1,7 +1,7 @@
 import { join, win32 } from 'node:path';
 import { refusal, ServiceError } from '../../../utils/errors.ts';
-import { inside } from '../../../utils/paths.ts';
-import { Remembered } from '../../../utils/Remembered.ts';
+import { inside } from '../../../utils/files/paths.ts';
+import { Remembered } from '../../../utils/kept/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { fetchTricaster } from '../../switchers/transport.ts';
 import { sanitizeMediaFileName } from '../mediaNames.ts';

@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 import type { MediaClip } from '../../../../shared/media.ts';
 import { parse } from '../../../parser/parse.ts';
 import { isRefusal, messageOf, refusal } from '../../../utils/errors.ts';
-import { statIfThere } from '../../../utils/files.ts';
+import { statIfThere } from '../../../utils/files/onDisk.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { askFiles } from '../fileCalls.ts';
 import { basename, inferMediaType, normalizeMediaPath, stableClipId } from '../mediaPaths.ts';

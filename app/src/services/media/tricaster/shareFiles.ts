@@ -1,5 +1,5 @@
 import { isRefusal, messageOf, refusal } from '../../../utils/errors.ts';
-import { inside } from '../../../utils/paths.ts';
+import { inside } from '../../../utils/files/paths.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { resolveTricasterShareRoot } from '../../switchers/tricaster/shares.ts';
 import { askFiles } from '../fileCalls.ts';

@@ -1,6 +1,6 @@
 import { parse } from '../../../parser/parse.ts';
-import { LatestMap } from '../../../utils/LatestMap.ts';
-import { Remembered } from '../../../utils/Remembered.ts';
+import { LatestMap } from '../../../utils/kept/LatestMap.ts';
+import { Remembered } from '../../../utils/kept/Remembered.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { normalizeMediaPath } from '../mediaPaths.ts';
 import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';

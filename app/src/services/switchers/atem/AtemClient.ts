@@ -4,8 +4,8 @@ import type { Destination } from '../../../../shared/switchers.ts';
 
 /** How long a change may take to appear in the state. */
 const STATE_MS = 500;
-/** How long a switcher that has gone may take to be back. It is tried every second. */
-const RETURN_MS = 4000;
+/** How long a cut waits for a switcher that has gone. The library tries to reach it every second, and can't be told otherwise. */
+const CUT_WAITS_MS = 4000;
 
 /** A link to one ATEM, tried at once. It comes back by itself when the switcher does. */
 export class AtemClient {
@@ -30,7 +30,7 @@ export class AtemClient {
 
   /** Whoever cuts when a switcher has just returned waits for the link. */
   async back(): Promise<void> {
-    if (this.isGone) await this.until('connected', () => !this.isGone, RETURN_MS);
+    if (this.isGone) await this.until('connected', () => !this.isGone, CUT_WAITS_MS);
     if (this.isGone) throw this.gone();
   }
 

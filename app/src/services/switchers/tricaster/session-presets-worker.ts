@@ -2,7 +2,7 @@ import type { Dirent } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../utils/errors.ts';
-import { inside } from '../../../utils/paths.ts';
+import { inside } from '../../../utils/files/paths.ts';
 import { OUTPUTS } from './capabilities.ts';
 import { parseTricasterSessionPreset } from './sessionPreset.ts';
 import type { SessionPlace, SessionReading, StoredPreset } from './sessionPresets.ts';

@@ -1,0 +1,646 @@
+import assert from 'node:assert/strict';
+import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
+import { type Browser, errors, type Page, type Route, type WebSocketRoute } from 'playwright-core';
+import { colourSchemes } from '../../app/shared/graphicColours.ts';
+import { type OpenRundown, type PlaylistItem, titleOf } from '../../app/shared/rundown.ts';
+import { postJson } from '../support/accounts.ts';
+import { Diary, type SavedRundown } from '../support/Diary.ts';
+import { launchBrowser } from '../support/launchBrowser.ts';
+import { startDesk } from '../support/startDesk.ts';
+import type { TestServer } from '../support/startTestServer.ts';
+import { untilAnswered } from '../support/untilAnswered.ts';
+
+/** What each of three people does; ROUNDS=1500 keeps them busy for ten minutes. */
+const ROUNDS = Number(process.env.ROUNDS ?? 12);
+const TITLES = ['News', 'Sport', 'Café', 'Cafè', 'Måndag kväll'];
+
+let server: TestServer;
+let browser: Browser;
+let renderToken: string;
+
+before(async () => {
+  const desk = await startDesk();
+  server = desk.server;
+  renderToken = desk.operator.render_token;
+  browser = await launchBrowser();
+});
+after(async () => {
+  await browser?.close();
+  await server?.stop();
+});
+
+async function open(path: string, prepare?: (page: Page) => Promise<unknown>): Promise<Page> {
+  const page = await (await browser.newContext({ viewport: { width: 1366, height: 768 } })).newPage();
+  await prepare?.(page);
+  await page.goto(server.url + path);
+  await page.locator('.run :is(li, .empty), .week').first().waitFor();
+  return page;
+}
+
+const get = async <T>(path: string) => (await (await fetch(`${server.url}/api/${path}`)).json()) as T;
+
+async function savedRundowns(): Promise<SavedRundown[]> {
+  const files = await get<string[]>('playlist/files');
+  const { titles } = await get<OpenRundown>('playlist/open');
+  return Promise.all(
+    files.map(async (file) => {
+      const { playlist } = await get<{ playlist: SavedRundown['rows'] }>(
+        `playlist/load?file=${encodeURIComponent(file)}`,
+      );
+      return { title: titleOf(file, titles), rows: playlist };
+    }),
+  );
+}
+
+/** The rundown as a page shows it: its name, and a line for each row. */
+const shownOn = async (page: Page) => [
+  await title(page).innerText(),
+  ...(await page
+    .locator('.run li')
+    .evaluateAll((lines) =>
+      lines.map((line) => `${line.getAttribute('data-key')} ${line.querySelector('.txt')?.textContent}`),
+    )),
+];
+
+// ---- what people do
+
+const chance = (count: number) => Math.floor(Math.random() * count);
+const pick = <T>(list: readonly T[]) => list[chance(list.length)]!;
+let words = 0;
+
+const addRow = (page: Page) => page.getByRole('button', { name: 'Lower third', exact: true }).click();
+
+async function type(page: Page, field: string): Promise<void> {
+  const rows = page.locator('.run li');
+  const count = await rows.count();
+  if (!count) return addRow(page);
+  await rows.nth(chance(count)).click();
+  await page.getByLabel('Fields').getByLabel(field, { exact: true }).click({ clickCount: 3 });
+  words += 1;
+  await page.keyboard.type(`w${words}`);
+  await page.keyboard.press('Escape');
+}
+
+async function deleteRow(page: Page): Promise<void> {
+  await page.keyboard.press(pick(['ArrowDown', 'ArrowUp']));
+  await page.keyboard.press('Delete');
+}
+
+const files = (page: Page) => title(page).click();
+
+/** Presses something, and waits until the server has answered that. */
+const answered = (page: Page, address: RegExp, press: () => Promise<unknown>) =>
+  Promise.all([page.waitForResponse(address), press()]);
+
+async function openOther(page: Page): Promise<void> {
+  await files(page);
+  const others = page.locator('.files li:not(.on) > button:first-child');
+  await page.locator('.files li').first().waitFor();
+  const count = await others.count();
+  if (count) await others.nth(chance(count)).click();
+  else await page.keyboard.press('Escape');
+}
+
+async function newRundown(page: Page): Promise<void> {
+  await files(page);
+  await page.locator('.files').getByRole('button', { name: 'New rundown' }).click();
+}
+
+async function saveAs(page: Page): Promise<void> {
+  await files(page);
+  await page.getByRole('button', { name: 'Save as…' }).click();
+  await page.getByLabel('Name of the rundown').fill(pick(TITLES));
+  await answered(page, /save-as$/, () => page.locator('.files form button').click());
+}
+
+/** Types into one field of any row, so that it is known who wrote there last, and does everything else besides. */
+const typing = (page: Page, field: string) => {
+  const word = () => type(page, field);
+  const adding = () => addRow(page);
+  const undoing = () => page.keyboard.press('Control+z');
+  const switching = [() => openOther(page), () => openOther(page), () => newRundown(page), () => saveAs(page)];
+  return [word, word, word, word, word, adding, adding, () => deleteRow(page), undoing, ...switching];
+};
+
+/** So long somebody tries to press what a colleague has taken away. */
+const PATIENCE_MS = 20_000;
+
+/** Somebody's colleague may take a row or a sheet away under his mouse; most of what he does must work. */
+async function work(page: Page, doings: (() => Promise<unknown>)[]): Promise<void> {
+  page.setDefaultTimeout(PATIENCE_MS);
+  let missed = 0;
+  for (let round = 0; round < ROUNDS; round += 1) {
+    try {
+      await pick(doings)();
+    } catch (error) {
+      if (!(error instanceof errors.TimeoutError)) throw error;
+      missed += 1;
+      await page.keyboard.press('Escape');
+    }
+  }
+  assert.ok(missed < ROUNDS / 2, `${missed} of ${ROUNDS} doings did not work`);
+}
+
+/** Books, renames, exchanges and opens rundowns in the schedule. */
+const scheduling = (page: Page) => {
+  const form = page.locator('.booking-form');
+  const booking = async () => {
+    if (await form.isVisible()) await form.getByRole('button', { name: 'Close' }).click();
+    const bookings = page.locator('.booking');
+    await bookings.nth(chance(await bookings.count())).click();
+  };
+  const store = () => form.getByRole('button', { name: 'Store' }).click();
+  const renaming = async () => {
+    await booking();
+    await form.locator('input').first().fill(pick(TITLES));
+    await store();
+  };
+  const exchanging = async () => {
+    await booking();
+    const rundowns = form.locator('select').first();
+    const index = 1 + chance((await rundowns.locator('option').count()) - 1);
+    await answered(page, /playlist.load/, () => rundowns.selectOption({ index }));
+    await store();
+  };
+  const opening = async () => {
+    await booking();
+    const keys = form.getByRole('button', { name: /^Open/ });
+    const key = keys.nth(chance(await keys.count()));
+    await answered(page, /playlist.open$/, () => key.click());
+  };
+  return [renaming, exchanging, opening, opening];
+};
+
+const title = (page: Page) => page.locator('.name .menu');
+const row = (page: Page, text: string) => page.locator('.run li', { hasText: text });
+const post = (path: string, body: object) => postJson(`${server.url}/api/${path}`, body);
+
+async function book(startTime: string, playlist: object[]): Promise<void> {
+  const dateKey = new Date().toLocaleDateString('sv');
+  await post('playlist-scheduler/block', { dateKey, slot: 36, startTime, name: 'News', playlist });
+}
+
+test('a booking opens as a rundown of its own, and again with what was edited since', async () => {
+  const [controller, scheduler] = [await open('/controller'), await open('/scheduler.html')];
+  const graphic = { id: 1, template: 'RU3/RU3.html', fields: 'f0,f1' };
+  await book('18:00', [{ ...graphic, f0: 'Early' }]);
+  await book('20:00', [{ ...graphic, f0: 'Late' }]);
+  const openBooking = async (time: string, key: string) => {
+    await scheduler.locator('.booking', { hasText: time }).click();
+    await scheduler.getByRole('button', { name: key }).click();
+    await title(controller).getByText(time.replace(':', '.')).waitFor();
+  };
+  await openBooking('18:00', 'Open in controller');
+  await row(controller, 'Early').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Edited');
+  await openBooking('20:00', 'Open in controller');
+  await row(controller, 'Late').waitFor();
+  await openBooking('18:00', 'Open as edited');
+  await row(controller, 'Edited').waitFor();
+  await openBooking('18:00', 'Open as booked');
+  await row(controller, 'Early').waitFor();
+  const titles = (await savedRundowns()).map((rundown) => rundown.title);
+  assert.equal(titles.filter((each) => each.startsWith('News ')).length, 3);
+  await Promise.all([controller.context().close(), scheduler.context().close()]);
+});
+
+/** Calls the controllers as a Stream Deck does, or another system. */
+const outside = (path: string, body?: object) =>
+  untilAnswered(() => {
+    const address = `${path}?token=${renderToken}`;
+    return body ? post(address, body) : fetch(`${server.url}/api/${address}`);
+  });
+
+async function load(rundown: string): Promise<void> {
+  const { playlists } = (await (await outside('torvaconnect/playlists')).json()) as {
+    playlists: { id: number; name: string }[];
+  };
+  const { id: playlistId } = playlists.find(({ name }) => name === rundown)!;
+  assert.equal((await outside('torvaconnect/load-playlist', { playlistId })).status, 200);
+}
+
+/** To be asked before a controller is loaded. Tells how long ago it was used, once it can be called from outside. */
+async function canBeCalled(page: Page): Promise<number | null> {
+  const channel = await page.waitForEvent('websocket');
+  const { payload } = await channel.waitForEvent('framesent', ({ payload }) => payload.includes('remote:used'));
+  return JSON.parse(String(payload).slice(2))[1];
+}
+
+test('callers from outside mean the controller that was used last, and the rundown that is open by then', async () => {
+  const graphic = (id: number, f0: string) => ({ id, f0, template: 'RU3/RU3.html', fields: 'f0', duration: 0 });
+  await post('playlist/save', { filename: 'Later', playlist: [graphic(7, 'Four'), graphic(8, 'Five')] });
+  await post('playlist/import', { playlist: [graphic(1, 'One'), graphic(2, 'Two'), graphic(3, 'Three')] });
+  const openReady = async () => {
+    const isReady: Promise<unknown>[] = [];
+    const page = await open('/controller', async (page) => isReady.push(canBeCalled(page)));
+    await Promise.all(isReady);
+    return page;
+  };
+  const onAir = async () => (await get<{ order: string[] }>('show')).order;
+  const used = await openReady();
+  await row(used, 'Three').click();
+  const untouched = await openReady();
+  assert.equal((await outside('streamdeck/play')).status, 200);
+  assert.deepEqual(await onAir(), ['3']);
+
+  await load('Later');
+  assert.equal((await outside('torvaconnect/play', { itemId: 8 })).status, 200);
+  assert.deepEqual(await onAir(), ['8']);
+  assert.equal((await outside('streamdeck/play')).status, 200);
+  assert.deepEqual(await onAir(), ['7']);
+  assert.equal((await outside('torvaconnect/play', { itemId: 3 })).status, 409);
+
+  const [idleMs] = await Promise.all([canBeCalled(used), used.reload()]);
+  assert.ok(idleMs, 'a tab remembers over a reload when it was used');
+  await used.context().close();
+  assert.equal((await outside('torvaconnect/play', { itemId: 8 })).status, 200);
+  assert.deepEqual(await onAir(), ['8']);
+  await post('clear-all', {});
+  await untouched.context().close();
+});
+
+test('an outside control opens a saved rundown as what it is: with its colours, and followed by its file', async () => {
+  const controller = await open('/controller');
+  const playlist = [{ id: 2, template: 'RU3/RU3.html', fields: 'f0,f1', f0: 'Outside' }];
+  await post('playlist/save', { filename: 'Remote', playlist, newsSuitePalette: colourSchemes.Signal });
+  await load('Remote');
+  await title(controller).getByText('Remote').waitFor();
+  assert.deepEqual((await get<{ colours: object }>('settings/news-suite-package')).colours, colourSchemes.Signal);
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.type('Later');
+  await settled(controller);
+  assert.equal((await savedRundowns()).find((rundown) => rundown.title === 'Remote')!.rows[0]!.f0, 'Later');
+  await controller.context().close();
+});
+
+test('a controller that is being loaded misses nothing that a colleague does meanwhile', async () => {
+  const add = (f0: string) => post('playlist/add', { template: 'RU3/RU3.html', fields: 'f0', f0 });
+  const page = await (await browser.newContext({ serviceWorkers: 'block' })).newPage();
+  const opening = new Promise<WebSocketRoute>((asked) => page.routeWebSocket(/socket.io/, asked));
+  const readTooEarly = async (route: Route) => {
+    const response = await route.fetch();
+    await add('Meanwhile');
+    const channel = await opening;
+    await new Promise<void>((connected) => {
+      channel.connectToServer().onMessage((message) => {
+        channel.send(message);
+        if (String(message).startsWith('40')) connected();
+      });
+    });
+    await route.fulfill({ response });
+  };
+  await page.route('**/playlist/open', readTooEarly, { times: 1 });
+  await page.goto(`${server.url}/controller`);
+  await row(page, 'Meanwhile').waitFor();
+  await page.context().close();
+});
+
+test('a schedule shows also what was booked before its event channel opened', async () => {
+  let booked = () => {};
+  const isBooked = new Promise<void>((done) => {
+    booked = done;
+  });
+  const connectLate = async (channel: WebSocketRoute) => {
+    await isBooked;
+    channel.connectToServer();
+  };
+  const scheduler = await open('/scheduler.html', (page) => page.routeWebSocket(/socket.io/, connectLate));
+  await book('07:00', []);
+  booked();
+  await scheduler.locator('.booking', { hasText: '07:00' }).waitFor();
+  await scheduler.context().close();
+});
+
+test('a message that was under way takes nothing back that was typed since', async () => {
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'One' }] });
+  let deliver: (() => void)[] | null = [];
+  const controller = await open('/controller', (page) =>
+    page.routeWebSocket(/socket.io/, (channel) => {
+      channel.connectToServer().onMessage((message) => {
+        if (deliver && message.includes('playlist:update')) deliver.push(() => channel.send(message));
+        else channel.send(message);
+      });
+    }),
+  );
+  await post('playlist/add', { template: 'RU3/RU3.html', fields: 'f0', f0: 'Two' });
+  await row(controller, 'One').click();
+  await controller.keyboard.press('Enter');
+  const stored = controller.waitForResponse(/update$/);
+  await controller.keyboard.type('Ada');
+  await stored;
+  for (const message of deliver) message();
+  deliver = null;
+  await row(controller, 'Two').waitFor();
+  assert.equal(await controller.getByLabel('Fields').getByLabel('Name', { exact: true }).inputValue(), 'Ada');
+  await controller.context().close();
+});
+
+test('a name that is confirmed late stays with the rundown that got it', async () => {
+  const controller = await open('/controller');
+  await post('playlist/import', { playlist: [{ id: 1, template: 'RU3/RU3.html', fields: 'f0', f0: 'Mine' }] });
+  await controller.route('**/save-as', async (route) => {
+    const response = await route.fetch();
+    await title(controller).getByText('Mine', { exact: true }).waitFor();
+    await post('playlist/open', { file: null });
+    await title(controller).getByText('New rundown').waitFor();
+    await route.fulfill({ response });
+  });
+  await files(controller);
+  await controller.getByRole('button', { name: 'Save as…' }).click();
+  await controller.getByLabel('Name of the rundown').fill('Mine');
+  const confirmed = controller.waitForResponse(/save-as$/);
+  await controller.keyboard.press('Enter');
+  await (await confirmed).finished();
+  await settled(controller);
+  assert.deepEqual((await savedRundowns()).find((rundown) => rundown.title === 'Mine')?.rows.length, 1);
+  await controller.context().close();
+});
+
+test('a finger deletes a saved rundown as a mouse does: with the second press', async () => {
+  await post('playlist/save', { filename: 'Old', playlist: [] });
+  const page = await (await browser.newContext({ hasTouch: true })).newPage();
+  await page.goto(`${server.url}/controller`);
+  await files(page);
+  const line = page.locator('.files li', { hasText: 'Old' });
+  await line.getByRole('button', { name: 'Delete', exact: true }).tap();
+  await line.getByRole('button', { name: 'Delete for good' }).tap();
+  await line.waitFor({ state: 'detached' });
+  assert.ok(!(await get<string[]>('playlist/files')).some((file) => file.startsWith('Old')));
+  await page.context().close();
+});
+
+test('typing into a row that a colleague deletes ends there; deletions come back one by one', async () => {
+  const playlist = ['One', 'Two', 'Three'].map((f0, id) => ({
+    id: id + 1,
+    template: 'RU3/RU3.html',
+    fields: 'f0',
+    f0,
+  }));
+  await post('playlist/import', { playlist });
+  const controller = await open('/controller');
+  const updates: number[] = [];
+  await controller.route('**/playlist/update', async (route) => {
+    updates.push(route.request().postDataJSON().id);
+    if (updates.length === 1) await post('playlist/delete', { id: 2 });
+    await route.continue();
+  });
+  await row(controller, 'Two').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.insertText('Gone'); // at once, so that it is stored at once
+  await controller.getByText('the row was deleted elsewhere').waitFor();
+  await controller.keyboard.press('Escape');
+  await row(controller, 'Three').click();
+  await controller.keyboard.press('Enter');
+  await controller.keyboard.insertText('Four');
+  await settled(controller);
+  assert.deepEqual(updates, [2, 3]);
+
+  await controller.keyboard.press('Escape');
+  await controller.keyboard.press('Delete');
+  await controller.getByText('Four deleted').waitFor();
+  await controller.keyboard.press('Delete');
+  await controller.getByText('One deleted').waitFor();
+  await controller.keyboard.press('Control+z');
+  await controller.keyboard.press('Control+z');
+  await controller.getByRole('button', { name: 'Undo', exact: true }).waitFor({ state: 'detached' });
+  await settled(controller);
+  assert.deepEqual(await controller.locator('.run .txt').allInnerTexts(), ['One', 'Four']);
+  await controller.context().close();
+});
+
+const guests = (count: number) =>
+  Array.from({ length: count }, (_, at) => ({
+    ...{ id: at + 1, f0: `Guest ${at + 1}`, duration: 0, renderTarget: 1 },
+    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left' },
+  }));
+const keySays = (page: Page, says: RegExp) => page.getByRole('button', { name: says }).waitFor();
+const airIs = async (...rows: string[]) => {
+  for (let tries = 1; !isDeepStrictEqual((await get<{ order: string[] }>('show')).order, rows); tries += 1) {
+    if (tries === 300) assert.deepEqual((await get<{ order: string[] }>('show')).order, rows);
+    await setTimeout(100);
+  }
+};
+
+test('a key whose answer got lost has had its effect once, also when a colleague was there since', async () => {
+  await post('playlist/import', { playlist: guests(2) });
+  const [controller, colleague] = [await open('/controller'), await open('/controller')];
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await keySays(colleague, /^F2 Out 1 Guest 1/);
+    await colleague.keyboard.press('F2');
+    await airIs();
+    await route.abort();
+  };
+  await controller.route('**/show/press', loseAnswer, { times: 1 });
+  await row(colleague, 'Guest 1').click();
+  await row(controller, 'Guest 1').click();
+  await answered(controller, /show.press/, () => controller.keyboard.press('F1'));
+  await keySays(controller, /^F1 In 1 Guest 1 on 1/);
+  await airIs();
+  assert.equal(await controller.locator('.foot .warn').count(), 0);
+  await Promise.all([controller.context().close(), colleague.context().close()]);
+});
+
+test('a key whose graphic a colleague took out touches no other one, however nervously it is pressed', async () => {
+  const [first, second] = guests(2);
+  await post('playlist/import', { playlist: [first, { ...second, renderTarget: 2 }] });
+  const [controller, colleague] = [await open('/controller'), await open('/controller')];
+  await row(colleague, 'Guest 2').click();
+  await colleague.keyboard.press('F1');
+  await keySays(controller, /^F12 Clear all Hold: 1 goes out/);
+  await row(controller, 'Guest 1').click();
+  await controller.keyboard.press('F1');
+  await keySays(colleague, /^F12 Clear all Hold: 2 go out/);
+  await row(colleague, 'Guest 1').click();
+  await colleague.keyboard.press('F2');
+  await keySays(controller, /^F2 Out 1 is not on air/);
+  await controller.evaluate(
+    `for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
+  );
+  await keySays(controller, /^F2 Out 2 Guest 2/);
+  await controller.getByRole('status').getByText('1 is not on air').waitFor(); // for whoever had no time to read the key
+  await controller.keyboard.press('F1');
+  await airIs('2', '1');
+  await post('clear-all', {});
+  await Promise.all([controller.context().close(), colleague.context().close()]);
+});
+
+test('whose row a colleague deletes goes on from there, with keys and mouse', async () => {
+  await post('playlist/import', { playlist: guests(4) });
+  const controller = await open('/controller');
+  await row(controller, 'Guest 2').click();
+  await post('playlist/delete', { id: 2 });
+  await keySays(controller, /^F1 In The row was deleted/);
+  await controller.getByRole('button', { name: /^F1 / }).hover();
+  await controller.mouse.down();
+  await keySays(controller, /^F1 In 2 Guest 3/);
+  await controller.mouse.up();
+  await post('playlist/delete', { id: 3 });
+  await keySays(controller, /^F1 In The row was deleted/);
+  await controller.keyboard.press('ArrowUp');
+  await keySays(controller, /^F1 In 1 Guest 1/);
+  await airIs();
+  await controller.context().close();
+});
+
+test('what went wrong at one key stands at the foot until it was read, and not for the whole show', async () => {
+  await post('playlist/import', { playlist: guests(3) });
+  const controller = await open('/controller');
+  await controller.clock.install();
+  await controller.route('**/show/press', (route) => route.fulfill({ status: 500 }), { times: 1 });
+  const failed = controller.getByRole('status').getByText('1 Guest 1 did not go on air');
+  await row(controller, 'Guest 1').click();
+  await controller.keyboard.press('F1');
+  await failed.waitFor();
+  await row(controller, 'Guest 2').click();
+  await controller.keyboard.press('F1');
+  await airIs('2');
+  assert.ok(await failed.isVisible());
+  await controller.clock.fastForward(10_000);
+  await row(controller, 'Guest 3').click();
+  await controller.keyboard.press('F1');
+  await failed.waitFor({ state: 'detached' });
+  await post('clear-all', {});
+  await controller.context().close();
+});
+
+test('of two graphics that two people play into one place at the same moment, the later one stays', async () => {
+  await post('playlist/import', { playlist: guests(2) });
+  let isLate = true;
+  const held: (() => void)[] = [];
+  const late = await open('/controller', (page) =>
+    page.routeWebSocket(/socket.io/, (channel) => {
+      channel.connectToServer().onMessage((message) => {
+        if (isLate && String(message).includes('"show"')) held.push(() => channel.send(message));
+        else channel.send(message);
+      });
+    }),
+  );
+  const colleague = await open('/controller');
+  await row(colleague, 'Guest 1').click();
+  await row(late, 'Guest 2').click();
+  await colleague.keyboard.press('F1');
+  await keySays(colleague, /^F2 Out 1 Guest 1/);
+  await keySays(late, /^F1 In 2 Guest 2 on 1/);
+  await late.keyboard.press('F1');
+  await airIs('1', '2');
+  isLate = false;
+  for (const message of held) message();
+  await late.getByText('1 Guest 1 came at the same moment, and made room').waitFor();
+  await airIs('2');
+  await post('clear-all', {});
+  await Promise.all([late.context().close(), colleague.context().close()]);
+});
+
+const nameField = (page: Page) => page.getByLabel('Fields').getByLabel('Name', { exact: true });
+const rowTexts = (page: Page) => page.locator('.run .txt').allInnerTexts();
+
+test('in the middle of a show a rundown is opened with the second press, and a colleague goes back to all he typed', async () => {
+  const [first, second] = [await open('/controller'), await open('/controller')];
+  await post('playlist/import', { playlist: guests(2) });
+  await row(first, 'Guest 1').click();
+  await first.keyboard.press('F1');
+  await row(second, 'Guest 2').click();
+  await nameField(second).selectText();
+  await second.keyboard.type('Ada');
+  await files(first);
+  await first.locator('.files').getByRole('button', { name: 'New rundown' }).dblclick();
+  const sure = first.getByRole('button', { name: 'On air: open it for everybody' });
+  await sure.waitFor();
+  assert.equal(await first.locator('.run li').count(), 2);
+
+  await sure.click();
+  await second.getByText('A new rundown was opened elsewhere').waitFor();
+  await second.keyboard.type(' Lovelace'); // he has not looked up yet
+  await post('playlist/save', { filename: 'Sport', playlist: [{ id: 7, template: 'RU3/RU3.html', fields: 'f0' }] });
+  await post('playlist/open', { file: 'Sport.json' });
+  await second.getByText('“Sport” was opened elsewhere').waitFor();
+  await second.getByRole('button', { name: /^Open “Rundown .*” again$/ }).click();
+  await row(second, 'Guest 1').waitFor();
+  await settled(first, second);
+  assert.deepEqual(await rowTexts(second), ['Guest 1', 'Ada Lovelace']);
+  assert.equal(await nameField(second).inputValue(), 'Ada Lovelace');
+  await post('clear-all', {});
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
+test('of two who type into one field, each reads when the other’s word took the place of his, and can put it back', async () => {
+  await post('playlist/import', { playlist: guests(1) });
+  const [first, second] = [await open('/controller'), await open('/controller')];
+  const lost = (word: string) => `Row 1: “${word}” was typed over elsewhere`;
+  const type = async (page: Page, word: string) => {
+    await row(page, 'Guest').click();
+    await nameField(page).selectText();
+    await page.keyboard.insertText(word);
+  };
+  // The second one's word is on its way while the first one's is stored.
+  const isStored = first.waitForResponse(/update$/);
+  await second.route('**/playlist/update', async (route) => {
+    await isStored;
+    await route.continue();
+  });
+  await type(second, 'Grace');
+  await type(first, 'Ada');
+  await first.getByText(lost('Ada')).waitFor();
+  await settled(first, second);
+  assert.deepEqual([await rowTexts(first), await second.getByText('typed over').count()], [['Grace'], 0]);
+
+  await first.getByRole('button', { name: 'Put it back' }).click();
+  await second.getByText(lost('Grace')).waitFor();
+  await settled(first, second);
+  assert.deepEqual([await rowTexts(second), await first.getByText('typed over').count()], [['Ada'], 0]);
+
+  // What he has read before he changes it is nobody's loss.
+  await nameField(second).fill('Ada Lovelace');
+  await settled(first, second);
+  assert.equal(await first.getByText('typed over').count(), 0);
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
+test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
+  const diary = new Diary();
+  const openController = () => open('/controller', (page) => diary.follow(page));
+  const [first, second] = [await openController(), await openController()];
+  const scheduler = await open('/scheduler.html');
+  const stored = new Map<string, unknown>();
+  scheduler.on('request', (request) => {
+    if (!request.url().endsWith('/block')) return;
+    const { id, edited, ...booking } = request.postDataJSON();
+    for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
+  });
+  await addRow(first);
+  for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
+  await scheduler.locator('.booking', { hasText: '11:00' }).waitFor();
+
+  await Promise.all([
+    work(first, typing(first, 'Name')),
+    work(second, typing(second, 'Title')),
+    work(scheduler, scheduling(scheduler)),
+  ]);
+  await settled(first, second);
+
+  const saved = await savedRundowns();
+  assert.equal(new Set(saved.map(({ title }) => title)).size, saved.length);
+  assert.deepEqual(diary.missingFrom(saved), []);
+  const { blocks } = await get<{ blocks: Record<string, unknown>[] }>('playlist-scheduler');
+  for (const [place, value] of stored) {
+    const [id, field] = place.split(' ');
+    assert.deepEqual(blocks.find((block) => block.id === Number(id))?.[field!], value, place);
+  }
+});
+
+/** Waits until both controllers show what the server has, to the last word. */
+async function settled(...controllers: Page[]): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const { file, titles, playlist } = await get<OpenRundown & { playlist: PlaylistItem[] }>('playlist/open');
+    const rows = playlist.map(({ id, f0 = '', f1 = '' }) => `${id} ${f0}${f1}`);
+    const stored = [file ? titleOf(file, titles) : 'New rundown', ...rows];
+    const shown = await Promise.all(controllers.map(shownOn));
+    if (shown.every((each) => isDeepStrictEqual(each, stored))) return;
+    if (tries === 300) assert.deepEqual(shown, [stored]);
+    await setTimeout(100);
+  }
+}
