@@ -124,6 +124,8 @@ function assertUpToDate(db: Database.Database) {
   ];
   assert.equal(new Set(tokens).size, 7, 'no personal team is made twice, no token is shared');
   for (const token of tokens) assert.match(String(token), /^[0-9a-f]{32}$/);
+  const [lookUp] = rows(db, "EXPLAIN QUERY PLAN SELECT * FROM users WHERE render_token = 'x'");
+  assert.match(String(lookUp?.detail), /^SEARCH/, 'no page waits for a walk through all accounts');
   assert.equal(db.pragma('foreign_keys', { simple: true }), 1);
   assert.equal(shape(db), currentShape, 'an upgraded file has the columns and indexes of a fresh one');
 }

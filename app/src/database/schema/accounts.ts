@@ -88,6 +88,8 @@ CREATE INDEX IF NOT EXISTS idx_teams_created ON teams(coalesce(created_at, ''));
 CREATE INDEX IF NOT EXISTS idx_users_created ON users(coalesce(created_at, ''));
 CREATE INDEX IF NOT EXISTS idx_users_address ON users(email COLLATE NOCASE);
 CREATE INDEX IF NOT EXISTS idx_users_foreign_letters ON users(email) WHERE email GLOB '*[^ -~]*';
+-- Every page and every caller with a token is looked up by it, and upgraded files have no other index on it.
+CREATE INDEX IF NOT EXISTS idx_users_render_token ON users(render_token);
 CREATE INDEX IF NOT EXISTS idx_users_active_team ON users(active_team_id);
 CREATE INDEX IF NOT EXISTS idx_oauth_providers_user ON oauth_providers(user_id);
 CREATE INDEX IF NOT EXISTS idx_team_invitations_team ON team_invitations(team_id);
