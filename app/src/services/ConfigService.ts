@@ -18,13 +18,14 @@ export class ConfigService {
     return this.cached;
   }
 
+  /** Never fails: templates and colours must be there without it. */
   loadConfig(): SettingsDocument {
     let text: string;
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      if (codeOf(error) === 'ENOENT') return {};
-      throw error;
+      if (codeOf(error) !== 'ENOENT') console.error(`[ConfigService] Error loading config: ${messageOf(error)}`);
+      return {};
     }
     try {
       const document: unknown = JSON.parse(text);

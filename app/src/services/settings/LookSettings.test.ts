@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { openTestDatabase } from '../../../../tests/support/testDatabase.ts';
@@ -49,13 +49,18 @@ test('what accounts from before have in the document of all moves into the datab
   assert.ok(!existsSync(document));
 });
 
-test('readers make do with whatever the settings document holds', () => {
+test('readers make do with whatever the settings document holds, and without it', () => {
   configService.saveConfig({ user_colors: 'none', color_profiles: { 2: [null, { name: 'A' }] }, brand_colours: [3] });
   assert.deepEqual(
     [look.colours(2), look.colourProfiles(2), look.brandColours(2)],
     [{ enabled: false }, [{ name: 'A' }], []],
   );
   look.saveColours(2, { colors: 1, enabled: true });
+  assert.equal(look.colours(2).colors, 1);
+
+  rmSync(document);
+  mkdirSync(document); // so that nobody can read it
+  configService.reload();
   assert.equal(look.colours(2).colors, 1);
 });
 
