@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -52,4 +52,10 @@ test('a process that ends leaves its last words', () => {
   // the last line of before may still be on its way
   const said = lines.map((line) => line.slice(line.indexOf(' ') + 1)).filter((line) => line !== '[INFO] fresh');
   assert.deepEqual(said, ['[INFO] already on its way', '[WARN] process exit {"code":0}', '']);
+});
+
+test('a log that nobody can open keeps no desktop from starting', () => {
+  rmSync(file);
+  symlinkSync(file, file);
+  capMainLog();
 });

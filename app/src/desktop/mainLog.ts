@@ -18,10 +18,14 @@ const bytesOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.siz
 
 /** Counts what the log holds from earlier runs, and empties it when that is too much. */
 export function capMainLog(): void {
-  mainLogBytes = bytesOf(file);
-  if (mainLogBytes <= MAIN_LOG_MAX_BYTES) return;
-  truncateSync(file);
-  mainLogBytes = 0;
+  try {
+    mainLogBytes = bytesOf(file);
+    if (mainLogBytes <= MAIN_LOG_MAX_BYTES) return;
+    truncateSync(file);
+    mainLogBytes = 0;
+  } catch {
+    // the desktop starts without its log
+  }
 }
 
 export function logMainInfo(message: string, details?: unknown): void {
