@@ -28,12 +28,12 @@ const TOOL_FILES = [
 
 const { base } = config.paths;
 
-/** Answers a file of the application folder; one that isn't there goes on to the 404 answer. */
+/** Answers a file of the application folder; one that isn't there goes on to the 404 answer. Who has left gets none. */
 const appFile =
   (name: string): RequestHandler =>
   (_request, response, next) =>
     response.sendFile(name, { root: base }, (error) => {
-      if (error && !response.headersSent) next(isMissing(error) ? undefined : error);
+      if (error && !response.headersSent && !response.destroyed) next(isMissing(error) ? undefined : error);
     });
 
 const isMissing = (error: Error) => (error as { statusCode?: number }).statusCode === 404;
