@@ -5,7 +5,7 @@ import { after, before, mock, test } from 'node:test';
 import express from 'express';
 import { ErrorHandler } from '../middleware/ErrorHandler.ts';
 import { refusal } from '../utils/errors.ts';
-import { answering, type Handler, refusing } from './answers.ts';
+import { answering, type Handler, plainly, refusing, telling } from './answers.ts';
 
 const failing =
   (error: Error): Handler =>
@@ -18,6 +18,10 @@ app.get('/passed-on', refusing('message', failing(broken)));
 app.get('/told', answering('error', failing(broken)));
 app.get('/reworded', answering('error', failing(broken), { logged: '[Desk] Saving failed:', otherwise: 'Not saved' }));
 app.get('/refused-too', answering('error', failing(refusal('Too large', 413)), { otherwise: 'Not saved' }));
+const noRoom = Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', syscall: 'write' });
+const plain = (error: Error) => telling({ tell: (failure) => plainly(failure, 'Not copied') }, failing(error));
+app.get('/plain', plain(broken));
+app.get('/no-room', plain(noRoom));
 app.get(
   '/begun',
   answering('error', (_request, response) => {
@@ -40,6 +44,8 @@ test('a failure is answered in the words of its area, and logged where somebody 
     ['/told', 500, { status: 'error', error: 'no such table' }],
     ['/reworded', 500, { status: 'error', error: 'Not saved' }],
     ['/refused-too', 413, { status: 'error', error: 'Too large' }],
+    ['/plain', 500, { error: 'Not copied' }],
+    ['/no-room', 500, { error: 'The disk of this computer is full' }],
   ];
   for (const [path, status, body] of answers) {
     const response = await get(path);

@@ -1,5 +1,5 @@
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
-import { messageOf, ServiceError, toldOf } from '../utils/errors.ts';
+import { DISK_FULL, isFullDisk, messageOf, ServiceError, toldOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
 
 export type Body = Record<string, unknown>;
@@ -73,10 +73,11 @@ function underKey(key: string, error: unknown, otherwise?: string): Told {
   return { status: status ?? 500, body: { status: 'error', [key]: words ?? toldOf(error) } };
 }
 
-/** `{ error }` with a refusal's own words; of what nobody foresaw, what the area says of it. */
+/** `{ error }` with a refusal's own words; of what nobody foresaw, what the area says of it, unless the disk is full. */
 export function plainly(error: unknown, otherwise: string, status = 500): Told {
   const refused = statusOf(error);
-  return { status: refused ?? status, body: { error: (refused && messageOf(error)) || otherwise } };
+  const words = isFullDisk(error) ? DISK_FULL : otherwise;
+  return { status: refused ?? status, body: { error: (refused && messageOf(error)) || words } };
 }
 
 export function statusOf(error: unknown): number | undefined {

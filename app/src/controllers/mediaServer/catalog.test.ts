@@ -190,7 +190,9 @@ test('every file is found by any word of its name, in any script', async () => {
 test('a source is taken over as it was listed, and people keep what they gave its files', async () => {
   const account = await newAccount();
   const source = addSource(account, 'tricaster');
-  const files = ['A/B/one.mp4', 'A/two.png', 'three.wav'].map((path) => ({ path, size: 5, duration: 3 }));
+  // so a pool lists a name that begins with a blank
+  const blank = './ three.wav';
+  const files = ['A/B/one.mp4', 'A/two.png', blank].map((path) => ({ path, size: 5, duration: 3 }));
   const strays = [{ path: '..\\other\\clip.mp4' }, { path: 'notes.pdf' }, { path: '' }, null as never];
   const first = await sync(account, source, [...files, ...strays], { folders: ['Empty/In'], completeFolderScan: true });
   assert.deepEqual([first.status, first.syncedItems], [200, 3]);

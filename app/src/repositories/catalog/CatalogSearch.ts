@@ -50,9 +50,11 @@ const VISIBLE = `${IN_SHARED_SCOPE} AND status = 'ready' AND (@sourceKey IS NULL
 const SORTED_BY = 'id, name, favorite, duration, created_at, updated_at';
 
 const milliseconds = (column: string) => `(julianday(${column}) - 2440587.5) * 86400000`;
+/** A pool puts `./` before a path that begins with a blank: that is no folder. */
+const TELLS_FOLDER = "instr(relative_path, '/') > 1 AND relative_path NOT GLOB './*'";
 const takeFile = (order: number, changedAt: string) => `count(take_file(
   ${order} + CASE media_type WHEN 'image' THEN 0 WHEN 'video' THEN 1 ELSE 2 END, id, lower(name), relative_path,
-  iif(instr(relative_path, '/') > 1, NULL, virtual_folder), ${milliseconds('created_at')}, ${milliseconds(changedAt)}))`;
+  iif(${TELLS_FOLDER}, NULL, virtual_folder), ${milliseconds('created_at')}, ${milliseconds(changedAt)}))`;
 
 /** Answers what lists show. The two tables are one in every question, so that an order has no seams. */
 export class CatalogSearch {

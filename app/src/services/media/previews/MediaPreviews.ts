@@ -4,6 +4,7 @@ import { messageOf, refusal } from '../../../utils/errors.ts';
 import { Remembered } from '../../../utils/kept/Remembered.ts';
 import { lookInto } from '../../mediaCache/localMedia.ts';
 import type { RecordMediaCache } from '../../mediaCache/RecordMediaCache.ts';
+import { sourceTypeOf } from '../../switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { mediaSourceOf } from '../sources/index.ts';
 import type { MediaFile, MediaSource, Picture } from '../sources/MediaSource.ts';
@@ -15,7 +16,11 @@ import type { PreviewFormat } from './previewFormat.ts';
 import { RecordPreviewCache } from './RecordPreviewCache.ts';
 import { readFfmpegWaveform, type WaveformWish } from './waveforms.ts';
 
-const DEVICE_PACE = { concurrency: 2, gapMs: 120 };
+/** Whoever shares files with others may be on air himself: he is asked for less at once than a folder of this computer. */
+const FROM_AFAR = { pictures: { concurrency: 2, gapMs: 120 }, waveforms: { concurrency: 1, gapMs: 80 } };
+const FROM_HERE = { pictures: { concurrency: 4 }, waveforms: { concurrency: 2 } };
+const paceOf = (connection: TricasterConnection) =>
+  sourceTypeOf(connection) === 'local_folder' ? FROM_HERE : FROM_AFAR;
 const POSTER_PACE = { concurrency: 6 };
 const PEAKS_PACE = { concurrency: 2 };
 
@@ -25,10 +30,9 @@ export class MediaPreviews {
   private readonly icons = new Remembered<KeptPreview>({ ageMs: 5 * 60_000, items: 300 });
   private readonly waveforms = new Remembered<KeptPreview>({ ageMs: 60 * 60_000, items: 300 });
   private readonly fromDevices = new Remembered<Picture>({ ageMs: 5 * 60_000, items: 300 });
-  private readonly deviceQueues: TaskQueues = new Map();
   private readonly posterQueues: TaskQueues = new Map();
   private readonly peaksQueues: TaskQueues = new Map();
-  private readonly iconQueues: TaskQueues = new Map();
+  private readonly pictureQueues: TaskQueues = new Map();
   private readonly waveformQueues: TaskQueues = new Map();
   private readonly local: KeptPreviews;
   private readonly ofLibraries: KeptPreviews;
@@ -64,7 +68,7 @@ export class MediaPreviews {
     const draw = () => source.picture!(connection, mediaPath, wish);
     const drawn = () =>
       this.fromDevices.get(`${id}|${JSON.stringify([mediaPath, wish])}`, () =>
-        runQueuedTask(this.deviceQueues, id, draw, DEVICE_PACE),
+        runQueuedTask(this.pictureQueues, id, draw, paceOf(connection).pictures),
       );
     const [first, second] = prefersFrame ? [frame, drawn] : [drawn, frame];
     return first().catch((error) =>
@@ -92,7 +96,7 @@ export class MediaPreviews {
       if (bytes) return { bytes, format: 'jpg' } as const;
       throw refusal('Local media thumbnail unavailable', 404);
     };
-    const drawn = () => runQueuedTask(this.iconQueues, connection.id, make, { concurrency: 4 });
+    const drawn = () => runQueuedTask(this.pictureQueues, connection.id, make, paceOf(connection).pictures);
     return this.icons.get(key, () => this.shelfOf(file).getOr(connection, key, ['jpg'], drawn));
   }
 
@@ -122,7 +126,7 @@ export class MediaPreviews {
       const { id } = connection;
       // a download holds up no sound that is here
       if (await isInCloud(file.input)) return runQueuedTask(this.waveformQueues, `${id}:cloud`, analysed);
-      return runQueuedTask(this.waveformQueues, id, analysed, { concurrency: 2 });
+      return runQueuedTask(this.waveformQueues, id, analysed, paceOf(connection).waveforms);
     };
     const make = () =>
       known().catch((error) => {

@@ -21,5 +21,5 @@ export const hasMedia = (connection: Typed): boolean => sourceTypeOf(connection)
 export function mediaSourceOf(connection: TricasterConnection, unable?: string): MediaSource {
   const source = SOURCES[sourceTypeOf(connection)];
   if (source) return source;
-  throw refusal(unable ?? `The media of a ${getConnectionSourceLabel(connection)} can't be reached yet`);
+  throw refusal(unable ?? `A ${getConnectionSourceLabel(connection)} has no media files`);
 }
