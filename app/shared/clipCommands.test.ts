@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { clipsMeant } from './clipCommands.ts';
+import { clipsMeant, countedInFile, lengthOf } from './clipCommands.ts';
 import type { NdiVideoCommand } from './media.ts';
 
 test('a command means the same clips for the engine, the pages and the show', () => {
@@ -20,4 +20,11 @@ test('a command means the same clips for the engine, the pages and the show', ()
   ];
   for (const [command, id, meant] of cases)
     assert.equal(clipsMeant(command, id, clips).join(''), meant, JSON.stringify([command, id]));
+});
+
+test('a part of a library’s file is as long as its command says, wherever in the file it lies', () => {
+  const part = { recordSource: true, recordStart: 62, trimStart: 2, duration: 10 };
+  assert.equal(lengthOf(countedInFile(part)), 8);
+  assert.equal(countedInFile(part).trimStart, 62);
+  assert.equal(lengthOf(countedInFile({ ...part, playbackDuration: 3 })), 3);
 });

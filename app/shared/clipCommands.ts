@@ -25,6 +25,13 @@ export const secondsOf = (value: unknown): number => Math.max(0, Number(value) |
 export const lengthOf = ({ playbackDuration, duration, trimStart }: Clip): number =>
   secondsOf(playbackDuration) || Math.max(0, secondsOf(duration) - secondsOf(trimStart));
 
+/** The same command as players read it: they count `trimStart` in the file, whatever the clip comes from. */
+export function countedInFile<Command extends Clip>(command: Command): Command {
+  const { recordSource, recordStart = 0, ...rest } = command;
+  if (recordSource !== true) return command;
+  return { ...rest, trimStart: recordStart, playbackDuration: lengthOf(command) } as Command;
+}
+
 /** Clips of one group can take each other's place; empty: it belongs to none. */
 export const groupOf = ({ sourceGroupId }: Clip): string => asText(sourceGroupId).trim();
 

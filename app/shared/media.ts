@@ -135,12 +135,6 @@ export interface NdiVideoCommand {
   sourceFrameRate?: number | string;
 }
 
-/** The same command as players read it: they count `trimStart` in the file, whatever the clip comes from. */
-export function countedInFile<Command extends Partial<NdiVideoCommand>>(command: Command): Command {
-  const { recordSource, recordStart = 0, ...rest } = command;
-  return recordSource === true ? ({ ...rest, trimStart: recordStart } as Command) : command;
-}
-
 /**
  * Why a clip leaves an output that nobody took out: its time was over; it was not ready in time; it can't be played;
  * nothing came from its source.

@@ -77,5 +77,6 @@ export function registerPageRoutes({ app, container }: ServerContext): void {
   app.get(['/1{/:name}', '/render1'], onRenderDomain, appFile('Render1.html'));
   app.get(['/2{/:name}', '/render2'], onRenderDomain, appFile('Render2.html'));
   app.get('/manifest.json', appFile('manifest.json'));
-  app.get('/service-worker.js', appFile('service-worker.js'));
+  const script = withHeaders({ 'Content-Type': 'application/javascript' });
+  app.get('/service-worker.js', script, appFile('service-worker.js'));
 }

@@ -29,9 +29,10 @@ export function registerWebsite({ app, container }: ServerContext): void {
   app.get('/dashboard/v2{/*path}', (_request, response) => response.redirect('/dashboard'));
   app.use('/dashboard/assets', express.static(join(dashboardApp, 'assets'), { setHeaders: keptForAYear }));
   app.use('/dashboard', neverFramedElsewhere, express.static(dashboardApp, { index: false, redirect: false }));
-  app.get('/dashboard/*path', outOfReach, (_request, response) =>
-    response.sendFile('index.html', { root: dashboardApp }),
-  );
+  app.get('/dashboard/*path', outOfReach, (request, response) => {
+    console.log('[Dashboard] Serving', request.path);
+    response.sendFile('index.html', { root: dashboardApp });
+  });
   app.get('/admin', websiteOnly, neverFramedElsewhere, adminsOnly, (request, response) => {
     showAdministration(request, response, { microsoftMailEnabled: canConnectOutlook(container) });
   });

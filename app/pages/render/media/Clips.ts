@@ -1,5 +1,5 @@
-import { clipActionOf, clipIdOf, clipsMeant } from '../../../shared/clipCommands.ts';
-import { type ClipEnd, countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
+import { clipActionOf, clipIdOf, clipsMeant, countedInFile } from '../../../shared/clipCommands.ts';
+import type { ClipEnd, NdiVideoCommand } from '../../../shared/media.ts';
 import type { AirReport, AirTrouble, ClipStart } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';

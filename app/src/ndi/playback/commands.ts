@@ -1,5 +1,5 @@
-import { clipActionOf, clipIdOf, groupOf } from '../../../shared/clipCommands.ts';
-import { countedInFile, type NdiVideoCommand } from '../../../shared/media.ts';
+import { clipActionOf, clipIdOf, countedInFile, groupOf } from '../../../shared/clipCommands.ts';
+import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { isRecord } from '../../utils/looseValues.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { resolveNdiOutputTargets } from '../outputIds.ts';

@@ -12,8 +12,8 @@ import {
   targetOf,
   without,
 } from '../../../shared/air.ts';
-import { clipsMeant } from '../../../shared/clipCommands.ts';
-import { countedInFile, covers, isStill } from '../../../shared/media.ts';
+import { clipsMeant, countedInFile } from '../../../shared/clipCommands.ts';
+import { covers, isStill } from '../../../shared/media.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
 import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
