@@ -3,11 +3,14 @@ import type { PackedPeaks } from '../media/previews/recordWaveform.ts';
 import type { RecordSearchResult } from './assets.ts';
 import {
   addToCollection,
+  collectionId,
+  collectionName,
   createCollection,
   hideMedia,
   listCollections,
   mediaDetails,
   type RecordMediaDetails,
+  tagChange,
   updateTags,
 } from './editing.ts';
 import { listAssets, type RecordListing } from './listing.ts';
@@ -16,9 +19,9 @@ import { RecordRoutes } from './RecordRoutes.ts';
 import { type RecordSessionHandle, SessionPool } from './SessionPool.ts';
 import type { RecordConnection } from './settings.ts';
 import { openStream, type RecordStream, type StreamWish } from './streams.ts';
-import { type NewFile, type UploadWish, uploadFile } from './uploads.ts';
+import { checkUpload, type NewFile, type UploadWish, uploadFile } from './uploads.ts';
 
-/** Media servers of another vendor, each at one address or two. */
+/** Media servers of another vendor, each at one address or two. What none of them could do is refused before one is asked. */
 export class RecordMediaLibraryService {
   private readonly routes: RecordRoutes;
 
@@ -57,20 +60,28 @@ export class RecordMediaLibraryService {
   }
 
   /** `expectedTags` are the ones that the user saw before his change. */
-  updateTags(connection: RecordConnection, mediaPath: string, tags: unknown, expectedTags: unknown): Promise<void> {
-    return this.using(connection, (session) => updateTags(session, mediaPath, tags, expectedTags));
+  async updateTags(
+    connection: RecordConnection,
+    mediaPath: string,
+    tags: unknown,
+    expectedTags: unknown,
+  ): Promise<void> {
+    const change = tagChange(tags, expectedTags);
+    await this.using(connection, (session) => updateTags(session, mediaPath, change));
   }
 
   collections(connection: RecordConnection): Promise<RecordCollection[]> {
     return this.using(connection, listCollections);
   }
 
-  createCollection(connection: RecordConnection, name: string): Promise<{ id: string; name: string }> {
+  async createCollection(connection: RecordConnection, wanted: string): Promise<{ id: string; name: string }> {
+    const name = collectionName(wanted);
     return this.using(connection, (session) => createCollection(session, name));
   }
 
-  addToCollection(connection: RecordConnection, mediaPath: string, collectionId: unknown): Promise<void> {
-    return this.using(connection, (session) => addToCollection(session, mediaPath, collectionId));
+  async addToCollection(connection: RecordConnection, mediaPath: string, wanted: unknown): Promise<void> {
+    const collection = collectionId(wanted);
+    await this.using(connection, (session) => addToCollection(session, mediaPath, collection));
   }
 
   /** Hides it; its file stays on the server. */
@@ -78,7 +89,8 @@ export class RecordMediaLibraryService {
     return this.using(connection, (session) => hideMedia(session, mediaPath, allowReferences));
   }
 
-  upload(connection: RecordConnection, file: NewFile, wish?: UploadWish) {
+  async upload(connection: RecordConnection, file: NewFile, wish?: UploadWish) {
+    checkUpload(file, wish);
     return this.using(connection, (session) => uploadFile(session, file, wish));
   }
 

@@ -47,24 +47,31 @@ function listIn({ value = [] }: RecordValue, message: string): unknown[] {
   throw connectionError(message);
 }
 
+export interface TagChange {
+  wanted: string[];
+  /** What the caller has seen. */
+  expected: string[];
+}
+
+export function tagChange(tags: unknown, expected: unknown): TagChange {
+  const wanted = Array.isArray(tags) ? tags.map((tag) => (isText(tag) ? tag.trim() : '')) : [''];
+  if (wanted.some((tag) => !tag || isSystemTag(tag))) throw refusal('Invalid media tags');
+  if (Array.isArray(expected) && expected.every(isText)) return { wanted, expected };
+  throw refusal('The original media tags are required');
+}
+
 /** Replaces the tags that people see, as long as they are still what the caller has seen. */
 export async function updateTags(
   session: RecordSessionHandle,
   mediaPath: string,
-  tags: unknown,
-  expectedTags: unknown,
+  { wanted, expected }: TagChange,
 ): Promise<void> {
-  const wanted = Array.isArray(tags) ? tags.map((tag) => (isText(tag) ? tag.trim() : '')) : [''];
-  if (wanted.some((tag) => !tag || isSystemTag(tag))) throw refusal('Invalid media tags');
-  if (!Array.isArray(expectedTags) || !expectedTags.every(isText)) {
-    throw refusal('The original media tags are required');
-  }
   await readMediaSource(session, mediaPath);
   const asset = mediaAssetId(mediaPath);
   await requireAssetPermission(session, asset, 'write');
   await session.update(`${asset}:general.tags`, (record) => {
     const stored = listIn(record, 'Record library returned invalid tags');
-    if (JSON.stringify(visible(stored)) !== JSON.stringify(expectedTags)) {
+    if (JSON.stringify(visible(stored)) !== JSON.stringify(expected)) {
       throw refusal('Media tags changed; reload and try again', 409);
     }
     return { ...record, value: unique([...stored.filter(isSystemTag), ...wanted]) };
@@ -110,9 +117,13 @@ export async function listCollections(session: RecordSessionHandle): Promise<Rec
 /** Others are filled by the library itself, or only point to one. */
 const takesMedia = ({ assetType, type, bookmarkId }: RecordValue) => assetType === 'collection' && !type && !bookmarkId;
 
-export async function createCollection(session: RecordSessionHandle, wanted: string) {
+export function collectionName(wanted: string): string {
   const name = wanted.trim();
-  if (!name || name.length > LONGEST_NAME) throw refusal('Invalid collection name');
+  if (name && name.length <= LONGEST_NAME) return name;
+  throw refusal('Invalid collection name');
+}
+
+export async function createCollection(session: RecordSessionHandle, name: string) {
   const id = randomBytes(12).toString('hex');
   await session.write(`${id}:general.title`, { value: name });
   await mayRemain('collection', async () => {
@@ -132,12 +143,16 @@ export async function mayRemain<Result>(what: string, work: () => Promise<Result
   }
 }
 
+export function collectionId(wanted: unknown): string {
+  if (isRecordId(wanted)) return wanted;
+  throw refusal('Invalid collection identifier');
+}
+
 export async function addToCollection(
   session: RecordSessionHandle,
   mediaPath: string,
-  collection: unknown,
+  collection: string,
 ): Promise<void> {
-  if (!isRecordId(collection)) throw refusal('Invalid collection identifier');
   await readMediaSource(session, mediaPath);
   if (!takesMedia(await session.read(`${collection}:pipeline`))) throw refusal('This collection cannot accept media');
   await requireAssetPermission(session, collection, 'write');

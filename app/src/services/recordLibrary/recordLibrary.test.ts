@@ -156,6 +156,18 @@ test('a change is refused when somebody else was quicker', async () => {
   assert.deepEqual(records.valueOf(name), { value: ['theirs'] });
 });
 
+test('what no library could do is refused while none can be reached', async () => {
+  library.close();
+  const file = { name: 'clip', size: 1, read: () => createReadStream(join(home, 'long.mp4')) };
+  const refused: [Promise<unknown>, string][] = [
+    [service.updateTags(connection(), path, ['NXT-ours'], []), 'Invalid media tags'],
+    [service.createCollection(connection(), 'x'.repeat(241)), 'Invalid collection name'],
+    [service.addToCollection(connection(), path, 'a:b'), 'Invalid collection identifier'],
+    [service.upload(connection(), file), 'The upload needs a valid file name and extension'],
+  ];
+  for (const [asked, message] of refused) await assert.rejects(asked, { statusCode: 400, message });
+});
+
 test('a library that fails twice in one breath ends a change with the first reason', async () => {
   const writes = new RecordWrites({ isOpen: true, userId: 'ann', send: () => {} });
   const change = writes.change('title', (value) => value, {});

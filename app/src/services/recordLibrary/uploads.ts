@@ -32,15 +32,21 @@ interface Step {
   hash: Hash;
 }
 
+/** Refuses what no library could take. */
+export function checkUpload(file: NewFile, { signal }: UploadWish = {}): void {
+  extensionOf(file.name);
+  if (!(file.size > 0)) throw refusal('The temporary upload file is unavailable or incomplete');
+  signal?.throwIfAborted();
+}
+
 /** Brings a file into the library as a new asset. */
 export async function uploadFile(
   session: RecordSessionHandle,
   file: NewFile,
   { tags = [], signal }: UploadWish = {},
 ): Promise<{ path: string; name: string; size: number }> {
-  const extension = extensionOf(file.name);
-  if (!(file.size > 0)) throw refusal('The temporary upload file is unavailable or incomplete');
   signal?.throwIfAborted();
+  const extension = extensionOf(file.name);
   const name = file.name.slice(0, -extension.length);
   const fileId = `${randomBytes(8).toString('hex')}${extension.toLowerCase()}`;
   const asset = randomBytes(12).toString('hex');
