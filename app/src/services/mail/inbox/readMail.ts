@@ -40,7 +40,7 @@ export async function readMail(source: Uint8Array): Promise<ReadMail | null> {
     to_json: JSON.stringify(allAddresses(mail.to)),
     cc_json: JSON.stringify(allAddresses(mail.cc)),
     reply_to_email: firstAddress(mail.replyTo).email || null,
-    subject: line(mail.subject) ?? '(No subject)',
+    subject: line(mail.subject) ?? '',
     text_body: (mail.text?.trim() || stripHtml(html)).slice(0, LONGEST_TEXT),
     html_body: html?.slice(0, LONGEST_HTML) ?? null,
     received_at: dateIn(mail),

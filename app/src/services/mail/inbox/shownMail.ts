@@ -12,6 +12,8 @@ import { normalizeEmail } from '../entries.ts';
 export const textOf = (mail: Pick<MailMessage, 'text_body' | 'html_body'>): string =>
   mail.text_body ?? stripHtml(mail.html_body);
 
+const subjectOf = ({ subject }: Pick<MailMessage, 'subject'>): string => subject || '(No subject)';
+
 type Answered = Pick<MailMessage, 'reply_to_email' | 'from_email'>;
 
 export const replyEmailOf = (mail: Answered): string => mail.reply_to_email || mail.from_email || '';
@@ -37,7 +39,7 @@ export const mailHead = (mail: Headed, date: string): InboxMessage => ({
   senderName: mail.from_name || mail.from_email || '',
   senderEmail: mail.from_email ?? '',
   replyEmail: replyEmailOf(mail),
-  subject: mail.subject || '(No subject)',
+  subject: subjectOf(mail),
   date,
   isRead: Boolean(mail.is_read),
 });
@@ -63,7 +65,7 @@ export function serializeThreadMessage(row: ThreadRow): ThreadMessage {
     fromName: (isOurs && row.account_display_name) || row.from_name || '',
     fromEmail: (isOurs && row.account_email) || row.from_email || '',
     to: parseJson(row.to_json, []) as MailAddress[],
-    subject: row.subject,
+    subject: subjectOf(row),
     text: textOf(row),
     html: row.html_body || null,
     date: row.received_at || row.sent_at || row.created_at,
