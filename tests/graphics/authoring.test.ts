@@ -178,11 +178,15 @@ test('a client of another maker fetches a graphic from the catalogue and plays i
     customElements.define('a-graphic', Graphic);
     document.body.style.margin = 0;
     window.graphic = document.body.appendChild(new Graphic());
-    const data = { headline: '<b>Made elsewhere</b>', placement: { x: 0, y: 0, origin: 'center' } };
+    const data = { headline: '<b>Made elsewhere</b>' };
     return [await graphic.load({ renderType: 'realtime', data }), await graphic.playAction({ skipAnimation: true })];
   })()`);
   assert.deepEqual(results, [{ statusCode: 200 }, { statusCode: 200, currentStep: 1 }]);
-  const box = (await page.getByText('<b>Made elsewhere</b>').locator('..').boundingBox())!;
+  const placeOfBox = async () => (await page.getByText('<b>Made elsewhere</b>').locator('..').boundingBox())!;
+  const unplaced = await placeOfBox();
+  assert.deepEqual([unplaced.x, unplaced.y + unplaced.height].map(Math.round), [70, 1010]);
+  await page.evaluate("graphic.updateAction({ data: { placement: { x: 0, y: 0, origin: 'center' } } })");
+  const box = await placeOfBox();
   assert.deepEqual([box.x + box.width / 2, box.y + box.height / 2].map(Math.round), [960, 540]);
   assert.deepEqual(await page.evaluate('graphic.stopAction({})'), { statusCode: 200 });
   assert.equal(await page.evaluate("getComputedStyle(graphic.shadowRoot.querySelector('.box')).opacity"), '0');

@@ -1,4 +1,4 @@
-import type { SimpleGraphic } from '../../shared/designer/simpleGraphic.ts';
+import { SIMPLE_PLACEMENT, type SimpleGraphic } from '../../shared/designer/simpleGraphic.ts';
 import type { ActionOptions, ActionResult, GraphicData, LoadOptions, OgrafGraphic } from '../../shared/graphicPage.ts';
 import { asText, recordOf } from '../../shared/looseValues.ts';
 import { bringInter, FONTS } from './inter.ts';
@@ -56,7 +56,7 @@ export class SimpleElement extends HTMLElement implements OgrafGraphic {
     const { fields, layout, accentColor, backgroundColor, textColor } = this.graphic;
     this.box.replaceChildren(...fields.map(({ name }) => lineOf(this.data[name])));
     this.fonts = bringInter(this.box.textContent);
-    Object.assign(this.box.style, placeOf(this.data.placement), {
+    Object.assign(this.box.style, placeOf(this.data.placement ?? SIMPLE_PLACEMENT), {
       minWidth: layout === 'lower-third' ? '520px' : '360px',
       borderColor: accentColor,
       background: backgroundColor,
