@@ -102,17 +102,18 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
   }
 
   async copyText(text: string): Promise<void> {
-    await this.run(`{
+    const isTaken = await this.run(`{
       const give = (event) => {
         event.clipboardData.setData('text/plain', ${JSON.stringify(text)});
         event.preventDefault();
         event.stopImmediatePropagation();
       };
       addEventListener('copy', give, true);
-      const taken = document.execCommand('copy');
+      const isTaken = document.execCommand('copy');
       removeEventListener('copy', give, true);
-      if (!taken) throw new Error('The clipboard takes nothing now');
+      isTaken;
     }`);
+    if (!isTaken) throw new Error('The clipboard takes nothing now');
   }
 
   async clearStorage(): Promise<void> {
