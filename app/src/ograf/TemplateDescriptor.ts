@@ -92,7 +92,7 @@ const textOf = (value: unknown): string | null =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : null;
 
 /** A number, also one written as text; null for everything else. */
-function numberOf(value: unknown): number | null {
+export function numberOf(value: unknown): number | null {
   const number = textOf(value)?.trim() ? Number(value) : Number.NaN;
   return Number.isFinite(number) ? number : null;
 }
@@ -147,6 +147,9 @@ function positionMode(value: unknown): PositionContract['mode'] | null {
   return value === 'graphic-data' || value === 'instance-transform' ? value : null;
 }
 
+/** The page that a manifest stands for. */
+export const legacyEntryOf = (manifest: unknown) => textOf(recordOf(recordOf(manifest).v_torva).legacyEntry);
+
 export function buildTemplateDescriptor(options: DescriptorOptions): TemplateDescriptor {
   const manifest = recordOf(options.manifest);
   const vendor = recordOf(manifest.v_torva);
@@ -188,7 +191,7 @@ export function buildTemplateDescriptor(options: DescriptorOptions): TemplateDes
     },
     integration: {
       adapter: textOf(vendor.adapter),
-      legacyEntry: textOf(vendor.legacyEntry),
+      legacyEntry: legacyEntryOf(manifest),
       createdInTorva: vendor.createdInTorva === true,
     },
     thumbnails: copyOf(manifest.thumbnails) ?? [],

@@ -130,6 +130,28 @@ test('a template is found and described by its folder and by either kind of name
   }
 });
 
+test('of several pages in one folder only the one that is meant changes', async () => {
+  const board = (id: string) => graphicManifest({ id, name: id });
+  writeFiles(join(scope, 'Sports'), {
+    ...{ 'board.html': '', 'board.ograf.json': board('Board'), 'plain.html': '' },
+    ...{ 'small.html': '', 'small.ograf.json': board('Small board') },
+    'template-placement.json': '{"defaultDuration":"7"}',
+  });
+  const name = (page: string) => `UserTemplates/team_7/Sports/${page}.html`;
+  await updateMetadata(findCustomTemplate(scope, name('small')), { displayName: 'Corner', defaultDuration: 9 });
+  await updateMetadata(findCustomTemplate(scope, name('plain')), { displayName: 'Has no manifest' });
+  const listed = (await service.getTemplates(null, 'team_7')).filter(({ filename }) => filename.includes('Sports'));
+  assert.deepEqual(
+    listed.map(({ templateDescriptor, defaultDuration }) => [Object(templateDescriptor).name, defaultDuration]),
+    [
+      ['Board', 7],
+      [undefined, 7],
+      ['Corner', 9],
+    ],
+  );
+  rmSync(join(scope, 'Sports'), { recursive: true });
+});
+
 test('a user’s order wins over the shared one; what it doesn’t name follows as found', async () => {
   const names = async (userId: number | null) =>
     filenames(await service.getTemplates(userId)).map((name) => name.slice(0, 5));

@@ -6,9 +6,10 @@ import { setImmediate } from 'node:timers/promises';
 import { isUploaded, manifestOf, placeOf } from '../../../shared/templateNames.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/files/fileNames.ts';
-import { entriesOf } from '../../utils/files/filesBelow.ts';
+import { entriesOf, namesIn } from '../../utils/files/filesBelow.ts';
 import { inside } from '../../utils/files/paths.ts';
 import { asText } from '../../utils/looseValues.ts';
+import { pagesIn } from './templateFolders.ts';
 
 export interface CustomTemplate {
   /** The name of its folder. */
@@ -16,6 +17,8 @@ export interface CustomTemplate {
   folder: string;
   /** The manifest in that folder by which the list names the template; none when it has a page. */
   graphic?: string;
+  /** Its page, where each page of the folder is a template. */
+  page?: string;
 }
 
 export const taken = (name: string) => refusal(`A template named "${name}" already exists.`, 409);
@@ -34,12 +37,14 @@ export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTe
   if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {
     throw refusal('Invalid template path');
   }
-  return { name: safeName, folder, ...graphicOf(folder, asText(name)) };
+  return { name: safeName, folder, ...partOf(folder, asText(name)) };
 }
 
-function graphicOf(folder: string, template: string): { graphic?: string } {
-  if (!manifestOf(template)) return {};
+/** Which template of the folder is meant; nothing where only the folder is named, or is one graphic. */
+function partOf(folder: string, template: string): Pick<CustomTemplate, 'graphic' | 'page'> {
+  if (!isUploaded(template)) return {};
   const { file } = placeOf(template);
+  if (!manifestOf(template)) return pagesIn(namesIn(folder)).includes(file) ? { page: file } : {};
   const path = inside(folder, file);
   if (!path?.endsWith('.ograf.json') || !existsSync(path)) throw refusal('Template not found', 404);
   return { graphic: file };

@@ -3,7 +3,12 @@ import { basename, dirname, join, relative, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
 import { moduleFile } from '../../ograf/manifestRules.ts';
-import type { AnyDescriptor, TemplateDescriptor, TemplateSource } from '../../ograf/TemplateDescriptor.ts';
+import {
+  type AnyDescriptor,
+  numberOf,
+  type TemplateDescriptor,
+  type TemplateSource,
+} from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, messageOf } from '../../utils/errors.ts';
 import { filesBelow } from '../../utils/files/filesBelow.ts';
 import { readForeignJson } from '../../utils/files/onDisk.ts';
@@ -11,6 +16,8 @@ import { isRecord, recordOf } from '../../utils/looseValues.ts';
 import { isHidden, type OgrafCatalogService } from './OgrafCatalogService.ts';
 
 export const PLACEMENT_FILE = 'template-placement.json';
+/** Makes all of a folder one graphic. */
+export const FOLDER_MANIFEST = 'manifest.ograf.json';
 const FALLBACK_FIELDS = ['f0', 'f1'];
 const FALLBACK_PLACEMENT = '70,70,bottom-left';
 
@@ -104,8 +111,8 @@ function graphicsWithoutPage(root: string, files: string[], listed: TemplateEntr
 function readFolder(root: TemplateRoot, folder: string, files: string[], describe: Describe): TemplateEntry[] {
   const path = join(root.path, folder);
   const describeHere = (manifest: string) => describe(join(path, manifest));
-  if (!files.includes('manifest.ograf.json')) return readPages(root, folder, files, describeHere);
-  const template = ografTemplate(root, folder, describeHere('manifest.ograf.json'));
+  if (!files.includes(FOLDER_MANIFEST)) return readPages(root, folder, files, describeHere);
+  const template = ografTemplate(root, folder, describeHere(FOLDER_MANIFEST));
   if (!template) return [];
   const edited = root.source === 'user' && files.includes(PLACEMENT_FILE);
   return [edited ? { ...template, ...editedDefaults(path) } : template];
@@ -189,14 +196,21 @@ function operatorFields({ fields, position }: TemplateDescriptor) {
   return fields.filter(({ name, hidden, type }) => name !== position.property && !hidden && type !== 'object');
 }
 
-/** A folder without a manifest of its own: each page is a template. */
+/** In a folder without a manifest of its own each page is a template. */
+export const pagesIn = (files: string[]): string[] =>
+  files.includes(FOLDER_MANIFEST) ? [] : files.filter((name) => name.endsWith('.html'));
+
 function readPages(root: TemplateRoot, folder: string, files: string[], describe: Describe): TemplateEntry[] {
-  const pages = files.filter((name) => name.endsWith('.html'));
+  const pages = pagesIn(files);
   if (pages.length === 0) return [];
-  const settings = readPlacementFile(join(root.path, folder, PLACEMENT_FILE));
-  const manifests = files.filter((name) => name.toLowerCase().endsWith('.ograf.json'));
+  const settings = readSettings(join(root.path, folder, PLACEMENT_FILE));
+  const entryOf = (manifest: string) => {
+    const descriptor = describe(manifest);
+    return descriptor.format === 'invalid' ? null : descriptor.integration.legacyEntry;
+  };
   return pages.map((page) => {
-    const descriptor = manifestOfPage(page, manifests, describe);
+    const manifest = manifestOfPage(page, files, entryOf);
+    const descriptor = manifest ? describe(manifest) : null;
     return {
       name: titleOf(page.slice(0, -'.html'.length)),
       filename: `${root.prefix}${folder}/${page}`,
@@ -204,33 +218,33 @@ function readPages(root: TemplateRoot, folder: string, files: string[], describe
       isOgraf: descriptor !== null,
       isOgrafStandard: false,
       ...ownership(root),
-      ...settings,
+      ...pageSettings({ ...settings, ...defaultsOf(settings, page) }),
       templateDescriptor: descriptor,
     };
   });
 }
 
 /** The manifest with the page's name, else the first that names the page as the one it stands for. */
-function manifestOfPage(page: string, manifests: string[], describe: Describe) {
+export function manifestOfPage(
+  page: string,
+  files: string[],
+  entryOf: (manifest: string) => string | null,
+): string | undefined {
+  const manifests = files.filter((name) => name.toLowerCase().endsWith('.ograf.json'));
   const sameName = page.replace(/\.html$/, '.ograf.json').toLowerCase();
-  const own = manifests.find((manifest) => manifest.toLowerCase() === sameName);
-  if (own) return describe(own);
-  for (const manifest of manifests) {
-    const descriptor = describe(manifest);
-    if (descriptor.format === 'invalid') continue;
-    if (descriptor.integration.legacyEntry?.toLowerCase() === page.toLowerCase()) return descriptor;
-  }
-  return null;
+  return (
+    manifests.find((manifest) => manifest.toLowerCase() === sameName) ??
+    manifests.find((manifest) => entryOf(manifest)?.toLowerCase() === page.toLowerCase())
+  );
 }
 
-function readPlacementFile(path: string) {
-  const stored = readSettings(path);
+function pageSettings(stored: Record<string, unknown>) {
   const { defaultValues, defaultPlacement, defaultDuration } = stored;
   return {
     fields: Array.isArray(stored.fields) ? stored.fields.map(String) : FALLBACK_FIELDS,
     defaultValues: recordOf(defaultValues),
     defaultPlacement: typeof defaultPlacement === 'string' && defaultPlacement ? defaultPlacement : FALLBACK_PLACEMENT,
-    defaultDuration: typeof defaultDuration === 'number' ? defaultDuration : DEFAULT_SECONDS,
+    defaultDuration: numberOf(defaultDuration) ?? DEFAULT_SECONDS,
     valuesArray: stored.valuesArray ?? null,
     textArray: stored.textArray ?? null,
     lineupArray: stored.lineupArray ?? null,

@@ -1,11 +1,12 @@
 import { join, relative } from 'node:path';
+import { legacyEntryOf } from '../../ograf/TemplateDescriptor.ts';
 import { codeOf, refusal } from '../../utils/errors.ts';
-import { entriesOf, filesBelow } from '../../utils/files/filesBelow.ts';
+import { filesBelow, namesIn } from '../../utils/files/filesBelow.ts';
 import { readForeignJson, replaceFileSync } from '../../utils/files/onDisk.ts';
 import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { CustomTemplate } from './customTemplates.ts';
 import { isHidden } from './OgrafCatalogService.ts';
-import { defaultsOf, PLACEMENT_FILE } from './templateFolders.ts';
+import { defaultsOf, FOLDER_MANIFEST, manifestOfPage, PLACEMENT_FILE } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
 
@@ -19,18 +20,17 @@ export interface MetadataChanges {
 }
 
 /** What a template's files say of it; one that is missing or no JSON is an empty object. */
-export async function readMetadata({
-  folder,
-  graphic,
-}: CustomTemplate): Promise<{ manifest: unknown; placement: unknown }> {
-  const manifest = graphic ?? (await manifestIn(folder));
+export async function readMetadata(template: CustomTemplate): Promise<{ manifest: unknown; placement: unknown }> {
+  const { folder } = template;
+  const manifest = await manifestOf(template);
   const placement = readLoosely(join(folder, PLACEMENT_FILE));
   return { manifest: manifest ? readLoosely(join(folder, manifest)) : {}, placement };
 }
 
 /** Changes what is given and leaves the rest. Nothing is written over a file that can't be read. */
-export async function updateMetadata({ folder, graphic }: CustomTemplate, changes: MetadataChanges): Promise<void> {
-  const manifestFile = graphic ?? (await manifestIn(folder));
+export async function updateMetadata(template: CustomTemplate, changes: MetadataChanges): Promise<void> {
+  const { folder, graphic, page } = template;
+  const manifestFile = await manifestOf(template);
   // From here on nothing waits: what a colleague changes at the same moment would get lost.
   const manifest = manifestFile ? readDocument(folder, manifestFile) : null;
   const settings = readDocument(folder, PLACEMENT_FILE) ?? {};
@@ -41,17 +41,21 @@ export async function updateMetadata({ folder, graphic }: CustomTemplate, change
     if (category !== undefined) manifest.v_category = category;
     write(folder, manifestFile, manifest);
   }
-  const defaults = graphic ? { ...defaultsOf(settings, graphic) } : settings;
+  const part = graphic ?? page;
+  const defaults = part ? { ...defaultsOf(settings, part) } : settings;
   if (defaultPlacement !== undefined) defaults.defaultPlacement = defaultPlacement;
   if (defaultDuration !== undefined) defaults.defaultDuration = numericReading(defaultDuration);
-  if (graphic) settings.graphics = { ...Object(settings.graphics), [graphic]: defaults };
+  if (part) settings.graphics = { ...Object(settings.graphics), [part]: defaults };
   write(folder, PLACEMENT_FILE, settings);
 }
 
-/** The manifest beside the pages, else the first in the folders below. */
-async function manifestIn(folder: string): Promise<string | undefined> {
-  const beside = entriesOf(folder).find(({ name }) => name.endsWith(MANIFEST));
-  if (beside) return beside.name;
+/** A page has its own manifest or none. A folder has the one that makes it a graphic, else the first in it or below. */
+async function manifestOf({ folder, graphic, page }: CustomTemplate): Promise<string | undefined> {
+  if (graphic) return graphic;
+  const files = namesIn(folder);
+  if (page) return manifestOfPage(page, files, (manifest) => legacyEntryOf(readLoosely(join(folder, manifest))));
+  const beside = files.find((name) => name === FOLDER_MANIFEST) ?? files.find((name) => name.endsWith(MANIFEST));
+  if (beside) return beside;
   const below = (await filesBelow(folder, isHidden)).find((path) => path.endsWith(MANIFEST));
   return below && relative(folder, below);
 }

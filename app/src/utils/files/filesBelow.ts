@@ -21,6 +21,8 @@ export async function filesBelow(folder: string, skips: (name: string) => boolea
   return files.sort();
 }
 
+export const namesIn = (folder: string): string[] => entriesOf(folder).map(({ name }) => name);
+
 /** The entries of a folder in a stable order; none when it is missing. */
 export function entriesOf(folder: string): Dirent[] {
   try {

@@ -111,8 +111,9 @@ function Describe({ template, done }: { template: Template; done: () => void }) 
   );
   return (
     <form className="describe" onSubmit={save}>
-      {field('displayName', 'Name')}
-      {field('category', 'Category')}
+      {/* both stand in a manifest, and plain pages have none */}
+      {template.templateDescriptor && field('displayName', 'Name')}
+      {template.templateDescriptor && field('category', 'Category')}
       {field('defaultPlacement', 'Position (x,y,from)')}
       {field('defaultDuration', 'Seconds on air')}
       <button type="submit" className="button go">
