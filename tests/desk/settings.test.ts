@@ -199,6 +199,18 @@ test('guests share fonts, logos and remembered texts; accounts keep theirs to th
   }
 });
 
+test('of two files of one font the one that is meant is deleted', async () => {
+  for (const name of ['Inter.ttf', 'Inter.woff2']) {
+    const form = new FormData();
+    form.append('font', new Blob(['bytes']), name);
+    await post(ann, '/api/fonts/upload', form);
+  }
+  const woff2 = { name: 'Inter', filename: 'Inter.woff2' };
+  assert.equal((await post(ann, '/api/fonts/delete', woff2)).status, 200);
+  assert.deepEqual((await read(ann, '/api/fonts')).fonts, [{ name: 'Inter', filename: 'Inter.ttf' }]);
+  await post(ann, '/api/fonts/delete', { name: 'Inter' });
+});
+
 test('asset proxies refuse other addresses, and fail at once where no service answers', async () => {
   const nowhere = 'https://127.0.0.1:1';
   const cases: [string, string, number, string][] = [

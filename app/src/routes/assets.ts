@@ -29,9 +29,9 @@ function registerFonts({ app, auth, container }: ServerContext): void {
   app.post('/api/fonts/upload', upload('font'), save);
 
   const remove = refusing('error', async (request, response) => {
-    const { name } = request.body ?? {};
+    const { name, filename } = request.body ?? {};
     if (!name) throw refusal('Font name required');
-    await uploads.deleteFont(auth.getUserId(request), name);
+    await uploads.deleteFont(auth.getUserId(request), { name, filename });
     response.json({ status: 'ok', message: `Font "${name}" deleted` });
   });
   app.post('/api/fonts/delete', remove);

@@ -116,8 +116,8 @@ export class FileUploadService {
     return listFonts(this.fontFolder(userId));
   }
 
-  deleteFont(userId: number, name: string): Promise<void> {
-    return deleteFont(this.fontFolder(userId), name);
+  deleteFont(userId: number, font: Partial<FontEntry>): Promise<void> {
+    return deleteFont(this.fontFolder(userId), font);
   }
 
   async saveLogo(userId: number, type: unknown, data: Buffer): Promise<string> {

@@ -30,8 +30,10 @@ export async function listFonts(folder: string): Promise<FontEntry[]> {
   return files.map(({ name }) => entryOf(name));
 }
 
-export async function deleteFont(folder: string, name: string): Promise<void> {
-  const font = (await listFonts(folder)).find((entry) => entry.name === name);
+/** Two files can have one name, such as "Inter.ttf" and "Inter.woff2": then the file name tells which. */
+export async function deleteFont(folder: string, { name, filename }: Partial<FontEntry>): Promise<void> {
+  const named = (await listFonts(folder)).filter((entry) => entry.name === name);
+  const font = filename ? named.find((entry) => entry.filename === filename) : named[0];
   if (!font) throw refusal('Font not found', 404);
   await rm(join(folder, font.filename));
 }

@@ -16,6 +16,8 @@ export function Fonts() {
   const [me] = useLoaded<{ user: { id: number } }>('/api/auth/me');
   if (!fonts || !setting || !me) return null;
 
+  const used = setting.font?.file;
+  const addressOf = ({ filename }: FontFile) => `/fonts/user_${me.user.id}/${encodeURIComponent(filename)}`;
   const use = async (font: GraphicFont | null) => {
     if (!(await attempt('The font was not stored', () => post('/api/settings/font', { font })))) return;
     await reload();
@@ -24,29 +26,30 @@ export function Fonts() {
   const add = async (font: File) => {
     if (await attempt('The font was not added', () => upload('/api/fonts/upload', { font }))) await reloadFonts();
   };
-  const forget = async (name: string) => {
-    if (await attempt('The font was not deleted', () => post('/api/fonts/delete', { name }))) await reloadFonts();
+  const forget = async (font: FontFile) => {
+    if (!(await attempt('The font was not deleted', () => post('/api/fonts/delete', font)))) return;
+    if (used === addressOf(font)) await use(null);
+    await reloadFonts();
   };
 
-  const used = setting.font?.family;
   return (
     <>
       <ul className="kept">
         <li>
-          <button type="button" aria-pressed={!used} onClick={() => use(null)}>
+          <button type="button" aria-pressed={!setting.font} onClick={() => use(null)}>
             The graphics’ own
           </button>
         </li>
-        {fonts.fonts.map(({ name, filename }) => (
-          <li key={filename}>
+        {fonts.fonts.map((font) => (
+          <li key={font.filename}>
             <button
               type="button"
-              aria-pressed={used === name}
-              onClick={() => use({ family: name, file: `/fonts/user_${me.user.id}/${encodeURIComponent(filename)}` })}
+              aria-pressed={used === addressOf(font)}
+              onClick={() => use({ family: font.name, file: addressOf(font) })}
             >
-              {name}
+              {font.name}
             </button>
-            <button type="button" className="link" onClick={() => forget(name)}>
+            <button type="button" className="link" onClick={() => forget(font)}>
               Delete
             </button>
           </li>
