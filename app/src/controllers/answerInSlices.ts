@@ -14,6 +14,7 @@ export function answerInSlices(response: Response, key: string, list: object[], 
 
 /** The same for a list that is also made slice by slice. */
 export async function answerSlices(response: Response, key: string, slices: Iterable<object[]>, rest: object = {}) {
+  if (response.destroyed) return; // nothing tells any more that he has left
   const closed = new AbortController();
   response.once('close', () => closed.abort());
   const before = JSON.stringify(rest).slice(0, -1);

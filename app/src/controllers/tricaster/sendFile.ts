@@ -37,6 +37,7 @@ export function sendBytes(
     'Content-Length': String(end - start + 1),
   });
   if (range) response.status(206).set('Content-Range', `bytes ${start}-${end}/${size}`);
+  if (response.destroyed) return; // who has left would never close the file
   const bytes = read({ start, end });
   bytes.once('error', (error) => {
     console.warn('[TricasterConnectionController] Media stream failed:', messageOf(error));

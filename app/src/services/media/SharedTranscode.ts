@@ -44,6 +44,7 @@ export class SharedTranscode {
     });
     reader.once('error', () => this.leave(reader));
     reader.once('close', () => this.leave(reader));
+    if (reader.destroyed) this.leave(reader);
     this.flow();
     if (this.readers.size === MOST_READERS) this.close();
   }
