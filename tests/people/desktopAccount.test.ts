@@ -20,7 +20,7 @@ const { findHostedService } = await import('../../app/src/desktop/hosted/hostedS
 const { hostedRequests } = await import('../../app/src/desktop/hosted/hostedRequests.ts');
 const { registerHostedRelays } = await import('../../app/src/desktop/hosted/registerHostedRelays.ts');
 const { registerSignIn } = await import('../../app/src/desktop/account.ts');
-const { readDesktopSession } = await import('../../app/src/desktop/desktopSession.ts');
+const { readDesktopSession, writeDesktopSession } = await import('../../app/src/desktop/desktopSession.ts');
 const { drawTlsIdentity } = await import('../../app/src/desktop/ownService/certificate.ts');
 const { freePort } = await import('../support/wholeDesktop.ts');
 
@@ -152,7 +152,13 @@ test('a service that dies comes back at its address, with its accounts and an ad
 test('a password that nobody knows any more is set anew', async () => {
   const { firstAccount } = await service.own!.ready();
   const email = firstAccount?.email ?? readDesktopSession()!.email;
-  assert.deepEqual(await ask('desktop:set-password', 'fresh start'), { success: true });
+  const session = readDesktopSession(keyStore)!;
+  writeDesktopSession({ ...session, remote_cookie: 'token=ended' }, keyStore); // as after a week
+  for (const password of ['a first try', 'fresh start']) {
+    assert.deepEqual(await ask('desktop:set-password', password), { success: true });
+    const invitations = await ask('chat-request', { path: '/api/teams/invitations' });
+    assert.equal(invitations.success, true, 'the desktop has a session as before');
+  }
   assert.deepEqual(await ask('desktop:sign-in', { email, password: 'fresh start' }), { success: true });
   steps.length = 0;
   await assert.rejects(ask('desktop:set-password', 'short'), /at least 6 characters/);

@@ -63,9 +63,12 @@ export function registerSignIn(shell: SignInShell): void {
   });
   shell.platform.handle('desktop:set-password', async (from, password) => {
     shell.assertTrustedLocalControllerIpc(from);
-    const session = readDesktopSession(shell.platform.keyStore);
+    const { keyStore } = shell.platform;
+    const session = readDesktopSession(keyStore);
     if (!session) throw new Error('Nobody is signed in.');
-    await setNewPassword(shell.hosted, session, asText(password));
+    const remote_cookie = await setNewPassword(shell.hosted, session, asText(password));
+    const isStillSignedIn = readDesktopSession()?.signed_in_at === session.signed_in_at;
+    if (isStillSignedIn) writeDesktopSession({ ...session, remote_cookie }, keyStore);
     return { success: true };
   });
   shell.platform.handle('desktop:sign-out', async (from) => {

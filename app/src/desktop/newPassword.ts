@@ -1,26 +1,45 @@
 import { recordOf } from '../utils/looseValues.ts';
 import type { DesktopSession } from './desktopSession.ts';
+import { extractSessionCookie } from './hosted/cookies.ts';
 import type { HostedService } from './hosted/hostedService.ts';
 import type { JsonAnswer } from './hosted/jsonClient.ts';
+import type { OwnServiceReady } from './ownService/messages.ts';
 
 /**
- * Gives the signed-in account a new password. Nobody may know the old one any more (the first account's was shown
- * once), so a recovery code takes its place, which the account may ask for itself.
+ * Gives the signed-in account a new password, and its new session: all others end with the old password. Nobody may
+ * know that one any more (the first account's was shown once), so a recovery code takes its place, which the account may
+ * ask for itself.
  */
-export async function setNewPassword(hosted: HostedService, session: DesktopSession, password: string): Promise<void> {
-  const cookie = session.remote_cookie || (await cookieOfOwnService(hosted, session));
-  if (!cookie) throw new Error('Sign in again first: this computer could not keep the session.');
-  const granted = succeeded(
-    await hosted.request('/api/auth/recovery-code', { method: 'POST', headers: { Cookie: cookie } }),
-  );
-  const { recovery_code } = granted;
-  const body = { email: session.email, recovery_code, new_password: password, confirm_password: password };
-  succeeded(await hosted.request('/api/auth/reset-password', { method: 'POST', body }));
+export async function setNewPassword(
+  hosted: HostedService,
+  session: DesktopSession,
+  password: string,
+): Promise<string> {
+  const operator = await operatorOfOwnService(hosted, session);
+  const { Cookie, code } = await askForCode(hosted, [session.remote_cookie, operator?.sessionCookie ?? '']);
+  const body = { email: session.email, recovery_code: code, new_password: password, confirm_password: password };
+  const reset = await hosted.request('/api/auth/reset-password', { method: 'POST', headers: { Cookie }, body });
+  succeeded(reset);
+  const renewed = extractSessionCookie(reset.headers['set-cookie']);
+  if (operator) operator.sessionCookie = renewed;
+  return renewed;
 }
 
-async function cookieOfOwnService({ own }: HostedService, { user_id }: DesktopSession): Promise<string> {
+async function operatorOfOwnService(
+  { own }: HostedService,
+  { user_id }: DesktopSession,
+): Promise<OwnServiceReady['operator'] | null> {
   const operator = own && (await own.ready()).operator;
-  return operator?.user.id === user_id ? operator.sessionCookie : '';
+  return operator?.user.id === user_id ? operator : null;
+}
+
+/** A session lasts for a week, a desktop stays signed in: the first one that still counts will do. */
+async function askForCode({ request }: HostedService, sessions: string[]): Promise<{ Cookie: string; code: unknown }> {
+  for (const Cookie of sessions.filter(Boolean)) {
+    const answer = await request('/api/auth/recovery-code', { method: 'POST', headers: { Cookie } });
+    if (answer.statusCode !== 401) return { Cookie, code: succeeded(answer).recovery_code };
+  }
+  throw new Error('Sign in again first: this computer has no session any more.');
 }
 
 function succeeded({ statusCode, data }: JsonAnswer): Record<string, unknown> {
