@@ -60,7 +60,7 @@ export function People() {
             keys={[{ label: 'Remove', act: () => change(() => unfriend(friend)) }]}
           />
         ))}
-        {people.invitations.map((invitation) => (
+        {people.invitations?.map((invitation) => (
           <Line
             key={`invitation ${invitation.id}`}
             name={invitation.team_name}
@@ -83,6 +83,7 @@ export function People() {
           />
         ))}
       </ul>
+      {!people.invitations && <p>To see who invites you to a team, sign in again.</p>}
       <form className="line" onSubmit={ask}>
         <input
           className="input"

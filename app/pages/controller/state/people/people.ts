@@ -46,7 +46,8 @@ interface People {
   friends: Friend[];
   requests: Friend[];
   teams: Partner[];
-  invitations: Invitation[];
+  /** Null when only a new sign-in would tell them. */
+  invitations: Invitation[] | null;
 }
 
 export async function readPeople(): Promise<People> {
@@ -54,9 +55,9 @@ export async function readPeople(): Promise<People> {
   const { friends } = await ask<{ friends: Friend[] }>('GET', '/api/friends');
   const { requests } = await ask<{ requests: Friend[] }>('GET', '/api/friends/pending');
   const { teams } = await ask<{ teams: { id: number; name: string }[] }>('GET', '/api/teams');
-  // Only a session gets these. A desktop that couldn't keep its own writes to its friends all the same.
+  // Only a session gets these. A desktop whose own has run out writes to its friends all the same.
   const invited = ask<{ invitations: Invitation[] }>('GET', '/api/teams/invitations');
-  const { invitations } = await invited.catch(() => ({ invitations: [] }));
+  const { invitations } = await invited.catch(() => ({ invitations: null }));
   return { friends, requests, teams: teams.map(({ id, name }) => ({ kind: 'team', id, name })), invitations };
 }
 
