@@ -23,8 +23,9 @@ test('every name has a folder of its own', () => {
   assert.equal(slugify('Café Zürich 2024'), 'cafe-zurich-2024');
   assert.equal(slugOf('Café Zürich 2024'), 'cafe-zurich-2024');
   assert.equal(slugOf('!!!'), '');
-  const names = ['Гость 1', 'Хозяин 1', 'ضيف', '主持人', 'Guest', 'Guest Ж'];
+  const names = ['Гость 1', 'Хозяин 1', 'ضيف', '主持人', 'Guest', 'Guest Ж', 'Aux', 'AUX'];
   const slugs = names.map(slugOf);
   assert.equal(new Set(slugs).size, names.length);
   for (const slug of slugs) assert.equal(slugify(slug), slug);
+  assert.ok(!slugs.includes('aux'), 'Windows has no folder of that name');
 });

@@ -1,4 +1,6 @@
 const MARKS = /[\u0300-\u036f]/g;
+/** Windows keeps these names for devices. */
+const OF_DEVICES = /^(con|prn|aux|nul|(com|lpt)\d)$/;
 
 /** The folder's name of a graphic: "Café Zürich 2024" lies in `cafe-zurich-2024`. */
 export function slugify(text: string): string {
@@ -8,8 +10,9 @@ export function slugify(text: string): string {
 
 /** A slug for any name: where letters of other alphabets would be lost, a mark of its own tells names apart. */
 export function slugOf(name: string): string {
-  const lost = withoutMarks(name).match(/[^\P{L}a-z]/gu);
-  return lost ? [slugify(name).slice(0, 48) || 'graphic', markOf(name.trim())].join('-') : slugify(name);
+  const slug = slugify(name);
+  const needsMark = OF_DEVICES.test(slug) || /[^\P{L}a-z]/u.test(withoutMarks(name));
+  return needsMark ? [slug.slice(0, 48) || 'graphic', markOf(name.trim())].join('-') : slug;
 }
 
 const withoutMarks = (text: string) => text.normalize('NFKD').replace(MARKS, '').toLowerCase();
