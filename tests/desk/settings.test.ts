@@ -124,6 +124,18 @@ test('named settings keep their rules, and credentials stay private', async () =
   );
 });
 
+test('nobody stores what would hold up everybody else whenever it is read', async () => {
+  const long = 'x'.repeat(100_000);
+  for (const [path, body] of [
+    ['/api/settings/font', { font: long }],
+    ['/api/settings/global_font', { value: long }],
+    ['/api/templates/order', { order: [long] }],
+    ['/api/buckets', { name: long }],
+  ] as const) {
+    assert.equal((await post(ann, path, body)).status, 413, path);
+  }
+});
+
 test('guests fill neither the memory nor the disk', async () => {
   const font = (name: string, bytes: number) => {
     const form = new FormData();

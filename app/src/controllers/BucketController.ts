@@ -5,6 +5,8 @@ import { refusal } from '../utils/errors.ts';
 import { asText, leadingInteger } from '../utils/looseValues.ts';
 import { refusing } from './answers.ts';
 
+const LONGEST_FILENAME = 4000;
+
 /** The routes under `/api/buckets`; every one stands behind a session. */
 export class BucketController {
   constructor(
@@ -34,6 +36,7 @@ export class BucketController {
     const { template_filename: filename, sort_order: sortOrder } = request.body ?? {};
     const template = asText(filename);
     if (!template) throw refusal('Template filename is required');
+    if (template.length > LONGEST_FILENAME) throw refusal('Template filename is too long', 413);
     const bucket = this.bucketOf(request, userId);
     if (!bucket.isGlobal && bucket.user_id !== userId) throw refusal('Bucket not found', 404);
     const place = leadingInteger(sortOrder) || 0;

@@ -143,7 +143,7 @@ export function registerNamedSettings({ app, auth, container }: ServerContext): 
         return;
       }
       if (!KEY.test(key)) throw refusal('Invalid setting key');
-      settings.set('user', auth.getUserId(request), key, JSON.stringify(request.body?.value ?? null));
+      settings.keep(auth.getUserId(request), key, request.body?.value);
       response.json({ status: 'ok' });
     },
     { logged: '[Settings] Error saving setting:', otherwise: 'Failed to save setting' },

@@ -1,8 +1,8 @@
 import type { Connection } from '../../database/connection.ts';
 import { GUEST_USER_ID, writeForUser } from '../../database/guestRows.ts';
 
-/** Anybody may be a guest: what they leave behind makes room for what comes next. */
-const MOST_OF_GUESTS = 200;
+/** Of one template, and of all for guests: anybody may be one. The oldest make room for what comes next. */
+const MOST_KEPT = 200;
 
 /** One remembered text for each field of a template. */
 export class FieldSuggestionRepository {
@@ -24,16 +24,17 @@ export class FieldSuggestionRepository {
       SET suggestion_text = excluded.suggestion_text, updated_at = CURRENT_TIMESTAMP`,
     );
     writeForUser(this.db, userId, () => upsert.run(userId, template, field, text));
-    if (userId === GUEST_USER_ID) this.forgetOldest(MOST_OF_GUESTS);
+    this.forgetOldest(userId, userId === GUEST_USER_ID ? null : template);
   }
 
-  private forgetOldest(kept: number): void {
+  private forgetOldest(userId: number, template: string | null): void {
     this.db
       .prepare(
         `DELETE FROM user_field_suggestions WHERE id IN
-        (SELECT id FROM user_field_suggestions WHERE user_id = ? ORDER BY updated_at DESC, id DESC LIMIT -1 OFFSET ?)`,
+        (SELECT id FROM user_field_suggestions WHERE user_id = @userId ${template === null ? '' : 'AND template = @template'}
+        ORDER BY updated_at DESC, id DESC LIMIT -1 OFFSET ${MOST_KEPT})`,
       )
-      .run(GUEST_USER_ID, kept);
+      .run({ userId, template });
   }
 
   delete(userId: number, template: string, field: string): void {

@@ -1,6 +1,9 @@
 import type { Connection } from '../../database/connection.ts';
+import { refusal } from '../../utils/errors.ts';
 
 type Owner = 'user' | 'team';
+
+const MOST_CHARACTERS = 100_000;
 
 /** Named settings of accounts and teams; each value is a text, most of them JSON. */
 export class SettingsRepository {
@@ -13,6 +16,13 @@ export class SettingsRepository {
       )
       .get(ownerId, key);
     return row?.setting_value ?? null;
+  }
+
+  /** What a page wants kept. A long value would hold up everybody else, whenever it is read or sent. */
+  keep(userId: number, key: string, value: unknown): void {
+    const text = JSON.stringify(value ?? null);
+    if (text.length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
+    this.set('user', userId, key, text);
   }
 
   set(owner: Owner, ownerId: number, key: string, value: string | null): void {

@@ -1,7 +1,7 @@
 import type { RenderBackground } from '../../../shared/hubEvents.ts';
 import type { Connection } from '../../database/connection.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
-import { messageOf, refusal } from '../../utils/errors.ts';
+import { isRefusal, messageOf } from '../../utils/errors.ts';
 import { isRecord, leadingInteger } from '../../utils/looseValues.ts';
 import type { ConfigService } from '../ConfigService.ts';
 import { normalizeRenderBackgroundSetting } from './renderBackground.ts';
@@ -20,7 +20,6 @@ export interface ColourProfile {
 type LookKey = 'user_colors' | 'color_profiles' | 'brand_colours' | 'global_font';
 
 const DEFAULT_SUBTITLE_OFFSET = 140;
-const MOST_CHARACTERS = 100_000;
 
 /**
  * How the graphics of an account look. The generic settings routes may have written anything in its place, so every
@@ -140,13 +139,10 @@ export class LookSettings {
   }
 
   private save(userId: number, key: LookKey | 'subtitle_offset', value: unknown): void {
-    const text = JSON.stringify(value ?? null);
-    // More would hold up everybody else, whenever it is read or sent.
-    if (text.length > MOST_CHARACTERS) throw refusal('These settings are too large', 413);
     try {
-      this.settings.set('user', userId, key, text);
+      this.settings.keep(userId, key, value);
     } catch (error) {
-      console.error(`[Settings] Error saving ${key} to DB: ${messageOf(error)}`);
+      if (!isRefusal(error)) console.error(`[Settings] Error saving ${key} to DB: ${messageOf(error)}`);
       throw error;
     }
   }

@@ -11,6 +11,8 @@ import { messageOf, refusal } from '../../utils/errors.ts';
 
 const GLOBAL_BUCKETS_FILE = new URL('../../../config/globalTemplates.json', import.meta.url);
 
+const LONGEST_NAME = 200;
+
 interface GlobalBucketDefinition {
   id: number;
   name: string;
@@ -166,6 +168,8 @@ export class BucketService {
   }
 
   private requireFreeName(userId: number, name: string, except?: number): void {
+    // every template of the list names its bucket
+    if (name.length > LONGEST_NAME) throw refusal('The name is too long', 413);
     const taken = this.buckets.ofUser(userId).some((bucket) => bucket.name === name && bucket.id !== except);
     if (taken) throw refusal('Bucket with this name already exists', 409);
   }

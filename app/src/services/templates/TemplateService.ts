@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { Connection } from '../../database/connection.ts';
 import { type AnyDescriptor, type PublicDescriptor, withoutPaths } from '../../ograf/TemplateDescriptor.ts';
 import { SettingsRepository } from '../../repositories/settings/SettingsRepository.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { isRefusal, messageOf } from '../../utils/errors.ts';
 import type { ConfigService } from '../ConfigService.ts';
 import type { BucketInfo, BucketService } from './BucketService.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
@@ -103,9 +103,10 @@ export class TemplateService {
       return;
     }
     try {
-      this.settings.set('user', userId, 'template_order', JSON.stringify(order));
+      this.settings.keep(userId, 'template_order', order);
     } catch (error) {
-      console.error(`[TemplateService] Error saving template order to database: ${messageOf(error)}`);
+      if (!isRefusal(error))
+        console.error(`[TemplateService] Error saving template order to database: ${messageOf(error)}`);
       throw error;
     }
   }
