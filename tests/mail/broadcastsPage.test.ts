@@ -252,6 +252,18 @@ test('what was written by hand gives way to a draft, a template or another page 
   await page.context().close();
 });
 
+test('a broadcast that never left the page isn’t taken for the last one with its subject', async () => {
+  const page = await openBroadcasts();
+  await writeTo(page, 'ann@example.com', 'Weekly');
+  await send(page);
+  await toast(page, 'Broadcast sent to 1 recipient.');
+  await page.getByRole('dialog').waitFor({ state: 'hidden' });
+  await page.context().setOffline(true);
+  await send(page);
+  await toast(page, 'Nothing was sent');
+  await page.context().close();
+});
+
 test('a delivery that outlives the connection is followed to its end, and nobody gets two mails', async () => {
   const proxy = await startProxy('POST /api/admin/mail/campaigns/send');
   const page = await openBroadcasts(proxy.url);

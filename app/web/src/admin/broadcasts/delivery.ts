@@ -27,3 +27,10 @@ export async function deliver({ route, body, isMeant }: Delivery): Promise<DeskC
 /** The server's own words; whoever stands in between has others, or none. */
 const isRefusal = (error: unknown) =>
   error instanceof ApiError && Boolean((error.answer as { error?: unknown } | null)?.error);
+
+/** What is told when somebody still waits for the broadcast. */
+export function stopWords({ status, sentCount = 0, unreached }: DeskCampaign): string | undefined {
+  if (status !== 'paused') return undefined;
+  const mails = sentCount === 1 ? 'mail' : 'mails';
+  return `The delivery stopped after ${sentCount} ${mails}. ${unreached} Its report in the history resumes it.`;
+}

@@ -8,7 +8,7 @@ import { API, request } from '../desk/request.ts';
 import { showToast, working } from '../desk/toast.ts';
 import { loadOverview } from '../inbox/overview.ts';
 import { audienceName } from './audiences.ts';
-import { deliver } from './delivery.ts';
+import { deliver, stopWords } from './delivery.ts';
 import { loadCampaigns } from './history.ts';
 import { campaignIn, type DeskCampaign } from './records.ts';
 
@@ -60,6 +60,9 @@ const whoGotNothingFirst = (readers: CampaignRecipient[]) =>
 const lineOf = ({ email, status, error }: CampaignRecipient) =>
   copyOf('campaignReader', { reader: email, outcome: [OUTCOMES[status], error].filter(Boolean).join(': ') });
 
+const resumedWords = ({ sentCount = 0, unreached }: DeskCampaign) =>
+  `Delivery resumed. ${sentCount} messages delivered in total. ${unreached}`.trim();
+
 export async function resumeCampaign(key: HTMLElement): Promise<void> {
   if (!confirm('Resume delivery to the remaining queued recipients?')) return;
   const id = key.dataset.resumeCampaign!;
@@ -67,8 +70,8 @@ export async function resumeCampaign(key: HTMLElement): Promise<void> {
   key.textContent = 'Resuming…';
   await working(key, async () => {
     const isMeant = (campaign: DeskCampaign) => String(campaign.id) === id;
-    const { sentCount = 0, unreached } = await deliver({ route: `campaigns/${id}/resume`, isMeant });
-    showToast(`Delivery resumed. ${sentCount} messages delivered in total. ${unreached}`.trim());
+    const campaign = await deliver({ route: `campaigns/${id}/resume`, isMeant });
+    showToast(stopWords(campaign) ?? resumedWords(campaign));
     closeDialog('reportDialog');
     await Promise.all([loadCampaigns(), loadOverview()]);
   });

@@ -9,7 +9,7 @@ import { loadOverview } from '../inbox/overview.ts';
 import { audienceDisplay, isManualAudience, parseRecipients } from './audiences.ts';
 import { campaignForm, field } from './campaignForm.ts';
 import { showLostBlock } from './canvas.ts';
-import { deliver } from './delivery.ts';
+import { deliver, stopWords } from './delivery.ts';
 import { getCampaignHtml, textPartOf } from './emailHtml.ts';
 import { loadCampaigns } from './history.ts';
 import { markKept, written } from './kept.ts';
@@ -65,7 +65,8 @@ async function submitCampaign(event: SubmitEvent): Promise<void> {
 }
 
 async function sendBroadcast(body: CampaignEntry): Promise<DeskCampaign> {
-  await loadCampaigns();
+  // Without the history, an earlier broadcast with this subject would pass for this one.
+  if (!(await loadCampaigns())) throw new Error('Nothing was sent: the delivery history doesn’t answer.');
   const newest = Math.max(0, ...state.campaigns.map(({ id }) => id));
   return deliver({
     route: 'campaigns/send',
@@ -89,9 +90,9 @@ function broadcastBody(): CampaignEntry {
   };
 }
 
-function deliveryWords({ status, sentCount: count, unreached }: DeskCampaign): string {
+function deliveryWords(campaign: DeskCampaign): string {
+  const { sentCount: count, unreached } = campaign;
   if (count === undefined) return 'Broadcast queued for delivery.';
-  const [readers, mails] = count === 1 ? ['recipient', 'mail'] : ['recipients', 'mails'];
-  if (status !== 'paused') return `Broadcast sent to ${count} ${readers}. ${unreached}`.trim();
-  return `The delivery stopped after ${count} ${mails}. ${unreached} Its report in the history resumes it.`;
+  const readers = count === 1 ? 'recipient' : 'recipients';
+  return stopWords(campaign) ?? `Broadcast sent to ${count} ${readers}. ${unreached}`.trim();
 }
