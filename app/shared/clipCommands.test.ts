@@ -27,4 +27,5 @@ test('a part of a library’s file is as long as its command says, wherever in t
   assert.equal(lengthOf(countedInFile(part)), 8);
   assert.equal(countedInFile(part).trimStart, 62);
   assert.equal(lengthOf(countedInFile({ ...part, playbackDuration: 3 })), 3);
+  assert.equal(lengthOf({ playbackDuration: 9_999_999 }), 0, 'that is for good');
 });

@@ -1,8 +1,10 @@
-import { asText } from './looseValues.ts';
+import { asText, numericReading } from './looseValues.ts';
 import type { NdiVideoCommand } from './media.ts';
 
 /** A clip whose source says nothing for so long is given up. */
 export const LONGEST_SILENCE_MS = 10_000;
+/** Some weeks: no timer waits for longer, and one that is told to rings at once. */
+const LONGEST_SECONDS = 2_000_000;
 
 /** Anybody may have written it, with whatever in it. */
 type Clip = Partial<NdiVideoCommand>;
@@ -19,11 +21,13 @@ export function clipIdOf(clip: Clip, itemId: unknown): string {
   return named || (clipActionOf(clip) === 'play' ? `${clip.connectionId}:${clip.path}` : '');
 }
 
-export const secondsOf = (value: unknown): number => Math.max(0, Number(value) || 0);
+export const secondsOf = (value: unknown): number => Math.max(0, numericReading(value) || 0);
 
 /** Seconds that a clip stays from its first picture on, where its command says so; 0: to the end of its file, and a still for good. */
-export const lengthOf = ({ playbackDuration, duration, trimStart }: Clip): number =>
-  secondsOf(playbackDuration) || Math.max(0, secondsOf(duration) - secondsOf(trimStart));
+export function lengthOf({ playbackDuration, duration, trimStart }: Clip): number {
+  const seconds = secondsOf(playbackDuration) || Math.max(0, secondsOf(duration) - secondsOf(trimStart));
+  return seconds < LONGEST_SECONDS ? seconds : 0;
+}
 
 /** The same command as players read it: they count `trimStart` in the file, whatever the clip comes from. */
 export function countedInFile<Command extends Clip>(command: Command): Command {

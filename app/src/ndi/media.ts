@@ -1,4 +1,5 @@
 import type { NdiVideoCommand } from '../../shared/media.ts';
+import { asText } from '../utils/looseValues.ts';
 
 /** A clip's or a track's decoded sound, as the audio bus sees it: 48 kHz stereo float, interleaved. */
 export interface NdiMediaAudioSource {
@@ -67,7 +68,8 @@ export interface NdiMediaItem extends Commanded {
 /** Frames a second from a number, a text or a fraction as text; null when it is no rate of a video. */
 export function parsePlaybackFrameRate(value: unknown): number | null {
   if (typeof value === 'number') return Number.isFinite(value) && value > 0 ? value : null;
-  const [, over, under] = /^\s*(\d+(?:\.\d+)?)\s*\/\s*(\d+(?:\.\d+)?)\s*$/.exec(String(value ?? '')) ?? [];
-  const rate = over && under ? Number(over) / Number(under) : Number.parseFloat(String(value ?? ''));
+  const text = asText(value);
+  const [, over, under] = /^\s*(\d+(?:\.\d+)?)\s*\/\s*(\d+(?:\.\d+)?)\s*$/.exec(text) ?? [];
+  const rate = over && under ? Number(over) / Number(under) : Number.parseFloat(text);
   return rate >= 1 && rate <= 120 ? Math.round(rate * 100) / 100 : null;
 }

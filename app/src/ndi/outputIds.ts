@@ -1,3 +1,5 @@
+import { asText } from '../utils/looseValues.ts';
+
 export const OUTPUT_IDS = ['render1', 'render2', 'prompter', 'stageTimer'] as const;
 export type OutputId = (typeof OUTPUT_IDS)[number];
 /** The two that carry graphics, media, music, microphones and the test pattern. */
@@ -8,7 +10,7 @@ export const isRenderOutput = (id: unknown): id is RenderOutputId => id === 'ren
 
 /** Render 1, Render 2 or, for anything else, both. */
 export function resolveNdiOutputTargets(target: unknown): RenderOutputId[] {
-  const name = String(target);
+  const name = asText(target);
   if (name === '1' || name === 'render1') return ['render1'];
   if (name === '2' || name === 'render2') return ['render2'];
   return ['render1', 'render2'];

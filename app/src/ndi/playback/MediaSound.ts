@@ -1,7 +1,7 @@
 import { secondsOf } from '../../../shared/clipCommands.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
-import { limited } from '../../utils/looseValues.ts';
+import { asText, limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -98,7 +98,7 @@ export class MediaSound implements NdiMediaAudioSource {
     const file = String(command.path ?? '')
       .split(/[\\/]/)
       .at(-1);
-    this.name = (command.name || file || id).slice(0, LONGEST_NAME);
+    this.name = (asText(command.name) || file || id).slice(0, LONGEST_NAME);
     this.muted = command.muted === true;
     this.gain = limited(command.gain, 0, 2, 1);
     this.fadeIn = fadeOf(secondsOf(command.crossfadeSeconds));
