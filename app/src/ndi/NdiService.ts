@@ -265,8 +265,10 @@ export class NdiService extends EventEmitter<NdiEvents> {
     this.eventLoop.stop();
     clearInterval(this.statusTimer);
     clearInterval(this.soundTimer);
+    // at once: a search that begins from now on would be told as a failure
+    const searchEnded = this.discovery.stop();
     await this.liveInput.stop();
-    await this.discovery.stop();
+    await searchEnded;
     await this.sender.stop();
     await Promise.allSettled(core.allOutputs.map((output) => stopOutput(output)));
     core.session = null;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { on, once } from 'node:events';
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer as createPlainServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -138,7 +138,8 @@ async function broadcast(script: string) {
     for await (const [status] of on(service, 'status')) if (status.state === state) return status;
     throw new Error('No further status');
   };
-  return { service, states, reached, logged };
+  const bridge = () => platform.helpers.find(({ spawnargs }) => spawnargs.some((part) => part.includes('rtmp-ndi')));
+  return { service, bridge, states, reached, logged };
 }
 
 test('a broadcast goes live, ends in an error that tells no secret, and connects again', async () => {
@@ -203,6 +204,18 @@ test('a secure stream that fails says what is wrong with the server, and names n
   await service.start({ ...config, server: `rtmps://127.0.0.1:${(server.address() as AddressInfo).port}/live` });
   assert.doesNotMatch((await reached('error')).message, /127\.0\.0\.1/);
   server.close();
+});
+
+test('an encoder whose bridge crashed ends too, also when a server holds it', async () => {
+  const encoder = join(folder, 'held.pid');
+  const { service, bridge, reached } = await broadcast(`
+    fs.writeFileSync('${encoder}', String(process.pid));
+    setInterval(() => {}, 1000);`);
+  await service.start(config);
+  while (!existsSync(encoder)) await pause(20);
+  bridge()!.kill('SIGKILL');
+  await reached('error');
+  await ended(Number(readFileSync(encoder)));
 });
 
 test('a stop during the start cancels it', async () => {

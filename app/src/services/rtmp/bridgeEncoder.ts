@@ -37,6 +37,7 @@ function readiness(child: ChildProcess, config: BridgeConfig, events: EncoderEve
   return new Promise((resolve, reject) => {
     let ready = false;
     let encoderCode: number | null = null;
+    let encoderPid: number | null = null;
     const health = healthLog(logger);
     const notReady = (message: string, code: string) => reject(new ServiceError(message, { code }));
     const timer = setTimeout(
@@ -46,13 +47,16 @@ function readiness(child: ChildProcess, config: BridgeConfig, events: EncoderEve
     const take = (report: BridgeReport) => {
       if (report.type === 'progress') events.progress(report.chunk);
       else if (report.type === 'stderr') events.text(report.chunk);
-      else if (report.type === 'encoder-exit') encoderCode = report.code;
-      else if (report.type === 'statistics') {
+      else if (report.type === 'encoder-exit') {
+        encoderCode = report.code;
+        encoderPid = null;
+      } else if (report.type === 'statistics') {
         const { type: _, ...counts } = report;
         events.counted(counts, true);
         health(counts);
       } else if (report.type === 'ready') {
         ready = true;
+        encoderPid = report.pid;
         clearTimeout(timer);
         logger.info?.('[RTMP] Direct NDI source connected', { outputId: config.outputId, source: report.source.name });
         resolve();
@@ -67,10 +71,20 @@ function readiness(child: ChildProcess, config: BridgeConfig, events: EncoderEve
     child.on('error', reject);
     child.on('exit', (code, signal) => {
       clearTimeout(timer);
+      endEncoder(encoderPid);
       if (ready) events.exited(encoderCode ?? code, encoderCode === null ? signal : null);
       else notReady(`The direct NDI bridge exited during startup (${code}).`, 'RTMP_NDI_WORKER_EXITED');
     });
   });
+}
+
+/** A process that crashed left its ffmpeg behind, which would keep the server's place for this stream. */
+function endEncoder(pid: number | null): void {
+  try {
+    if (pid !== null) process.kill(pid, 'SIGKILL');
+  } catch {
+    // it has just ended
+  }
 }
 
 function healthLog(logger: NdiLogger): (counts: BridgeStatistics) => void {
