@@ -149,6 +149,10 @@ test("a package can't take the list of templates away from its team", async () =
   for (const broken of [longName, [manifest]]) {
     assert.equal((await install(ann, 'broken.zip', rawZip(broken))).status, 400);
   }
+
+  const long = (id: string) => entriesOf(graphicFiles({ id, description: 'x'.repeat(900_000) }), `${id}/`);
+  const { status, body } = await install(ann, 'long.zip', rawZip(['a', 'b', 'c', 'd', 'e'].flatMap(long)));
+  assert.deepEqual([status, body.error], [413, 'The manifests of your templates are too large']);
 });
 
 test('an uploaded template runs for nobody who has an account and nothing to do with its team', async () => {

@@ -4,7 +4,7 @@ import type { Request, RequestHandler } from 'express';
 import { config } from '../config/index.ts';
 import { refusing, type Told, telling } from '../controllers/answers.ts';
 import { withHeaders } from '../middleware/withHeaders.ts';
-import { toPublicTemplateDescriptor } from '../ograf/TemplateDescriptor.ts';
+import { withoutPaths } from '../ograf/TemplateDescriptor.ts';
 import type { OgrafCreateResult } from '../services/authoring/OgrafCreateService.ts';
 import { OGRAF_V1_SCHEMA_URL } from '../services/templates/OgrafValidationService.ts';
 import { codeOf, messageOf, toldOf } from '../utils/errors.ts';
@@ -12,7 +12,7 @@ import { entriesOf } from '../utils/files/filesBelow.ts';
 import { inside } from '../utils/files/paths.ts';
 import { parseForeignJson } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
-import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
+import { answerList, emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts';
 
 const RENDERERS = [
   { id: 'torva-render-1', name: 'Torva Render 1', description: 'Primary Torva realtime renderer' },
@@ -50,7 +50,7 @@ function registerCatalog(server: ServerContext): void {
 
   app.get(['/api/v1/ograf/graphics', '/api/ograf/catalog'], async (request, response) => {
     const graphics = await catalogOf(server, request);
-    response.json({ descriptorVersion: 1, graphics: graphics.map(toPublicTemplateDescriptor) });
+    await answerList(response, { descriptorVersion: 1, graphics: graphics.map(withoutPaths) });
   });
 }
 

@@ -1,11 +1,22 @@
-import type { Request } from 'express';
+import { setImmediate } from 'node:timers/promises';
+import type { Request, Response } from 'express';
 import type { TemplateCatalogUpdate } from '../../shared/hubEvents.ts';
 import type { TemplateScope } from '../services/templates/TemplateScopes.ts';
 import { teamRoom } from '../socket/rooms.ts';
+import { SerialQueue } from '../utils/turns/SerialQueue.ts';
 import type { ServerContext } from './context.ts';
 
 export const scopeOfRequest = ({ auth, container }: ServerContext, request: Request): Promise<TemplateScope> =>
   container.resolve('templateScopes').resolveTemplateScope(auth.senderOf(request)?.id);
+
+const lists = new SerialQueue();
+
+/** One list in each turn of the loop: several long ones together would hold up everybody else. */
+export const answerList = (response: Response, list: object): Promise<void> =>
+  lists.run('', async () => {
+    response.json(list);
+    await setImmediate();
+  });
 
 /** Tells the team's outputs and the account's own pages. */
 export function emitTemplateCatalogUpdated(

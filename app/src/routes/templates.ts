@@ -5,7 +5,7 @@ import { refusal } from '../utils/errors.ts';
 import { entriesOf } from '../utils/files/filesBelow.ts';
 import { zipFiles } from '../utils/files/zip.ts';
 import type { ServerContext } from './context.ts';
-import { scopeOfRequest } from './templateCallers.ts';
+import { answerList, scopeOfRequest } from './templateCallers.ts';
 
 const SAMPLE = 'RU3';
 
@@ -16,7 +16,7 @@ export function registerTemplateList(server: ServerContext): void {
   app.get('/api/templates', async (request, response) => {
     const { userId, teamId, scopeId } = await scopeOfRequest(server, request);
     if (teamId !== null) response.set('X-Torva-Template-Team', String(teamId));
-    response.json(await templates.getTemplates(userId, scopeId));
+    await answerList(response, await templates.getTemplates(userId, scopeId));
   });
 
   app.post('/api/templates/reload', async (request, response) => {

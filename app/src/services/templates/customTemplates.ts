@@ -4,12 +4,13 @@ import { cp, mkdir, rm } from 'node:fs/promises';
 import { basename, join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { isUploaded, manifestOf, placeOf } from '../../../shared/templateNames.ts';
+import { isDesktopRuntime } from '../../config/runtime.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { plainFileName } from '../../utils/files/fileNames.ts';
 import { entriesOf, namesIn } from '../../utils/files/filesBelow.ts';
 import { inside } from '../../utils/files/paths.ts';
 import { asText } from '../../utils/looseValues.ts';
-import { pagesIn } from './templateFolders.ts';
+import { listedBytes, pagesIn } from './templateFolders.ts';
 
 export interface CustomTemplate {
   /** The name of its folder. */
@@ -20,6 +21,9 @@ export interface CustomTemplate {
   /** Its page, where each page of the folder is a template. */
   page?: string;
 }
+
+/** Of manifests; those of all shipped graphics take a fiftieth. */
+const LONGEST_LIST = 4 * 1024 * 1024;
 
 export const taken = (name: string) => refusal(`A template named "${name}" already exists.`, 409);
 
@@ -66,10 +70,19 @@ export async function placeTemplate(content: string, scopeFolder: string, name: 
 /** Gives a finished folder of the scope the name of a template, and takes away what stood there. */
 export async function moveIntoPlace(incoming: string, scopeFolder: string, name: string): Promise<string> {
   const folder = join(scopeFolder, name);
+  await requireShortList(incoming, scopeFolder, folder);
   const backup = hiddenFolder(scopeFolder, name, 'backup');
   swap(folder, incoming, backup);
   await discard(backup);
   return folder;
+}
+
+/** On the hosted service all wait while somebody's list is written. */
+async function requireShortList(incoming: string, scopeFolder: string, replaced: string): Promise<void> {
+  if (isDesktopRuntime()) return;
+  const more = (await listedBytes(incoming)) - (await listedBytes(replaced));
+  if (more <= 0 || (await listedBytes(scopeFolder)) + more <= LONGEST_LIST) return;
+  throw refusal('The manifests of your templates are too large', 413);
 }
 
 /** One step for everybody who looks at the folder. */

@@ -57,6 +57,20 @@ export interface TemplateRoot {
 
 type Describe = (manifestPath: string) => AnyDescriptor;
 
+/** What an entry takes whose files say next to nothing. */
+const LEAST_ENTRY = 2000;
+
+/** About what the templates below a folder add to their list: manifests, and for each page the settings of its folder. */
+export async function listedBytes(folder: string): Promise<number> {
+  const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+  const files = await filesBelow(folder, isHidden);
+  const sizes = files.map((path) => {
+    if (path.endsWith('.html')) return LEAST_ENTRY + sizeOf(join(dirname(path), PLACEMENT_FILE));
+    return path.toLowerCase().endsWith('.ograf.json') ? Math.max(LEAST_ENTRY, sizeOf(path)) : 0;
+  });
+  return sizes.reduce((sum, size) => sum + size, 0);
+}
+
 /** The templates of every folder below a root, in the order of their names. One bad folder never stops the others. */
 export async function readTemplates(root: TemplateRoot, catalog: OgrafCatalogService): Promise<TemplateEntry[]> {
   const files = await filesBelow(root.path, isHidden);

@@ -11,6 +11,7 @@ import { defaultsOf, FOLDER_MANIFEST, manifestOfPage, PLACEMENT_FILE } from './t
 type Document = Record<string, unknown>;
 
 const MANIFEST = '.ograf.json';
+const MOST_CHARACTERS = 2000;
 
 export interface MetadataChanges {
   displayName?: unknown;
@@ -29,6 +30,7 @@ export async function readMetadata(template: CustomTemplate): Promise<{ manifest
 
 /** Changes what is given and leaves the rest. Nothing is written over a file that can't be read. */
 export async function updateMetadata(template: CustomTemplate, changes: MetadataChanges): Promise<void> {
+  if (JSON.stringify(changes).length > MOST_CHARACTERS) throw refusal('The description is too long', 413);
   const { folder, graphic, page } = template;
   const manifestFile = await manifestOf(template);
   // From here on nothing waits: what a colleague changes at the same moment would get lost.
