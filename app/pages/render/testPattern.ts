@@ -23,7 +23,9 @@ export function showTestPattern({ enabled, startAtMs = Date.now(), frameRate, ou
   part(pattern, 'background: #000; padding: 8px 32px').textContent = `${outputLabel ?? ''} · ${frameRate ?? ''} fps`;
   document.body.append(pattern);
 
-  const sinceFirstPip = Date.now() - startAtMs;
+  // a picture is on its way for about as long as it is shown, and the pip meets it on the output
+  const ahead = frameRate ? 1000 / frameRate : 0;
+  const sinceFirstPip = Date.now() - startAtMs + ahead;
   const everySecond = { duration: 1000, iterations: Number.POSITIVE_INFINITY };
   const turn = hand.animate({ rotate: ['0turn', '1turn'] }, everySecond);
   const flash = dial.animate({ background: ['#fff', '#fff', '#000', '#000'], offset: [0, 0.08, 0.08, 1] }, everySecond);
