@@ -228,6 +228,11 @@ test('a changed password and a new recovery code are the ones that sign in', asy
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
 
   await key(page, 'Recovery access code').click();
+  // closed too early: the former code is void by then, so this one has to be seen
+  await page.route('**/api/auth/recovery-code', async (route) => {
+    await key(page, 'Cancel').click();
+    await route.continue();
+  });
   await key(page, 'Generate and show new code').click();
   await page.getByText('No scheduled expiry · single use').waitFor();
   const recovery_code = await page.locator('#recoveryCode').textContent();

@@ -49,6 +49,8 @@ function show({ recovery_code, recovery_code_expires_at }: RecoveryCode): void {
     : `Expires ${new Date(recovery_code_expires_at).toLocaleString()}`;
   part('newCode').hidden = false;
   generateKey.hidden = true;
+  // Whoever closed it meanwhile has no other code any more.
+  if (!part<HTMLDialogElement>(DIALOG).open) openDialog(DIALOG);
   part('copyCodeKey').focus();
 }
 
