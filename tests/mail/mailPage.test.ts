@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { after, test } from 'node:test';
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { registerAccount } from '../support/accounts.ts';
 import { gate } from '../support/gate.ts';
 import { key, startAdminDesk, toast } from '../support/startAdminDesk.ts';
@@ -140,6 +140,25 @@ test('a reply that nobody got and an inbox that can’t be read are not told as 
   await key(page, 'Sync mail').click();
   await toast(page, 'closed@torva.test could not be synced');
   await status(page, 'Sync failed');
+  await page.context().close();
+});
+
+test('a reply that is sent again after its connection broke arrives once', async () => {
+  desk.writeContact({ name: 'Cut Off', email: 'cut@example.com' });
+  const page = await desk.open();
+  await page.getByRole('option', { name: 'Cut Off' }).click();
+  await page.getByLabel('Message', { exact: true }).fill('Hello!');
+  const before = provider.sent.length;
+  const breakOff = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  await page.route(/reply$/, breakOff, { times: 1 });
+  await key(page, 'Send reply').click();
+  await status(page, 'Reply failed');
+  await key(page, 'Send reply').click();
+  await toast(page, 'Reply sent to cut@example.com.');
+  assert.equal(provider.sent.length - before, 1);
   await page.context().close();
 });
 

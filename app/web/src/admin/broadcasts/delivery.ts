@@ -1,6 +1,6 @@
-import { ApiError } from '../../../../pages/shared/api.ts';
+import { randomId } from '../../../../pages/shared/randomId.ts';
 import type { Loose } from '../desk/reading.ts';
-import { API, request } from '../desk/request.ts';
+import { API, isRefusal, request } from '../desk/request.ts';
 import { endInHistory, followCampaigns } from './history.ts';
 import { campaignIn, type DeskCampaign } from './records.ts';
 
@@ -16,17 +16,13 @@ interface Delivery {
 export async function deliver({ route, body, isMeant }: Delivery): Promise<DeskCampaign> {
   followCampaigns();
   try {
-    return campaignIn(await request<Loose>(`${API}/${route}`, { method: 'POST', body, isMail: true }));
+    return campaignIn(await request<Loose>(`${API}/${route}`, { method: 'POST', body, mailKey: randomId() }));
   } catch (error) {
     const campaign = isRefusal(error) ? undefined : await endInHistory(isMeant);
     if (!campaign) throw error;
     return campaign;
   }
 }
-
-/** The server's own words; whoever stands in between has others, or none. */
-const isRefusal = (error: unknown) =>
-  error instanceof ApiError && Boolean((error.answer as { error?: unknown } | null)?.error);
 
 /** What is told when somebody still waits for the broadcast. */
 export function stopWords({ status, sentCount = 0, unreached }: DeskCampaign): string | undefined {

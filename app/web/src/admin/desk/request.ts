@@ -1,26 +1,25 @@
 import { ApiError } from '../../../../pages/shared/api.ts';
-import { randomId } from '../../../../pages/shared/randomId.ts';
 
 export const API = '/api/admin/mail';
 
 interface Options {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   body?: object;
-  /** It sends mail. The browser may repeat it when its connection breaks; the server doesn't. */
-  isMail?: boolean;
+  /** It sends mail. Whatever repeats it when its connection breaks, the server does it once for each key. */
+  mailKey?: string;
 }
 
 /** One request of the mail desk. It waits as long as the server works: a delivery takes minutes. */
 export async function request<Answer = unknown>(
   path: string,
-  { method = 'GET', body, isMail = false }: Options = {},
+  { method = 'GET', body, mailKey }: Options = {},
 ): Promise<Answer> {
   const response = await fetch(path, {
     method,
     headers: {
       Accept: 'application/json',
       ...(body !== undefined && { 'Content-Type': 'application/json' }),
-      ...(isMail && { 'Idempotency-Key': randomId() }),
+      ...(mailKey && { 'Idempotency-Key': mailKey }),
     },
     body: JSON.stringify(body),
   });
@@ -29,6 +28,10 @@ export async function request<Answer = unknown>(
   const words = answer?.error || answer?.message || `Request failed (${response.status})`;
   throw new ApiError(String(words), response.status, answer);
 }
+
+/** The server's own words; whoever stands in between has others, or none. */
+export const isRefusal = (error: unknown) =>
+  error instanceof ApiError && Boolean((error.answer as { error?: unknown } | null)?.error);
 
 /** A proxy in between answers in words of its own. */
 async function read(response: Response): Promise<{ error?: unknown; message?: unknown } | null> {

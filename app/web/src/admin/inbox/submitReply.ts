@@ -1,6 +1,7 @@
+import { randomId } from '../../../../pages/shared/randomId.ts';
 import type { ReplyEntry } from '../../../../shared/mail/inbox.ts';
 import { part } from '../desk/page.ts';
-import { request } from '../desk/request.ts';
+import { isRefusal, request } from '../desk/request.ts';
 import { state } from '../desk/state.ts';
 import { setSystemStatus } from '../desk/status.ts';
 import { showToast, working } from '../desk/toast.ts';
@@ -26,10 +27,24 @@ function trimmed(id: string): string {
   return field.value;
 }
 
+/** Replies whose connection broke, with their keys: they may have been sent, and sent again they stay one mail. */
+const unsure = new Map<string, string>();
+
+async function post(path: string, body: ReplyEntry): Promise<void> {
+  const reply = path + JSON.stringify(body);
+  const mailKey = unsure.get(reply) ?? randomId();
+  unsure.set(reply, mailKey);
+  await request(path, { method: 'POST', body, mailKey }).catch((error) => {
+    if (isRefusal(error)) unsure.delete(reply);
+    throw error;
+  });
+  unsure.delete(reply);
+}
+
 async function send(message: DeskMessage, body: ReplyEntry & { text: string }): Promise<void> {
   setSystemStatus('Sending reply', 'busy');
   try {
-    await request(`${pathOf(message)}/reply`, { method: 'POST', body, isMail: true });
+    await post(`${pathOf(message)}/reply`, body);
   } catch (error) {
     setSystemStatus('Reply failed', 'error');
     if (isShown(message)) void loadConversation(message, renderTimeline);
