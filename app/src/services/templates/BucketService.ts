@@ -11,7 +11,10 @@ import { messageOf, refusal } from '../../utils/errors.ts';
 
 const GLOBAL_BUCKETS_FILE = new URL('../../../config/globalTemplates.json', import.meta.url);
 
+// What stands in buckets is read with each list of templates, and on the hosted service everybody waits for that.
 const LONGEST_NAME = 200;
+const MOST_BUCKETS = 100;
+const MOST_PLACES = 1000;
 
 interface GlobalBucketDefinition {
   id: number;
@@ -81,6 +84,7 @@ export class BucketService {
 
   createBucket(userId: number, name: string, isVisible = true): TemplateBucket {
     this.requireFreeName(userId, name);
+    if (this.buckets.ofUser(userId).length >= MOST_BUCKETS) throw refusal('You have too many buckets', 413);
     return this.asPersonal(this.buckets.create(userId, name, isVisible));
   }
 
@@ -107,6 +111,7 @@ export class BucketService {
 
   /** A template assigned to a global bucket moves there for this user alone. */
   assignTemplate(bucketId: number, templateFilename: string, userId: number, sortOrder = 0): boolean {
+    if (this.buckets.placesBy(userId).length >= MOST_PLACES) throw refusal('Your buckets are full', 413);
     try {
       const bucket = this.getBucketById(bucketId, userId);
       if (bucket?.isGlobal) this.buckets.ensureGlobal(bucketId, bucket.name);
@@ -168,7 +173,6 @@ export class BucketService {
   }
 
   private requireFreeName(userId: number, name: string, except?: number): void {
-    // every template of the list names its bucket
     if (name.length > LONGEST_NAME) throw refusal('The name is too long', 413);
     const taken = this.buckets.ofUser(userId).some((bucket) => bucket.name === name && bucket.id !== except);
     if (taken) throw refusal('Bucket with this name already exists', 409);
