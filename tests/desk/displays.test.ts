@@ -79,6 +79,32 @@ test('a controller drives every stage timer, also one that comes late and those 
   await Promise.all([desk, first, late, remote].map((page) => page.close()));
 });
 
+test('the stage reads what is on air and comes next, whatever a second controller prepares', async () => {
+  const rows = ['Ada', 'Bea', 'Cleo', 'Dora'].map((rowName, at) => ({
+    ...{ id: at + 1, rowName, f0: rowName, duration: 0, renderTarget: 1 },
+    ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: `96,${54 + 90 * at},top-left` },
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist: rows });
+  const timer = await open('/stage-timer');
+  const reads = (onAir: string, next: string) =>
+    timer.waitForFunction(
+      `document.querySelector('#on-air').textContent === '${onAir}' && document.querySelector('#next').textContent === '${next}'`,
+    );
+  const first = await open('/controller', 1366, 768);
+  await first.locator('.run').getByText('Ada').first().click();
+  await first.keyboard.press('F1');
+  await reads('Ada', 'Bea');
+  const second = await open('/controller', 1366, 768);
+  await second.locator('.run').getByText('Cleo').first().click();
+  await reads('Ada', 'Cleo');
+  await first.keyboard.press('F3');
+  await reads('Bea', 'Cleo');
+  await second.keyboard.press('F1');
+  await reads('Cleo', 'Dora');
+  await postJson(`${server.url}/api/clear-all`, {});
+  await Promise.all([timer, first, second].map((page) => page.close()));
+});
+
 async function teamToken(): Promise<string> {
   const headers = { 'X-Render-Token': account.render_token };
   const answer = await fetch(`${server.url}/api/teams/active-by-token`, { headers });

@@ -38,6 +38,7 @@ export interface Deck {
 
 const off = (says: string): KeyCap => ({ state: 'off', says });
 const lost = (says: string): KeyCap => ({ state: 'off', says, isLost: true });
+const lostLine = (key: string) => lost(key.startsWith('group:') ? 'The group was released' : 'The row was deleted');
 
 export function deckOf(scene: Scene): Deck {
   if (!scene.contact) {
@@ -64,7 +65,7 @@ function rowInKey(scene: Scene): KeyCap {
     return selected === current ? off(says) : lost(says);
   }
   if (!scene.rows.length) return off('Add a graphic first');
-  if (!row) return selected ? lost('The row was deleted') : off('Select a row');
+  if (!row) return selected ? lostLine(selected) : off('Select a row');
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return off(hindrance);
   const act = playing(row, scene);
@@ -121,21 +122,26 @@ function outKey(scene: Scene): KeyCap {
   if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
+  if (!rowIn(scene, out)) return lostLine(out);
   const isOver = ended[out]?.isOver && (played[out] ?? 0) > aim.at;
   return lost(`${numberIn(scene, out)} is ${isOver ? 'out: its time was over' : 'not on air'}`);
 }
 
+/** Whether a row is still to come next: what was played since somebody aimed at it isn't. */
+export function isNext({ aim, ended, desktop }: Pick<Scene, 'aim' | 'ended' | 'desktop'>, key: string): boolean {
+  return aim.next === key && Math.max(ended[key]?.since ?? 0, desktop?.outcomes[key]?.at ?? 0) <= aim.at;
+}
+
 /** The last graphic makes room for the next one on the same output, unless it has no length: that waits for its own key. */
 function nextKey(scene: Scene): KeyCap {
-  const { aim, rows, selected, current, air, ended, desktop } = scene;
+  const { aim, rows, selected, current, air } = scene;
   if (!rows.length) return off('Nothing to play');
   if (aim.next === null) return lost(selected ? 'End of the rundown' : 'Select a row');
   const row = rowIn(scene, aim.next);
   if (!row) return lost('The next row was deleted');
   const number = numberIn(scene, aim.next);
   if (air.has(aim.next)) return lost(`${number} is on air`);
-  const playedAt = Math.max(ended[aim.next]?.since ?? 0, desktop?.outcomes[aim.next]?.at ?? 0);
-  if (playedAt > aim.at) return lost(`${number} was played`);
+  if (!isNext(scene, aim.next)) return lost(`${number} was played`);
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return lost(hindrance);
   const inPlace = inPlaceOf(row, scene);

@@ -1,5 +1,6 @@
 import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { changesOf } from '../model/command.ts';
+import { isNext } from '../model/deck.ts';
 import { faultOf } from '../model/hindrance.ts';
 import { keyOf, type Line, needsDesktop, typeOf } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
@@ -83,7 +84,7 @@ export function Rundown() {
         last={last}
         selected={state.selected === key}
         marked={state.marked.includes(key)}
-        next={state.aim.next === key}
+        next={isNext(state, key)}
         run={group && state.runs[group.id]}
         playedAt={state.played[key]}
         unsent={changesOf(row, state.templates.get(row.template), state.air.get(key), state.look).length}

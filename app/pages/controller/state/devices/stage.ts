@@ -15,6 +15,7 @@ import { gather } from '../../../shared/gather.ts';
 import { ServerClock } from '../../../shared/ServerClock.ts';
 import { createStore } from '../../../shared/store.ts';
 import { scriptOf } from '../../model/script.ts';
+import { obeys } from '../air/remote.ts';
 import { desk } from '../desk.ts';
 import { socket } from '../events.ts';
 
@@ -129,13 +130,19 @@ async function remindServer(): Promise<void> {
 
 let known = '';
 
-/** Only what changed here is told: two accounts with rundowns of their own must not answer each other for ever. */
-function tellRundown(): void {
-  if (!desk.get().loaded) return;
-  const rundown = scriptOf(desk.get());
+/**
+ * Only what changed here is told: two accounts with rundowns of their own must not answer each other for ever. Each
+ * window prepares a next graphic of its own; the one that was used last says which it is.
+ */
+async function tellRundown(): Promise<void> {
+  if (!desk.get().loaded || !socket.connected) return;
+  const isInUse = await obeys();
+  const { next: ownNext, ...shared } = scriptOf(desk.get());
+  const rundown = isInUse ? { ...shared, next: ownNext } : shared;
   const text = JSON.stringify(rundown);
   if (text === known) return;
   known = text;
   const { onAir, next, script } = stage.get().told;
-  if (text !== JSON.stringify({ onAir, next, script })) tell(rundown);
+  const told = { onAir, next, script };
+  if (JSON.stringify({ ...told, ...rundown }) !== JSON.stringify(told)) tell(rundown);
 }
