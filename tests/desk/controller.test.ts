@@ -565,9 +565,15 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await stands('Two', 'One', 'group', 'One', 'Three');
   await page.keyboard.press('Control+z');
   await stands('Two', 'One', 'One', 'Three');
+  await selected(3);
   await page.keyboard.press('Control+z');
   await stands('Two', 'One', 'Three');
+  // what a colleague has moved since stays there
+  await postJson(`${server.url}/api/playlist/reorder`, { order: [3, 2, 1] });
+  await stands('Three', 'Two', 'One');
   await page.keyboard.press('Control+z');
+  await stands('One', 'Three', 'Two');
+  await postJson(`${server.url}/api/playlist/reorder`, { order: [1, 2, 3] });
   await stands('One', 'Two', 'Three');
 
   // who has chosen another row before the server answers keeps it

@@ -14,7 +14,7 @@ import { deckOf } from './deck.ts';
 import { commandOf, type KeyPress } from './keys.ts';
 import { wordsOn } from './names.ts';
 import { newPage } from './page.ts';
-import { groupOf, linesOf, orderAfterMove, orderAfterStep, type Row } from './rundown.ts';
+import { groupOf, linesOf, orderAfterMove, orderAfterReturn, orderAfterStep, type Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 import { fieldsOf, initialValues, type Template } from './templates.ts';
 import { dueRows, isMissed, nextMoment } from './timeline.ts';
@@ -87,6 +87,9 @@ describe('the rundown', () => {
     assert.equal(orderAfterStep(order, [rows[3]!], 1), null);
     assert.equal(orderAfterStep(order, [rows[0]!], -1), null);
     assert.deepEqual(orderAfterMove(order, new Set([1, 3]), null), [2, 4, 1, 3]);
+    const since = [5, 3, 2, 6, 1].map((id) => row(id));
+    assert.deepEqual(orderAfterReturn(since, new Set([2, 3]), [1, 2, 3, 4, 5]), [5, 6, 1, 2, 3]);
+    assert.deepEqual(orderAfterReturn(since, new Set([1]), [1, 2, 3, 4, 5]), [1, 5, 3, 2, 6]);
   });
 });
 

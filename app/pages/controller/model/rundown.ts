@@ -95,6 +95,17 @@ export function orderAfterMove(rows: Row[], moved: ReadonlySet<number>, target: 
   return rest.toSpliced(at < 0 ? rest.length : at, 0, ...inOrder);
 }
 
+/** Row ids after `moved` went back, each below the row that it followed `before`, as far as that is still there. */
+export function orderAfterReturn(rows: Row[], moved: ReadonlySet<number>, before: readonly number[]): number[] {
+  const order = rows.map((row) => row.id).filter((id) => !moved.has(id));
+  for (const [at, id] of before.entries()) {
+    if (!moved.has(id)) continue;
+    const above = before.slice(0, at).findLast((other) => order.includes(other));
+    order.splice(above === undefined ? 0 : order.indexOf(above) + 1, 0, id);
+  }
+  return order;
+}
+
 /**
  * Row ids after `moved` went one line up or down: past a group as a whole, and within their own group if they are part
  * of one. Null when there is no way.

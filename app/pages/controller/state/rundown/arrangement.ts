@@ -1,29 +1,32 @@
-import type { Row } from '../../model/rundown.ts';
-import { rowIn } from '../../model/scene.ts';
+import { groupKey, orderAfterReturn, type Row } from '../../model/rundown.ts';
+import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { desk } from '../desk.ts';
 import { idNow } from './deletion.ts';
 import { change } from './rows.ts';
+import { select } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
 /** How rows follow each other, and which of them share a timeline. */
 const arrangementOf = (rows: readonly Row[]) => rows.map(({ id, bucketId }) => `${id} ${bucketId}`).join();
 
-/** Does something that moves or groups rows, so that it can be taken back. */
-export const arrange = (work: (turn: number | null) => Promise<unknown>): Promise<void> =>
-  stepping(() => rememberBefore(work));
+/** Does something that moves or groups these rows, so that it can be taken back. */
+export const arrange = (moved: readonly Row[], work: (turn: number | null) => Promise<unknown>): Promise<void> =>
+  stepping(() => rememberBefore(moved, work));
 
-async function rememberBefore(work: (turn: number | null) => Promise<unknown>): Promise<void> {
+async function rememberBefore(moved: readonly Row[], work: (turn: number | null) => Promise<unknown>): Promise<void> {
   const { rows: before, turn } = desk.get();
+  const order = rowsInOrder(before);
   await work(turn);
   const { rows, turn: now } = desk.get();
-  if (now === turn && arrangementOf(rows) !== arrangementOf(before)) {
-    remember({ takeBack: () => rearrange(before, turn) });
-  }
+  if (now !== turn || arrangementOf(rows) === arrangementOf(before)) return;
+  followReleased(moved);
+  remember({ takeBack: () => putBack(moved, order, turn) });
 }
 
-async function rearrange(before: readonly Row[], turn: number | null): Promise<boolean> {
+/** Only what was moved goes back: since then others may have moved rows, and new ones may have come. */
+async function putBack(moved: readonly Row[], before: readonly Row[], turn: number | null): Promise<boolean> {
   const ask = (path: string, body: object) => change('The rows did not go back', path, body, turn);
-  for (const { id: oldId, bucketId, startOffset = 0, bucketName, bucketDuration } of before) {
+  for (const { id: oldId, bucketId, startOffset = 0, bucketName, bucketDuration } of moved) {
     const id = idNow(oldId);
     const group = rowIn(desk.get(), String(id))?.bucketId;
     if (group === undefined || group === bucketId) continue;
@@ -32,5 +35,17 @@ async function rearrange(before: readonly Row[], turn: number | null): Promise<b
       : await ask('uncouple', { bucketId: group, itemIds: [id] });
     if (!answer) return false;
   }
-  return Boolean(await ask('reorder', { order: before.map(({ id }) => idNow(id)) }));
+  const idsOf = (rows: readonly Row[]) => rows.map(({ id }) => idNow(id));
+  const order = orderAfterReturn(rowsInOrder(desk.get().rows), new Set(idsOf(moved)), idsOf(before));
+  if (!(await ask('reorder', { order }))) return false;
+  followReleased(moved);
+  return true;
+}
+
+/** A group that was selected here is no more: its rows are. */
+function followReleased([first]: readonly Row[]): void {
+  const { rows, selected } = desk.get();
+  const isGone =
+    selected?.startsWith('group:') && !rows.some(({ bucketId }) => bucketId && groupKey(bucketId) === selected);
+  if (first && isGone) select(String(idNow(first.id)));
 }

@@ -6,12 +6,15 @@ import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
 
+/** On a slow line the key is soon pressed again. */
+const underWay = new Set<number>();
+
 /** Rows on air stay: a graphic must not lose its row while it is on the screen. */
 export const removeSelected = (): Promise<void> => stepping(deleteSelected);
 
 async function deleteSelected(): Promise<void> {
   const { air, turn, rows: before } = desk.get();
-  const rows = selectedRows();
+  const rows = selectedRows().filter(({ id }) => !underWay.has(id));
   const leaving = rows.filter((row) => !air.has(keyOf(row)));
   if (!leaving.length) {
     if (rows.length) sayOnAir(keyOf(rows[0]!));
@@ -22,8 +25,10 @@ async function deleteSelected(): Promise<void> {
   const neighbour = order.slice(order.indexOf(leaving.at(-1)!) + 1)[0] ?? order[order.indexOf(leaving[0]!) - 1];
   const selectNext = selectOnceDone();
   const deleted: Row[] = [];
+  for (const { id } of leaving) underWay.add(id);
   for (const row of leaving) {
     if (await change('The row was not deleted', 'delete', { id: row.id }, turn)) deleted.push(row);
+    underWay.delete(row.id);
   }
   if (!deleted.length || desk.get().turn !== turn) return;
   selectNext(neighbour ? keyOf(neighbour) : null);

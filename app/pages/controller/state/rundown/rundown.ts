@@ -5,7 +5,7 @@ import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/length
 import { rowOf, withLength } from '../../model/clip.ts';
 import { type Cut, rowOfCut } from '../../model/cut.ts';
 import { newPage } from '../../model/page.ts';
-import { groupKey, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
+import { groupKey, groupOf, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
@@ -94,25 +94,27 @@ function contentOf(id: number): string {
 }
 
 export async function moveSelected(by: -1 | 1): Promise<void> {
-  const order = orderAfterStep(rowsInOrder(desk.get().rows), selectedRows(), by);
+  const rows = selectedRows();
+  const order = orderAfterStep(rowsInOrder(desk.get().rows), rows, by);
   if (!order) return;
-  await arrange(() => change('The rows were not moved', 'reorder', { order }));
+  await arrange(rows, () => change('The rows were not moved', 'reorder', { order }));
   desk.set({ moves: desk.get().moves + 1 });
 }
 
 /** A row dropped between the rows of a group joins it; one dropped anywhere else stands by itself. */
-export const dropRow = (draggedKey: string, targetKey: string, side: 'before' | 'after') =>
-  arrange((turn) => putDown(draggedKey, targetKey, side, turn));
+export function dropRow(draggedKey: string, targetKey: string, side: 'before' | 'after'): Promise<void> {
+  const { rows, marked } = desk.get();
+  const dragged = marked.includes(draggedKey) ? selectedRows() : rows.filter((row) => keyOf(row) === draggedKey);
+  return arrange(dragged, (turn) => putDown(dragged, targetKey, side, turn));
+}
 
 async function putDown(
-  draggedKey: string,
+  dragged: Row[],
   targetKey: string,
   side: 'before' | 'after',
   turn: number | null,
 ): Promise<void> {
-  const { rows, marked } = desk.get();
-  const dragged = marked.includes(draggedKey) ? selectedRows() : rows.filter((row) => keyOf(row) === draggedKey);
-  const order = rowsInOrder(rows);
+  const order = rowsInOrder(desk.get().rows);
   const target = order.find(
     (row) => keyOf(row) === targetKey || (row.bucketId && groupKey(row.bucketId) === targetKey),
   );
@@ -135,13 +137,14 @@ export async function groupSelected(): Promise<void> {
   const bucketId = `group-${Date.now().toString(36)}`;
   const itemIds = rows.map(({ id }) => id);
   const selectGroup = selectOnceDone();
-  await arrange(async (turn) => {
+  await arrange(rows, async (turn) => {
     const answer = await change('The rows were not grouped', 'couple', { itemIds, bucketId }, turn);
     if (answer) selectGroup(groupKey(bucketId));
   });
 }
 
-export const ungroup = (bucketId: string) => arrange((turn) => release(bucketId, turn));
+export const ungroup = (bucketId: string) =>
+  arrange(groupOf(desk.get().rows, bucketId).rows, (turn) => release(bucketId, turn));
 
 function release(bucketId: string, turn: number | null, rows?: Row[]): Promise<unknown> {
   const body = { bucketId, ...(rows && { itemIds: rows.map(({ id }) => id) }) };
