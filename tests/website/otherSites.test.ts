@@ -81,6 +81,23 @@ test('the page for graphics runs only what is installed here', async () => {
   assert.deepEqual(stolen, []);
 });
 
+test('a link to what a colleague brought along runs nothing with the rights of the operator', async () => {
+  for (const team of ['team_1', 'team_2']) {
+    const folder = join(desktop.folder, '.torva/UserTemplates', team, 'lure');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'page.html'), 'It is shown');
+  }
+  const shown = async (address: string) => {
+    const { page, framed } = await frame(address);
+    await framed.waitForFunction(`location.origin !== '${siteUrl}'`);
+    const text = await framed.locator('body').innerText();
+    await page.close();
+    return text;
+  };
+  assert.equal(await shown('/UserTemplates/team_1/lure/page.html'), 'It is shown', 'his own');
+  assert.match(await shown('/UserTemplates/team_2/lure/page.html'), /Not found/);
+});
+
 test('what an operator works with is in no frame of another site, what others watch may be', async () => {
   const tools = ['/controller', '/Controller.html', '/scheduler.html', '/api-docs'];
   const displays = ['/1', '/render2', '/prompter', '/StageTimer.html', '/templates/RU3/RU3.html'];

@@ -66,10 +66,15 @@ export class AuthMiddleware {
     };
   }
 
-  /** All accounts that the caller's browser has a session of: another page may have slipped it a second cookie. */
+  /**
+   * All accounts that a script could speak for in the caller's browser: another page may have slipped it a second cookie,
+   * and without any it speaks for a desktop's operator on his computer, also when another site led him there.
+   */
   everyAccountOf(request: Request): UserRecord[] {
     const sessions = cookiesNamed('token', request.headers.cookie).map((token) => this.auth.getCurrentUser(token));
-    return [request.user, ...sessions].filter((account) => account !== undefined && account !== null);
+    const { peerAddress, host } = callerOf(request);
+    const caller = request.user ?? findLocalOperator({ peerAddress, host }, this.auth.users);
+    return [caller, ...sessions].filter((account) => account !== undefined && account !== null);
   }
 
   /** The account's id; 0 for an anonymous request. */

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join, relative, sep } from 'node:path';
 import express, { type RequestHandler } from 'express';
-import { config, isDesktopRuntime } from '../config/index.ts';
+import { config } from '../config/index.ts';
 import { onRenderDomain } from '../middleware/renderDomain.ts';
 import { inside } from '../utils/files/paths.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
@@ -29,15 +29,14 @@ export function registerStaticRoots(server: ServerContext): void {
 }
 
 /**
- * What somebody uploaded runs with the session of whoever opens it, and accounts of the hosted service are strangers to
- * each other: they get only what they trust. Callers without an account, as render pages are, have nothing to lose.
+ * What somebody uploaded runs with the rights of whoever opens it, and a link is enough for that: accounts get only what
+ * they trust. Callers without an account, as render pages are, have nothing to lose.
  */
 function uploadedTemplates({ auth, container }: ServerContext): RequestHandler {
   const files = express
     .Router()
     .use(express.static(paths.userTemplates))
     .get('/:scope/:folder/wrapper.html', showGraphic);
-  if (isDesktopRuntime()) return files;
   const scopes = container.resolve('templateScopes');
   return (request, response, next) => {
     const scope = scopeOf(request.path);
