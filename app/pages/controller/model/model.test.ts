@@ -366,7 +366,7 @@ describe('the bottom row', () => {
     const position = { mode: 'graphic-data', property: 'placement' };
     const tall = { ...lowerThird, filename: 'Tall', templateDescriptor: { schema, position } } as unknown as Template;
     const says = (placement: string) => {
-      const rows = [row(1, { template: 'Tall', placement: '70,50,bottom-left' }), row(2, { placement })];
+      const rows = [row(1, { template: 'Tall', placement: '70, 50, bottom-left' }), row(2, { placement })];
       const state = scene(rows, { onAir: [1], selected: '2' });
       return deckOf({ ...state, templates: new Map(state.templates).set('Tall', tall) }).in.says;
     };

@@ -28,5 +28,5 @@ function share(part: number, fromEnd: boolean, fromMiddle: boolean): number {
 
 export function readPlacement(text: string): Placement {
   const [x, y, origin] = text.split(',');
-  return { x: Number(x) || 0, y: Number(y) || 0, origin: origin || 'bottom-left' };
+  return { x: Number(x) || 0, y: Number(y) || 0, origin: origin?.trim() || 'bottom-left' };
 }
