@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import Database from 'better-sqlite3';
+import type { HostedRequests } from '../../app/src/desktop/hosted/hostedRequests.ts';
 import type { HostedService } from '../../app/src/desktop/hosted/hostedService.ts';
 import type { DesktopApp, DesktopPlatform, DesktopWindow, Sender } from '../../app/src/platform/DesktopPlatform.ts';
 import { connectPage } from '../support/accounts.ts';
@@ -42,6 +43,7 @@ const ask = (channel: string, value?: unknown, url = OF_SIGN_IN_PAGE.includes(ch
   answers.get(channel)!({ url, window: controller } as Sender, value) as Promise<Record<string, unknown>>;
 
 let service: HostedService;
+let requests: HostedRequests;
 
 /** At the usual port other desktops of this computer would take the place of a service that dies. */
 async function choosePort(): Promise<void> {
@@ -73,7 +75,8 @@ before(async () => {
     stopNdiService: step('outputs stopped'),
   };
   registerSignIn(shell);
-  registerHostedRelays({ ...shell, requests: hostedRequests(service, keyStore) });
+  requests = hostedRequests(service, keyStore);
+  registerHostedRelays({ ...shell, requests });
 });
 after(async () => {
   await service.own?.stop();
@@ -106,6 +109,10 @@ test('team requests reach the service with the operator’s session, others neve
   const update = { template: 'RU3/RU3.html', f0: 'Ada', renderTarget: '1', teamBroadcastToken: team.broadcast_token };
   assert.equal((await ask('send-team-broadcast-update', update)).success, true);
   assert.equal((await heard).f0, 'Ada');
+  const changed = new Promise<{ mode: object }>((resolve) => page.once('render-background:change', resolve));
+  const green = { scope: 'team', mode: 'chroma-green' };
+  assert.equal((await requests.background({ method: 'POST', body: green })).success, true);
+  assert.deepEqual((await changed).mode, { mode: green.mode, deviceId: '', deviceLabel: '', renderTarget: 'both' });
   page.close();
 
   const teams = await ask('chat-request', { path: '/api/teams' });

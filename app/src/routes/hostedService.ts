@@ -7,7 +7,7 @@ import type { ServerContext } from './context.ts';
 const HERE = '/api/hosted';
 
 /**
- * Teams, their schedule and chat are on the hosted service, and pages ask for them at these addresses. The server of a
+ * Teams with their outputs, schedule and chat are on the hosted service, and pages ask for them at these addresses. The server of a
  * desktop passes on what its operator asks, as the desktop's window does; the hosted service itself has its own routes.
  */
 export function registerHostedService({ app, auth, container }: ServerContext): void {
@@ -34,6 +34,7 @@ function ask(hosted: HostedRequests, path: string, { method, body }: Request) {
   if (path === '/api/team-broadcast') return hosted.findTeam();
   if (path === '/api/update') return hosted.updateTeam(body);
   if (path === '/api/stage-timer/update') return hosted.updateTeamStage(body);
+  if (path === '/api/settings/render-background') return hosted.background({ method, body });
   const passOn = path.startsWith('/api/playlist-scheduler') ? hosted.schedule : hosted.chat;
   return passOn({ method, path, body });
 }

@@ -12,7 +12,8 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
   const { app, auth, hub, io, container } = server;
   const getActiveRenderTeamForUser = (userId: number) => container.resolve('teamService').getActiveTeam(userId);
 
-  app.get('/api/settings/render-background', auth.requireAuth(), (request, response) => {
+  // A desktop may have no session at the hosted service, but its operator's render token.
+  app.get('/api/settings/render-background', auth.requireAuthOrRenderToken, (request, response) => {
     const userId = auth.getUserId(request);
     const individualMode = look.loadRenderBackgroundForUser(userId);
     const team = reachableTeam(userId);
@@ -49,7 +50,7 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
       otherwise: 'Failed to save render background setting',
     },
   );
-  app.post('/api/settings/render-background', auth.requireAuth(), save);
+  app.post('/api/settings/render-background', auth.requireAuthOrRenderToken, save);
 
   function saveForUser(userId: number, mode: RenderBackground): RenderBackground {
     look.saveRenderBackgroundForUser(userId, mode);

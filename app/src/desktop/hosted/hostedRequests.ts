@@ -73,6 +73,7 @@ export function hostedRequests(hosted: HostedService, keyStore: KeyStore) {
     updateTeamStage: broadcast('/api/stage-timer/update', 'StageTimer update', (update) => update),
     schedule: request('Scheduler', normalizeRemoteApiPath),
     chat: request('Chat', normalizeRemoteChatApiPath),
+    background: request('Background', () => '/api/settings/render-background'),
   };
 }
 

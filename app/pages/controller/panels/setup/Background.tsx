@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react';
-import { post } from '../../../shared/api.ts';
+import { useCallback, useEffect, useState } from 'react';
+import { get, post } from '../../../shared/api.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
 import { Segments } from '../../parts/FieldLine.tsx';
@@ -12,22 +12,26 @@ interface Setting {
   renderTarget: '1' | '2' | 'both';
 }
 
-interface Stored {
-  individualMode: Setting;
+interface OfTeam {
   teamMode: Setting;
   hasTeam: boolean;
   teamName: string | null;
 }
 
+const OWN = '/api/settings/render-background';
+/** The team's outputs are on the hosted service. */
+const TEAM = '/api/hosted/settings/render-background';
+
 /** What lies under the graphics on an output. */
 export function Background() {
-  const [stored, reload] = useLoaded<Stored>('/api/settings/render-background');
+  const [own, reload] = useLoaded<{ individualMode: Setting }>(OWN);
+  const [team, reloadTeam] = useTeam();
   const [scope, setScope] = useState<'individual' | 'team'>('individual');
   const [draft, setDraft] = useState<Partial<Setting>>({});
   const onAir = desk.use((state) => state.air.size > 0);
-  const kept = scope === 'team' ? stored?.teamMode : stored?.individualMode;
+  const kept = scope === 'team' ? team?.teamMode : own?.individualMode;
   const cameras = useCameras((draft.mode ?? kept?.mode) === 'video-input');
-  if (!stored || !kept) return null;
+  if (!kept) return null;
   const setting = { ...kept, ...draft };
   const isUnlisted = kept.deviceId && !cameras.some(({ deviceId }) => deviceId === kept.deviceId);
   const set = (patch: Partial<Setting>) => setDraft({ ...draft, ...patch });
@@ -36,25 +40,25 @@ export function Background() {
   const save = async () => {
     if (
       !(await attempt('The background was not stored', () =>
-        post('/api/settings/render-background', { ...setting, scope }),
+        post(scope === 'team' ? TEAM : OWN, { ...setting, scope }),
       ))
     )
       return;
     setDraft({});
-    await reload();
+    await (scope === 'team' ? reloadTeam() : reload());
     note('The outputs have the new background');
   };
 
   return (
     <>
-      {stored.hasTeam && (
+      {team?.hasTeam && (
         <div className="line">
           <span className="label">For</span>
           <Segments
             value={scope}
             choices={[
               { value: 'individual', label: 'My outputs' },
-              { value: 'team', label: stored.teamName ?? 'The team' },
+              { value: 'team', label: team.teamName ?? 'The team' },
             ]}
             set={(value) => [setScope(value as typeof scope), setDraft({})]}
           />
@@ -117,6 +121,14 @@ export function Background() {
       </div>
     </>
   );
+}
+
+/** Nothing as long as the service can't be reached: then there is only one choice. */
+function useTeam(): [OfTeam | undefined, () => Promise<void>] {
+  const [team, setTeam] = useState<OfTeam>();
+  const load = useCallback(() => get<OfTeam>(TEAM).then(setTeam, () => {}), []);
+  useEffect(() => void load(), [load]);
+  return [team, load];
 }
 
 const listCameras = async () =>
