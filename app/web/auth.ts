@@ -6,6 +6,7 @@ import { SignInAttempts, wrongProof } from '../src/services/SignInAttempts.ts';
 import { refusal } from '../src/utils/errors.ts';
 import { refuseLongNames } from '../src/utils/files/refuseLongNames.ts';
 import { hashPassword, isPasswordOf } from '../src/utils/secrets/passwords.ts';
+import { countedAs } from '../src/utils/web/countedAs.ts';
 import type { SiteUser, SiteUsers } from './db.ts';
 
 /** What a session token says of its account. */
@@ -31,7 +32,7 @@ export class SiteAuth {
     const { email, password, name } = typedIn(request, 'email', 'password', 'name');
     if (!email || !password) throw refusal('Email and password required');
     refuseLongNames(email, name);
-    const user = await this.attempts.run(request.ip ?? '', email, async () => {
+    const user = await this.attempts.run(countedAs(request), email, async () => {
       this.refuseTaken(email);
       const password_hash = await hashPassword(password);
       this.refuseTaken(email);
@@ -48,7 +49,7 @@ export class SiteAuth {
   readonly login: RequestHandler = async (request, response) => {
     const { email, password } = typedIn(request, 'email', 'password');
     if (!email || !password) throw refusal('Email and password required');
-    const user = await this.attempts.run(request.ip ?? '', email, async () => {
+    const user = await this.attempts.run(countedAs(request), email, async () => {
       const found = this.users.findByEmail(email);
       const matches = await isPasswordOf(found?.password_hash, password);
       if (!found || !matches) throw wrongProof('Invalid credentials', 401);

@@ -98,7 +98,7 @@ test('refuses what is missing, wrong or taken, also without a body', async () =>
   }
 });
 
-test('whoever fails too often waits, and nobody else does', async () => {
+test('whoever fails too often waits, also behind other addresses of his own, and nobody else does', async () => {
   const email = 'guessed@example.com';
   await register(email);
   const login = (address: string, password: string) =>
@@ -107,12 +107,18 @@ test('whoever fails too often waits, and nobody else does', async () => {
       headers: { 'Content-Type': 'application/json', 'X-Forwarded-For': address },
       body: JSON.stringify({ email, password }),
     });
-  const guesses = await Promise.all(Array.from({ length: 12 }, () => login('192.0.2.1', 'guess')));
-  assert.deepEqual(guesses.map(({ status }) => status).sort(), [...Array(10).fill(401), 429, 429]);
-  const refused = await login('192.0.2.1', 'secret');
-  assert.equal(refused.status, 429);
-  assert.ok(Number(refused.headers.get('retry-after')) > 200);
-  assert.equal((await login('192.0.2.2', 'secret')).status, 200);
+  const thieves = [
+    () => '192.0.2.1',
+    (guess = 0) => (guess % 2 ? `2001:db8:0:1::${guess}` : `2001:DB8::1:0:0:0:${guess}`),
+  ];
+  for (const addressAt of thieves) {
+    const guesses = await Promise.all(Array.from({ length: 12 }, (_, guess) => login(addressAt(guess), 'guess')));
+    assert.deepEqual(guesses.map(({ status }) => status).sort(), [...Array(10).fill(401), 429, 429]);
+    const refused = await login(addressAt(99), 'secret');
+    assert.equal(refused.status, 429);
+    assert.ok(Number(refused.headers.get('retry-after')) > 200);
+  }
+  for (const other of ['192.0.2.2', '2001:db8:0:2::1']) assert.equal((await login(other, 'secret')).status, 200);
 });
 
 test('recovers an account with its code, typed as people type', async () => {

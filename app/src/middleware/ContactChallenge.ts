@@ -2,6 +2,7 @@ import { randomBytes, randomInt } from 'node:crypto';
 import type { RequestHandler } from 'express';
 import { LatestMap } from '../utils/kept/LatestMap.ts';
 import { recordOf, typedText } from '../utils/looseValues.ts';
+import { countedAs } from '../utils/web/countedAs.ts';
 
 /** A question that a person answers in passing, and the token that it is known by. */
 export interface SecurityChallenge {
@@ -54,7 +55,7 @@ export function createChallenge(): SecurityChallenge {
 export const requireContactChallenge: RequestHandler = (request, response, next) => {
   const now = performance.now();
   cleanUp(now);
-  const wait = countPost(request.ip ?? 'unknown', now);
+  const wait = countPost(countedAs(request), now);
   if (wait > 0) {
     response.status(429).set('Retry-After', String(Math.ceil(wait / 1000)));
     response.json({ error: 'Too many contact attempts. Please try again later.' });

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { NextFunction, Request, RequestHandler, Response } from 'express';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
+import { countedAs } from '../utils/web/countedAs.ts';
 
 type Passing = [Request, Response, NextFunction];
 
@@ -36,7 +37,7 @@ export function readInLine(line: FairQueue, passing: Passing, read: (done: () =>
     clearTimeout(impatience);
     await pause(PAUSE_MS);
   };
-  line.run(request.ip ?? '', reading).catch((error) => {
+  line.run(countedAs(request), reading).catch((error) => {
     response.set('Connection', 'close');
     // At once he would be back at once.
     setTimeout(next, REFUSAL_MS, error);
@@ -52,5 +53,5 @@ const line = new FairQueue({ atOnce: 1, ofOne: 20, ofAll: 200 });
 export const strangersInLine: RequestHandler = (...passing) => {
   const [request, , next] = passing;
   if (request.isKnown) next();
-  else line.run(request.ip ?? '', () => takeTurn(passing, () => next())).catch(next);
+  else line.run(countedAs(request), () => takeTurn(passing, () => next())).catch(next);
 };
