@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import Database from 'better-sqlite3';
+import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import type { HostedRequests } from '../../app/src/desktop/hosted/hostedRequests.ts';
 import type { HostedService } from '../../app/src/desktop/hosted/hostedService.ts';
 import type { DesktopApp, DesktopPlatform, DesktopWindow, Sender } from '../../app/src/platform/DesktopPlatform.ts';
@@ -106,9 +107,10 @@ test('team requests reach the service with the operator’s session, others neve
 
   const page = await connectPage(`https://${host}`, { renderToken: team.broadcast_token }, { ca: certificate });
   const heard = new Promise<Record<string, unknown>>((resolve) => page.once('update:render1', resolve));
-  const update = { template: 'RU3/RU3.html', f0: 'Ada', renderTarget: '1', teamBroadcastToken: team.broadcast_token };
-  assert.equal((await ask('send-team-broadcast-update', update)).success, true);
-  assert.equal((await heard).f0, 'Ada');
+  const graphic = { template: 'NewsBadge/wrapper.html', f0: 'Ada', newsSuitePalette: colourSchemes.Signal };
+  const meant = { renderTarget: '1', teamBroadcastToken: team.broadcast_token };
+  assert.equal((await ask('send-team-broadcast-update', { ...graphic, ...meant })).success, true);
+  assert.deepEqual(await heard, graphic);
   const changed = new Promise<{ mode: object }>((resolve) => page.once('render-background:change', resolve));
   const green = { scope: 'team', mode: 'chroma-green' };
   assert.equal((await requests.background({ method: 'POST', body: green })).success, true);

@@ -69,9 +69,9 @@ function playerOf(server: ServerContext) {
       return undefined;
     }
     try {
-      for (const command of commands)
+      for (const [at, command] of commands.entries())
         if (sender && isNewsGraphic(asText(command.template)))
-          Object.assign(command, palettes.forPlayback(command, sender.id));
+          Object.assign(command, palettes.forPlayback(bodies[at]!, sender.id));
     } catch (error) {
       console.error('[NewsSuitePackage] Resolving playback colours failed:', error);
       answerError(response, 400, 'Unable to load rundown colours.');

@@ -1,5 +1,6 @@
 import type { Request, RequestHandler } from 'express';
 import { type NewsSuitePalette, validate } from '../../../shared/newsSuitePalette.ts';
+import { isDesktopRuntime } from '../../config/index.ts';
 import type { DatabaseService } from '../../database/DatabaseService.ts';
 import { NewsSuitePackageService } from '../../services/rundown/NewsSuitePackageService.ts';
 import type { OpenRundownService } from '../../services/rundown/OpenRundownService.ts';
@@ -32,7 +33,9 @@ export class NewsSuitePackageController {
   }
 
   /** What an update of a news graphic carries to the render pages. */
-  forPlayback({ newsSuitePlaylistId }: Body, userId: number): Body {
+  forPlayback({ newsSuitePlaylistId, newsSuitePalette, broadcast }: Body, userId: number): Body {
+    // A desktop tells its team with the colours of its own rundown, which isn't here.
+    if (broadcast && newsSuitePalette && !isDesktopRuntime()) return { newsSuitePalette: validate(newsSuitePalette) };
     const playlistId = this.rundownOf({ body: { playlistId: newsSuitePlaylistId } }, userId);
     return { newsSuitePalette: this.load(userId, playlistId), newsSuitePlaylistId: playlistId };
   }
