@@ -69,6 +69,10 @@ export interface FileFaultAnswer {
   success: true;
   /** Why the file can't be played at all, in the words of its row; null when nothing is known against it. */
   fault: string | null;
+  /** Its length, as far as it has one; null also for a part of a file. */
+  seconds: number | null;
+  /** When it was last written, in milliseconds. */
+  changedAt: number | null;
 }
 
 export interface ClipMetadata {

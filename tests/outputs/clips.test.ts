@@ -39,11 +39,11 @@ after(async () => {
 });
 
 /** Long enough that none ends before a busy machine has looked. */
-function makeClip(name: string, colour: string): void {
-  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=5:duration=600`];
+function makeClip(name: string, colour: string, seconds = 600): void {
+  const picture = ['-f', 'lavfi', '-i', `color=${colour}:size=320x180:rate=5:duration=${seconds}`];
   const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=30'];
   const codecs = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...tone, ...codecs, join(folder, name)]);
+  execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...picture, ...tone, ...codecs, join(folder, name)]);
 }
 
 /** In the page that shows the output: pictures without any clip, from the first clip on. */
@@ -220,7 +220,7 @@ test('a clip whose damage shows while it is made ready is not waited for', async
   mkdirSync(url);
   const path = join(url, 'cut off.mp4');
   const picture = ['-f', 'lavfi', '-i', 'testsrc2=size=320x180:rate=25:duration=4', '-pix_fmt', 'yuv420p'];
-  execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, '-movflags', '+faststart', path]);
+  execFileSync('ffmpeg', ['-y', '-loglevel', 'error', ...picture, '-movflags', '+faststart', path]);
   truncateSync(path, Math.floor(statSync(path).size / 2));
   const source = { name: 'Damaged', url, sourceType: 'local_folder' };
   const added = await postJson(`${server.url}/api/tricaster-connections`, source);
@@ -297,7 +297,7 @@ test('a group goes out with what one of its clips was to replace', async () => {
   await Promise.all([shown.close(), page.close()]);
 });
 
-test('a team gets graphics and no clips, and a missing file is seen in its row', async () => {
+test('a team gets graphics and no clips, and a row knows when its file is replaced or gone', async () => {
   const page = await browser.newPage();
   await page.addInitScript(FAKE_TEAM);
   await page.goto(`${server.url}/controller`);
@@ -326,7 +326,15 @@ test('a team gets graphics and no clips, and a missing file is seen in its row',
   writeFileSync(join(folder, 'noise.mp4'), 'no clip');
   await page.getByRole('tab', { name: 'Media' }).click();
   await page.getByRole('button', { name: 'noise.mp4', exact: true }).click();
-  await page.locator('.run .row', { hasText: 'noise.mp4' }).getByText('can’t be read').waitFor();
+  const exported = page.locator('.run .row', { hasText: 'noise.mp4' });
+  await exported.getByText('can’t be read').waitFor();
+  makeClip('noise.mp4', 'green', 60);
+  await exported.getByText('1:00', { exact: true }).waitFor();
+  await page.getByLabel('From', { exact: true }).fill('0:10');
+  await page.keyboard.press('Enter');
+  await exported.getByText('0:50', { exact: true }).waitFor();
+  makeClip('noise.mp4', 'green', 120);
+  await exported.getByText('1:50', { exact: true }).waitFor();
 
   rmSync(join(folder, 'Regatta'), { recursive: true });
   await rows.nth(1).click();

@@ -69,11 +69,13 @@ export function inBounds(row: Row, { start, end }: RecordBounds): Partial<Row> {
   return { recordStart: start, ...withLength(row, length) };
 }
 
-/** What changes in a row when its file turns out to be that long; a part that somebody chose stays. */
+/** What changes in a row when its file turns out to be that long; a part that somebody chose stays, and an end the end. */
 export function withLength(row: Row, full: number): Partial<Row> {
   const { from, to, full: former } = clipIn(row);
-  if (from === 0 && to === former) return ofLength(full);
-  return { tricasterDuration: full, videoOriginalDuration: full, ...playingPart({ full }, from, to) };
+  const playsToItsEnd = toHundredths(to) === toHundredths(former);
+  if (from === 0 && playsToItsEnd) return ofLength(full);
+  const part = playingPart({ full }, from, playsToItsEnd ? full : to);
+  return { tricasterDuration: full, videoOriginalDuration: full, ...part };
 }
 
 export const ofLength = (seconds: number): Partial<Row> => ({

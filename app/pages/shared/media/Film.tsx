@@ -1,8 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react';
 import type { MediaFile } from '../clipPicture.ts';
 import { useInSight } from '../useInSight.ts';
-import { contentKey } from './files.ts';
-import { MISSING_MS, pictureOf } from './pictures.ts';
+import { contentKey, fileKey } from './files.ts';
+import { MISSING_MS, pictureOf, replaced } from './pictures.ts';
 
 interface Props {
   file: MediaFile;
@@ -20,7 +20,8 @@ export function Film({ file, className = '', time, isGone = false, children }: P
   const element = useRef<HTMLElement>(null);
   const [picture, setPicture] = useState('');
   const [tries, setTries] = useState(0);
-  useInSight(element, `${contentKey(file)} ${time} ${isGone} ${tries}`, async (isThere) => {
+  const version = replaced.use((state) => state.times[fileKey(file)]);
+  useInSight(element, `${contentKey(file)} ${version} ${time} ${isGone} ${tries}`, async (isThere) => {
     const found = isGone ? '' : await pictureOf(file, time, isThere);
     setPicture(found);
     if (found || isGone) return;

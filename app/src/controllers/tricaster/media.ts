@@ -75,13 +75,12 @@ export function mediaRoutes(sources: TricasterConnectionController) {
       const connection = sources.getOwnedConnection(request);
       const mediaPath = asText(request.query.path).trim();
       if (!mediaPath) throw refusal('Media path required');
-      const look = async (file: MediaFile | null) => faultOf(file, file?.size ? await contentsOf(file) : null);
-      // what lies outside its source by now is gone
-      const fault = await lookInto(sources.copies, connection, mediaPath, look).catch((error) => {
-        if (isRefusal(error)) return faultOf(null, null);
+      const found = await lookInto(sources.copies, connection, mediaPath, stateOf).catch((error) => {
+        // what lies outside its source by now is gone
+        if (isRefusal(error)) return stateOf(null);
         throw error;
       });
-      response.json({ success: true, fault } satisfies FileFaultAnswer);
+      response.json({ success: true, ...found } satisfies FileFaultAnswer);
     }),
   };
 }
@@ -95,6 +94,12 @@ function optionsIn(request: Request) {
 
 const sourceIn = ({ query }: Request): MediaListingAnswer['source'] =>
   asText(query.source).trim().toLowerCase() === 'ddr_playlist' ? 'ddr_playlist' : 'filebrowser';
+
+async function stateOf(file: MediaFile | null): Promise<Omit<FileFaultAnswer, 'success'>> {
+  const contents = file?.size ? await contentsOf(file) : null;
+  const seconds = file?.bounds ? null : (contents?.seconds ?? null);
+  return { fault: faultOf(file, contents), seconds, changedAt: file?.changedAt.getTime() ?? null };
+}
 
 /** Of a part of a file only its own seconds count. One that has no pictures is a sound, whatever its name says. */
 async function measuredClip(

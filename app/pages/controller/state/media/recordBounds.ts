@@ -5,7 +5,7 @@ import { type Clip, clipIn, inBounds } from '../../model/clip.ts';
 import type { Row } from '../../model/rundown.ts';
 import { rowIn } from '../../model/scene.ts';
 import { desk } from '../desk.ts';
-import { edit } from '../rundown/edits.ts';
+import { correct } from '../rundown/edits.ts';
 
 /** The library may first have to look for an address that answers. */
 const PATIENCE_MS = 20_000;
@@ -49,5 +49,5 @@ async function ask(clip: Clip): Promise<RecordBounds | null> {
 function keep({ id }: Row, bounds: RecordBounds): void {
   const row = rowIn(desk.get(), String(id));
   const patch = row ? inBounds(row, bounds) : {};
-  if (Object.keys(patch).length) edit(id, patch);
+  if (Object.keys(patch).length) correct(id, patch);
 }

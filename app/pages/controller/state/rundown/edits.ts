@@ -39,6 +39,12 @@ export function edit(id: number, patch: Patch): void {
   if (row) type(id, patch, row);
 }
 
+/** What a row's file turns out to be is stored as well, but nobody has typed it: no key aims at the row for that. */
+export function correct(id: number, patch: Patch): void {
+  keep(edits, id, patch, patch);
+  layOver(id, patch);
+}
+
 function type(id: number, patch: Patch, seen: Patch): void {
   keep(edits, id, patch, seen);
   edits.last.set(id, { ...edits.last.get(id), ...patch });

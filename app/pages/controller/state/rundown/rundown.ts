@@ -10,7 +10,7 @@ import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
 import { arrange } from './arrangement.ts';
-import { edit } from './edits.ts';
+import { correct } from './edits.ts';
 import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -41,7 +41,7 @@ export async function addClip(file: MediaClip): Promise<number | undefined> {
   if (id && length === undefined)
     void measure(file).then((seconds) => {
       const row = rowIn(desk.get(), String(id));
-      if (row) edit(id, { ...withLength(row, seconds), tricasterMediaType: type() });
+      if (row) correct(id, { ...withLength(row, seconds), tricasterMediaType: type() });
     });
   return id;
 }
