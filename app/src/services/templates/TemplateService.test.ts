@@ -125,6 +125,9 @@ test('a template is found and described by its folder and by either kind of name
   const atOnce = [{ displayName: 'Mine' }, { defaultPlacement: '3,4,center' }, { defaultDuration: 5 }];
   await Promise.all(atOnce.map((change) => updateMetadata(findCustomTemplate(scope, inner), change)));
   assert.deepEqual(await listed(), ['Mine', '3,4,center', 5]);
+  writeFiles(join(scope, 'By hand, 2027'), { 'page.html': '' });
+  assert.equal(findCustomTemplate(scope, 'By hand, 2027').name, 'By hand, 2027');
+  rmSync(join(scope, 'By hand, 2027'), { recursive: true });
   for (const name of ['gone', '@ograf/UserTemplates/team_7/Pack/..%2F_own/manifest.ograf.json']) {
     assert.throws(() => findCustomTemplate(scope, name), /Template not found/, name);
   }

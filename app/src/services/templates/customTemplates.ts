@@ -27,15 +27,18 @@ const LONGEST_LIST = 4 * 1024 * 1024;
 
 export const taken = (name: string) => refusal(`A template named "${name}" already exists.`, 409);
 
-/** The folder's name that stands for what a page calls a template: by its folder, or as the list does. */
-export function templateNameOf(name: unknown): string {
-  const text = asText(name);
-  return plainFileName(isUploaded(text) ? placeOf(text).folder : basename(text));
-}
+/** What a page calls a template: by its folder, or as the list does. */
+const folderNamed = (text: string) => (isUploaded(text) ? placeOf(text).folder : basename(text));
+
+/** The folder's name that stands for it. */
+export const templateNameOf = (name: unknown): string => plainFileName(folderNamed(asText(name)));
 
 /** A template of a scope by the name that a page gives. */
 export function findCustomTemplate(scopeFolder: string, name: unknown): CustomTemplate {
-  const safeName = templateNameOf(name);
+  const named = folderNamed(asText(name));
+  // One that somebody put there by hand has any name.
+  const isThere = !named.startsWith('.') && namesIn(scopeFolder).includes(named);
+  const safeName = isThere ? named : plainFileName(named);
   const folder = join(scopeFolder, safeName);
   if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) throw refusal('Template not found', 404);
   if (!realpathSync(folder).startsWith(realpathSync(scopeFolder) + sep)) {

@@ -35,7 +35,10 @@ export async function unpackTemplate(
   maxEntries: number,
 ): Promise<void> {
   // Sizes are checked while unpacking, where the answer can say which entry is at fault.
-  const zip = await fromBufferPromise(archive, { decodeStrings: false, validateEntrySizes: false });
+  const reading = fromBufferPromise(archive, { decodeStrings: false, validateEntrySizes: false });
+  const zip = await reading.catch((cause) => {
+    throw new Error('This file is no ZIP, or it is damaged', { cause });
+  });
   if (zip.entryCount > maxEntries) throw tooManyEntries(zip.entryCount, maxEntries);
   const entries: NamedEntry[] = [];
   for await (const entry of zip.eachEntry()) entries.push(Object.assign(entry, { fileName: nameOf(entry) }));
