@@ -37,6 +37,7 @@ const get = async <T>(path: string) => (await (await fetch(`${server.url}/api/${
 const bookingOn = (page: Page, text: string) => page.locator('.booking', { hasText: text }).first();
 const titleOn = (page: Page) => page.locator('.booking-form input').first();
 const notesOn = (page: Page) => page.locator('.booking-form textarea').last();
+const peopleOn = (page: Page) => page.getByPlaceholder('Director: Name');
 const store = (page: Page) => page.getByRole('button', { name: 'Store' }).click();
 
 test('two people write into one booking at once: all of it is kept, and its end on another day', async () => {
@@ -46,7 +47,8 @@ test('two people write into one booking at once: all of it is kept, and its end 
   for (const page of [ada, bea]) await bookingOn(page, 'Fair').click();
   await titleOn(ada).fill('Spring fair');
   await notesOn(bea).fill('Bring lamps');
-  await bea.getByPlaceholder('Director: Name').fill('Camera: Ada\nCamera: Bea\nCamera: Cleo');
+  await peopleOn(ada).fill('\n'); // a line that is begun takes nobody else's out
+  await peopleOn(bea).fill('Camera: Ada\nCamera: Bea\nCamera: Cleo');
   await store(bea);
   await ada.waitForFunction('document.querySelector(".booking-form textarea").value.includes("Cleo")');
   assert.deepEqual([await titleOn(ada).inputValue(), await notesOn(ada).inputValue()], ['Spring fair', 'Bring lamps']);

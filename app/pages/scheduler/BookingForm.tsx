@@ -2,7 +2,7 @@ import { type FormEvent, type ReactNode, useId, useState } from 'react';
 import { formNameOf } from './formNames.ts';
 import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
-import { ask, edit, opened } from './opened.ts';
+import { ask, edit, isSame, opened } from './opened.ts';
 import { linesOf, rolesOf } from './people.ts';
 import { RundownChoice } from './RundownChoice.tsx';
 import { StudioPlan } from './StudioPlan.tsx';
@@ -41,6 +41,8 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
   const [people, setPeople] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const block = { ...draft, ...edits };
+  // As it was typed, unless a colleague has changed the list since.
+  const listed = people !== null && isSame(rolesOf(people), block.teamRoles) ? people : linesOf(block.teamRoles);
   const set = (patch: Partial<Draft>) => edit(turn, patch);
   /** What is under way must be there before anything is stored, and nothing is stored twice. */
   const during = async (task: Promise<void>) => {
@@ -137,7 +139,7 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
           rows={3}
           dir="auto"
           placeholder="Director: Name"
-          value={people ?? linesOf(block.teamRoles)}
+          value={listed}
           onChange={({ target: { value } }) => {
             setPeople(value);
             set({ teamRoles: rolesOf(value) });

@@ -60,7 +60,7 @@ export function edit(turn: number, patch: Partial<Draft>): void {
 const editsOf = (draft: Draft, fields: Partial<Draft>): Partial<Draft> =>
   Object.fromEntries(Object.entries(fields).filter(([field, value]) => !isSame(value, draft[field as keyof Draft])));
 
-const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
+export const isSame = (one: unknown, other: unknown) => one === other || JSON.stringify(one) === JSON.stringify(other);
 
 /** The form's booking is stored, or deleted: it makes room, unless somebody went on typing meanwhile. */
 export function settle(turn: number, stored: Draft | null): void {
