@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 
 export const Input = ({ className = '', ...rest }: ComponentProps<'input'>) => (
-  <input type="text" className={`input ${className}`} {...rest} />
+  <input type="text" dir="auto" className={`input ${className}`} {...rest} />
 );
 
 /** The caption of the field whose id is given. */

@@ -17,6 +17,8 @@ test('an e-mail says what was typed, and nothing that was typed becomes markup',
     }
   }
   assert.ok(row('text', block).includes(`>${shown}<br>Hi {{name}}</p>`));
+  // Arabic and English stand in one e-mail, each with its full stop where it ends.
+  assert.equal(row('text', block).match(/<(p|h1) dir="auto"/g)?.length, 3);
 });
 
 test('links and pictures lead to addresses only', () => {

@@ -69,17 +69,17 @@ const lookOf = ({ color, background, align }: EmailBlock) => ({
   align: ['left', 'center', 'right'].includes(align) ? align : 'left',
 });
 
-/** Eyebrow, heading, text and button: whichever there is. */
+/** Eyebrow, heading, text and button: whichever there is. Each reads in the direction of its own language. */
 function writingOf(block: EmailBlock): string {
   const { color } = lookOf(block);
   const size = block.type === 'hero' ? 38 : 26;
   const parts = [
     block.eyebrow &&
-      `<p style="margin:0 0 16px;color:#57b8ff;font:700 11px/1.3 Arial,sans-serif;letter-spacing:1.6px;text-transform:uppercase">${escapeHtml(block.eyebrow)}</p>`,
+      `<p dir="auto" style="margin:0 0 16px;color:#57b8ff;font:700 11px/1.3 Arial,sans-serif;letter-spacing:1.6px;text-transform:uppercase">${escapeHtml(block.eyebrow)}</p>`,
     block.heading &&
-      `<h1 style="margin:0 0 16px;color:${color};font:700 ${size}px/1.05 Arial,sans-serif;letter-spacing:-0.7px">${escapeHtml(block.heading)}</h1>`,
+      `<h1 dir="auto" style="margin:0 0 16px;color:${color};font:700 ${size}px/1.05 Arial,sans-serif;letter-spacing:-0.7px">${escapeHtml(block.heading)}</h1>`,
     block.text &&
-      `<p style="margin:0;color:${color};font:400 16px/1.7 Arial,sans-serif;opacity:.88">${escapeHtml(block.text).replace(/\r?\n/g, '<br>')}</p>`,
+      `<p dir="auto" style="margin:0;color:${color};font:400 16px/1.7 Arial,sans-serif;opacity:.88">${escapeHtml(block.text).replace(/\r?\n/g, '<br>')}</p>`,
     block.label && `<p style="margin:24px 0 0">${buttonOf(block, '#03101b')}</p>`,
   ];
   return parts.filter(Boolean).join('');

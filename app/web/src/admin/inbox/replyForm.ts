@@ -78,6 +78,6 @@ const PARAGRAPH = 'margin:0 0 16px;color:#182234;font:400 15px/1.7 Arial,sans-se
 export function textToHtml(text: string): string {
   const paragraphs = text
     .split(/\n{2,}/)
-    .map((words) => `<p style="${PARAGRAPH}">${escapeHtml(words).replaceAll('\n', '<br>')}</p>`);
+    .map((words) => `<p dir="auto" style="${PARAGRAPH}">${escapeHtml(words).replaceAll('\n', '<br>')}</p>`);
   return `<div style="font-family:Arial,sans-serif;color:#182234">${paragraphs.join('')}</div>`;
 }

@@ -77,10 +77,10 @@ function renderThread(message: DeskMessage, isLoading = false): void {
   else renderTimeline(message);
 }
 
-/** What was chosen may stand below the long mail that it answers. */
+/** What was chosen may stand below the long mail that it answers. The first stands below its subject. */
 function openThread(message: DeskMessage): void {
   renderThread(message);
-  part('timeline').querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' });
+  part('timeline').querySelector('[aria-current]:not(:first-child)')?.scrollIntoView({ block: 'nearest' });
 }
 
 export const renderTimeline = (message: DeskMessage) =>
