@@ -1,4 +1,5 @@
 import type { RefObject } from 'react';
+import { commandKeyOf } from '../shared/commandKey.ts';
 import type { Stage } from './stage/openStage.ts';
 import { planner, put, redo, remove, select, selectedThing, undo } from './state.ts';
 
@@ -67,9 +68,9 @@ function leaveField({ key, target }: KeyboardEvent): boolean {
   return true;
 }
 
-function goBack({ key, shiftKey }: KeyboardEvent): boolean {
-  const letter = key.toLowerCase();
-  if (letter === 'y' || (letter === 'z' && shiftKey)) redo();
+function goBack(event: KeyboardEvent): boolean {
+  const letter = commandKeyOf(event).toLowerCase();
+  if (letter === 'y' || (letter === 'z' && event.shiftKey)) redo();
   else if (letter === 'z') undo();
   else return false;
   return true;

@@ -1,3 +1,5 @@
+import { commandKeyOf } from '../../shared/commandKey.ts';
+
 /** What a key press means, and nothing about how it is done. */
 export type KeyCommand =
   | { do: 'in' | 'out' | 'next' | 'send' | 'cut' | 'clear' }
@@ -24,10 +26,11 @@ export const HOLD_MS = 500;
 export const CLEAR_HOLD_MS = 1000;
 
 /** What the browser tells of it. */
-type Pressed = Record<'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'repeat', boolean> & { key: string };
+type Pressed = Record<'shiftKey' | 'altKey' | 'ctrlKey' | 'metaKey' | 'repeat', boolean> &
+  Record<'key' | 'code', string>;
 
 export const pressOf = (pressed: Pressed, typing: boolean): KeyPress => ({
-  ...{ key: pressed.key, typing, repeat: pressed.repeat, shift: pressed.shiftKey, alt: pressed.altKey },
+  ...{ key: commandKeyOf(pressed), typing, repeat: pressed.repeat, shift: pressed.shiftKey, alt: pressed.altKey },
   ...{ ctrl: pressed.ctrlKey || pressed.metaKey, meta: pressed.metaKey },
 });
 

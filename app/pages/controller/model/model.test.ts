@@ -11,7 +11,7 @@ import { aimAt, aimedAnew, NO_AIM } from './aim.ts';
 import { changesOf, commandFor, type Look, outputsFor } from './command.ts';
 import { type Cut, meantBy, rowOfCut, sameOn } from './cut.ts';
 import { deckOf } from './deck.ts';
-import { commandOf, type KeyPress } from './keys.ts';
+import { commandOf, type KeyPress, pressOf } from './keys.ts';
 import { wordsOn } from './names.ts';
 import { newPage } from './page.ts';
 import { groupOf, linesOf, orderAfterMove, orderAfterReturn, orderAfterStep, type Row } from './rundown.ts';
@@ -535,6 +535,16 @@ describe('keys', () => {
     assert.deepEqual(press('w', { ctrl: true, typing: true }), { do: 'nothing' }, 'closes the window');
     assert.equal(press('v', { ctrl: true, typing: true }), null);
     for (const key of ['4', ' ', 'Enter', 'Delete', 'ArrowDown']) assert.equal(press(key, { typing: true }), null, key);
+  });
+
+  it('are the same on a keyboard of another alphabet', () => {
+    const modifiers = { altKey: false, metaKey: false, shiftKey: false, repeat: false };
+    const does = (key: string, code: string, ctrlKey = true) =>
+      commandOf(pressOf({ key, code, ctrlKey, ...modifiers }, false));
+    assert.deepEqual(does('ي', 'KeyD'), { do: 'duplicate' });
+    assert.deepEqual(does('ц', 'KeyW'), { do: 'nothing' }, 'closes the window');
+    assert.deepEqual(does('٤', 'Digit4', false), { do: 'digit', digit: '4' });
+    assert.deepEqual(does('z', 'KeyY'), { do: 'undo' }, 'Latin letters lie elsewhere in other countries');
   });
 });
 

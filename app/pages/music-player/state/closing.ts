@@ -1,4 +1,5 @@
 import { holdWithNote } from '../../shared/closingNote.ts';
+import { commandKeyOf } from '../../shared/commandKey.ts';
 import { tellLoss } from '../../shared/losses.ts';
 import { isOnAir, isSounding } from '../model/tracks.ts';
 import { player } from './player.ts';
@@ -14,8 +15,9 @@ function lossOf(): string {
 }
 
 export function askBeforeClosing(): void {
-  window.addEventListener('keydown', ({ key, ctrlKey, metaKey }) => {
-    isReloading = key === 'F5' || (key.toLowerCase() === 'r' && (ctrlKey || metaKey));
+  window.addEventListener('keydown', (event) => {
+    const key = commandKeyOf(event).toLowerCase();
+    isReloading = key === 'f5' || (key === 'r' && (event.ctrlKey || event.metaKey));
   });
   window.addEventListener('keyup', () => {
     isReloading = false;

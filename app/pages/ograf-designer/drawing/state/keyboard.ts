@@ -2,6 +2,7 @@ import { withChanged } from '../../../../shared/designer/arrange.ts';
 import { totalOf } from '../../../../shared/designer/document.ts';
 import { withStep } from '../../../../shared/designer/order.ts';
 import { isSameTime, withoutKeys } from '../../../../shared/designer/tracks.ts';
+import { commandKeyOf } from '../../../shared/commandKey.ts';
 import { isDrawn, placeInMiddle } from '../stage/place.ts';
 import { board, change, goTo, placeOfPart, redo, type Stretch, select, selectedLayers, undo } from './board.ts';
 import {
@@ -130,7 +131,7 @@ function isTaken(at: Element, key: string, isCommand: boolean): boolean {
 export function listenToKeys(): () => void {
   const press = (event: KeyboardEvent) => {
     const isCommand = event.ctrlKey || event.metaKey;
-    const key = event.key.toLowerCase();
+    const key = commandKeyOf(event).toLowerCase();
     const at = event.target instanceof Element ? event.target : document.body;
     const act = (event.altKey ? WITH_ALT : isCommand ? WITH_CTRL : KEYS)[key];
     if (!act || isTaken(at, key, isCommand)) return;
