@@ -214,6 +214,25 @@ test('what another window has saved is not written over unasked', async () => {
   await Promise.all([page, other].map((window) => window.context().close()));
 });
 
+test('whoever gives a field another name is told that rundowns have its texts under the one before', async () => {
+  const page = await openDesigner();
+  const warning = page.getByText('What rundowns have for “text_1”');
+  const name = (name: string) => page.getByLabel('Name of the field').fill(name);
+  await drawText(page, 780, 'Guest');
+  await name('guest');
+  await name('text_1');
+  await page.getByRole('button', { name: 'Save' }).click();
+  await page.getByLabel('Name', { exact: true }).last().fill('Named anew');
+  await page.keyboard.press('Enter');
+  await page.getByText(/^Saved \d/).waitFor();
+  assert.equal(await warning.count(), 0);
+  await name('guest');
+  await warning.waitFor();
+  await page.getByRole('button', { name: 'Undo' }).click();
+  await warning.waitFor({ state: 'detached' });
+  await page.context().close();
+});
+
 test('whoever has no mouse draws, finds a template and leaves it again', async () => {
   const page = await openDesigner();
   await page.getByText('An empty graphic').waitFor();

@@ -18,6 +18,7 @@ export function TextWords({ layer }: { layer: DesignerLayer }) {
   const { id, content, name, editableField, fieldName } = layer;
   const words = useRef<HTMLTextAreaElement>(null);
   const refused = library.use(({ refusal }) => refusal?.layers.includes(id) ?? false);
+  const known = board.use(({ saved }) => saved.layers.find((each) => each.id === id)?.fieldName);
   useEffect(() => {
     // Whoever has just drawn a text goes on by typing it.
     const isNew = board
@@ -66,6 +67,9 @@ export function TextWords({ layer }: { layer: DesignerLayer }) {
           <small>always the same</small>
         )}
       </Line>
+      {editableField && known && known !== fieldName && (
+        <p className="note warn">▲ What rundowns have for “{known}” will not be shown in a field of another name.</p>
+      )}
       <hr />
     </>
   );
