@@ -1,7 +1,7 @@
 import { clipActionOf, clipIdOf, clipsMeant } from './clipCommands.ts';
 import { withFormerValues } from './formerValues.ts';
 import { asText, limited, numericReading } from './looseValues.ts';
-import type { NdiVideoCommand } from './media.ts';
+import { covers, isSeen, type NdiVideoCommand } from './media.ts';
 import type { GraphicCommand, RenderTarget } from './protocol.ts';
 import { CLIP_TEMPLATE } from './rundown.ts';
 
@@ -41,6 +41,13 @@ export const actionOf = ({ template, action }: Partial<GraphicCommand>) => (temp
 export const isWebPage = ({ command }: Pick<OnAir, 'command'>) => actionOf(command) === 'web';
 /** Clips, web pages and cuts belong to this studio, never to a team. */
 export const staysHere = (command: Partial<GraphicCommand>) => Boolean(command.ndiVideo ?? actionOf(command));
+
+/** Whether an item leaves by itself once another one is in the picture. Clips leave clips by their groups. */
+export function makesRoom({ command }: Pick<OnAir, 'command'>, coming: Pick<OnAir, 'command'>): boolean {
+  const { ndiVideo: clip } = coming.command;
+  if (clip) return covers(clip) && isWebPage({ command });
+  return isWebPage(coming) && Boolean(command.ndiVideo && isSeen(command.ndiVideo));
+}
 
 /** The air after a command that the server relayed to the render pages. */
 export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarget, now: number): Air {
@@ -97,7 +104,7 @@ const withSound = (item: OnAir, on: boolean): OnAir => ({
   command: { ...item.command, ndiVideo: { ...item.command.ndiVideo!, muted: !on } },
 });
 
-const alsoOn = (named: readonly Output[], before: OnAir | undefined) =>
+export const alsoOn = (named: readonly Output[], before: OnAir | undefined) =>
   OUTPUTS.filter((output) => named.includes(output) || before?.outputs.includes(output));
 
 function takeFrom(air: Map<string, OnAir>, itemId: string, outputs: readonly Output[]): void {

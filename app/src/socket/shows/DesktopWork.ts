@@ -1,6 +1,5 @@
 import { actionOf, isWebPage, itemOf, OUTPUTS, playsIn, without } from '../../../shared/air.ts';
 import { limited } from '../../../shared/looseValues.ts';
-import { isSeen } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { DesktopRows, Outcome, TimelineStep } from '../../../shared/show.ts';
 import type { Shows } from './Shows.ts';
@@ -111,10 +110,7 @@ export class DesktopWork {
     const { isLoading, ...begun } = { ...item, command: { ...item.command, ...shown } };
     if (isLoading) begun.since = now();
     this.shows.change(room, ({ air }) => ({ air: new Map(air).set(row, begun) }));
-    if (isLoading)
-      this.shows.makeRoomFor(room, row, item.outputs, ({ command: { ndiVideo } }) =>
-        Boolean(ndiVideo && isSeen(ndiVideo)),
-      );
+    if (isLoading) this.shows.makeRoomFor(room, row, item.outputs);
   }
 
   pageFailed(row: string, says: string): void {

@@ -13,7 +13,7 @@ import {
   without,
 } from '../../../shared/air.ts';
 import { clipsMeant, countedInFile } from '../../../shared/clipCommands.ts';
-import { covers, isStill } from '../../../shared/media.ts';
+import { isStill } from '../../../shared/media.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
 import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
@@ -102,32 +102,32 @@ export class OutputPages {
     page.data.broughtBack ??= new Set();
     if (toldAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
-    const { air, staying } = this.shows.of(room);
+    const { staying } = this.shows.of(room);
     // What it was to replace has gone with the page before, and would still be heard.
-    this.takeOut(room, output, staying.see(itemId, output).keys());
-    staying.note(command, output, air, air);
+    this.takeOut(room, output, staying[output].see(itemId).keys());
+    staying[output].hear(command, new Map());
     if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.relay(room, again(item, now()), output);
     else this.shows.play(room, goingOut(command), output); // the engine still knows it
   }
 
   /** The picture of a clip has come: its time counts from there, and what it replaces leaves. */
   began(page: HubSocket, { itemId, since, now: theirs, trimStart }: ClipStart): void {
-    const room = roomOf(page);
-    const programme = room && this.speaks(page, room) ? this.shows.of(room) : undefined;
-    const item = programme?.air.get(itemId);
+    const room = this.roomSpokenFor(page);
+    if (!room) return;
+    const item = this.shows.of(room).air.get(itemId);
     if (!item?.command.ndiVideo) return;
-    for (const output of outputsOf(page)) this.makeRoom(room!, item.command, output);
-    if (covers(item.command.ndiVideo)) this.shows.makeRoomFor(room!, itemId, outputsOf(page), isWebPage);
+    for (const output of outputsOf(page)) this.makeRoom(room, item.command, output);
+    this.shows.makeRoomFor(room, itemId, outputsOf(page));
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
     const { toldAt = item.since } = item;
-    this.shows.change(room!, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun, toldAt }) }));
+    this.shows.change(room, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun, toldAt }) }));
   }
 
   /** A clip takes out what is of its group. What else it replaces is told to leave: a still ends no sound. */
   private makeRoom(room: string, { itemId, ndiVideo: clip }: GraphicCommand, output: Output): void {
-    const below = this.shows.of(room).staying.see(itemId, output);
+    const below = this.shows.of(room).staying[output].see(itemId);
     const byItself = isStill(clip!) ? [] : clipsMeant(clip!, itemId, clipsIn(below));
     this.takeOut(
       room,
@@ -142,17 +142,17 @@ export class OutputPages {
 
   /** A clip came to its end, or something could not be shown. */
   ended(page: HubSocket, itemId: string, ago = 0): void {
-    const room = roomOf(page);
-    if (!room || !this.speaks(page, room)) return;
+    const room = this.roomSpokenFor(page);
+    if (!room) return;
+    const outputs = outputsOf(page);
     const { air, staying } = this.shows.of(room);
-    staying.hear(stopCommand(itemId), targetOf(outputsOf(page)));
+    for (const output of outputs) staying[output].hear(stopCommand(itemId), air);
     const item = air.get(itemId);
-    if (!item) return;
+    if (!item?.outputs.some((output) => outputs.includes(output))) return;
     const { ndiVideo } = item.command;
     // Of several pages that show a clip, the last may tell its end when it is played again already.
     if (ndiVideo && now() - ago < (item.toldAt ?? item.since) - LATE_MS) return;
     const isOver = ndiVideo && now() > (endOf(item) ?? item.since) - NEARLY_MS;
-    const outputs = outputsOf(page);
     if (!isOver) {
       page.data.failed ??= new WeakSet();
       page.data.failed.add(item.command);
@@ -168,14 +168,14 @@ export class OutputPages {
 
   /** A clip was never in the picture, and isn't on its way there any more. */
   unseen(page: HubSocket, itemId: string): void {
-    const room = roomOf(page);
-    if (!room || !this.speaks(page, room) || !this.shows.of(room).air.has(itemId)) return;
+    const room = this.roomSpokenFor(page);
+    if (!room || !this.shows.of(room).air.has(itemId)) return;
     const outputs = outputsOf(page);
     this.shows.change(
       room,
-      ({ air, staying, played }) => {
+      ({ air, played }) => {
         played.delete(itemId);
-        return { air: staying.under(air, without(air, itemId, outputs)) };
+        return { air: without(air, itemId, outputs) };
       },
       { isUnseen: true, isWhole: true },
     );
@@ -184,10 +184,10 @@ export class OutputPages {
   }
 
   /** The page that goes out to receivers speaks for every other page of its output. Nobody believes a team's. */
-  private speaks(page: HubSocket, room: string): boolean {
-    if (page.data.isTeamBroadcast) return false;
-    if (page.data.isPainted) return true;
-    return !this.othersBeside(page, room).some(({ data }) => data.isPainted);
+  private roomSpokenFor(page: HubSocket): string | undefined {
+    const room = page.data.isTeamBroadcast ? undefined : roomOf(page);
+    const isSpokenFor = () => this.othersBeside(page, room!).some(({ data }) => data.isPainted);
+    return page.data.isPainted || (room && !isSpokenFor()) ? room : undefined;
   }
 
   /** The other pages of its output. */

@@ -1,4 +1,4 @@
-import { type Air, endOf, type OnAir } from '../../../shared/air.ts';
+import { type Air, endOf, type OnAir, type Output } from '../../../shared/air.ts';
 import { MOST_ROWS } from '../../../shared/rundown.ts';
 import type { DesktopRows, OutputStates, Run, Show, Trouble } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/kept/LatestMap.ts';
@@ -20,7 +20,7 @@ export interface Programme extends OutputStates {
   /** When anything last went off an output, or a timeline was stopped: pages that slept may still show it. */
   readonly left: LatestMap<string, number>;
   clearedAt: number;
-  readonly staying: StayingClips;
+  staying: Readonly<Record<Output, StayingClips>>;
   /** Known from a page only, which tells no pictures. */
   readonly believed: Set<string>;
   /** The accounts that put on air what is there: a team has many. */
@@ -38,6 +38,8 @@ export interface ServerRun extends Run {
 /** What was on air before this server began has times below zero. */
 const LONG_AGO = Number.NEGATIVE_INFINITY;
 
+export const noneStaying = (): Programme['staying'] => ({ 1: new StayingClips(1), 2: new StayingClips(2) });
+
 /** It remembers so many rows that went out. */
 export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
@@ -49,7 +51,7 @@ export const newProgramme = (remembered: number): Programme => ({
   played: new LatestMap(remembered),
   left: new LatestMap(remembered),
   clearedAt: LONG_AGO,
-  staying: new StayingClips(),
+  staying: noneStaying(),
   believed: new Set(),
   players: new Map(),
   desktop: null,

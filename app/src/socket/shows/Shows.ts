@@ -6,14 +6,16 @@ import {
   goingOut,
   isWebPage,
   itemOf,
+  makesRoom,
   type OnAir,
+  OUTPUTS,
   type Output,
   outputsOf,
   playsIn,
   staysHere,
+  stopCommand,
   targetOf,
 } from '../../../shared/air.ts';
-import { isStill } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/kept/LatestMap.ts';
@@ -25,6 +27,7 @@ import {
   endedSince,
   newProgramme,
   newsOf,
+  noneStaying,
   outMoment,
   type Programme,
   REMEMBERED_ROWS,
@@ -90,27 +93,19 @@ export class Shows {
   hear(room: string, command: GraphicCommand, target: RenderTarget, by?: string, player?: number): void {
     const key = itemOf(command);
     if (!isName(key)) return;
-    const unseen: [OnAir, Output][] = [];
     const hear = (before: Programme) => {
       const air = afterCommand(before.air, command, target, now());
       before.believed.delete(key);
-      if (playsIn(command)) {
-        if (player !== undefined) before.players.set(key, player);
-        for (const output of command.ndiVideo ? outputsOf(target) : [])
-          for (const item of before.staying.note(command, output, before.air, air)) unseen.push([item, output]);
-        const runs = withPlayed(before.runs, key);
-        return { air, runs, ...(!before.air.has(key) && { current: key }) };
-      }
       // Pages may still tell of what this server never knew.
       if (command.animation === 'animate-out') before.left.set(key, now());
-      if (!command.ndiVideo) return { air };
-      before.staying.hear(command, target);
-      return { air: before.staying.under(before.air, air) };
+      for (const output of command.ndiVideo ? outputsOf(target) : [])
+        for (const still of before.staying[output].hear(command, before.air))
+          this.relay(room, stopCommand(still), output);
+      if (!playsIn(command)) return { air };
+      if (player !== undefined) before.players.set(key, player);
+      return { air, runs: withPlayed(before.runs, key), ...(!before.air.has(key) && { current: key }) };
     };
     this.change(room, hear, { by });
-    // The engine calls off what it would start; a still comes by itself.
-    for (const [item, output] of unseen)
-      if (isStill(item.command.ndiVideo!)) this.relay(room, goingOut(item.command), output);
   }
 
   /** Settings that graphics wear have changed: late pages are to show them as the others do. */
@@ -132,7 +127,7 @@ export class Shows {
   }
 
   clear(room: string, by?: string): void {
-    const empty = { air: new Map(), runs: {}, clearedAt: now() };
+    const empty = { air: new Map(), runs: {}, clearedAt: now(), staying: noneStaying() };
     this.change(room, ({ desktop }) => ({ ...empty, desktop: desktop && { ...desktop, asked: [] } }), { by });
     this.onWebPage(room, undefined);
   }
@@ -233,6 +228,7 @@ export class Shows {
   change(room: string, make: (before: Programme) => Partial<Programme>, telling: Telling = {}): void {
     const before = this.of(room);
     const next = { ...before, ...make(before), changes: before.changes + 1 };
+    for (const output of OUTPUTS) next.air = next.staying[output].under(next.air);
     if (this.bounds) {
       next.air = this.bounds.keep(before.air, next.air);
       next.runs = this.bounds.keepRuns(next.runs);
@@ -260,12 +256,15 @@ export class Shows {
   }
 
   /** An item fills the frame of these outputs from now on: what it hides leaves them, unless that came later. */
-  makeRoomFor(room: string, key: string, outputs: readonly Output[], isHidden: (item: OnAir) => boolean): void {
+  makeRoomFor(room: string, key: string, outputs: readonly Output[]): void {
+    const coming = this.of(room).air.get(key)!;
     const order = [...this.of(room).air.keys()];
     const later = order.slice(order.indexOf(key));
     const on = ({ outputs: theirs }: OnAir) => theirs.filter((output) => outputs.includes(output));
     const hidden = () =>
-      [...this.of(room).air].filter(([other, item]) => !later.includes(other) && on(item).length && isHidden(item));
+      [...this.of(room).air].filter(
+        ([other, item]) => !later.includes(other) && on(item).length && makesRoom(item, coming),
+      );
     // What a clip was to replace is back once that has gone.
     for (let items = hidden(); items.length; items = hidden())
       for (const [, item] of items) this.play(room, goingOut(item.command), targetOf(on(item)));
@@ -287,11 +286,10 @@ const byTime = (air: Air): Air => new Map([...air].sort(([, a], [, b]) => a.sinc
 const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
-  const { air, left, played, staying, believed, players } = show;
+  const { air, left, played, believed, players } = show;
   for (const known of [believed, players]) for (const key of known.keys()) if (!air.has(key)) known.delete(key);
   for (const [key, item] of before) {
     const outputs = item.outputs.filter((output) => !air.get(key)?.outputs.includes(output));
-    staying.forget(key, outputs);
     if (isUnseen || !outputs.length) continue;
     left.set(key, now());
     if (!air.has(key)) played.set(key, now());

@@ -1,80 +1,77 @@
-import { type Air, afterCommand, itemOf, type OnAir, OUTPUTS, type Output, stopCommand } from '../../../shared/air.ts';
-import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
+import {
+  type Air,
+  afterCommand,
+  alsoOn,
+  clipsIn,
+  itemOf,
+  type OnAir,
+  type Output,
+  playsIn,
+  without,
+} from '../../../shared/air.ts';
+import { clipsMeant } from '../../../shared/clipCommands.ts';
+import { isStill, type NdiVideoCommand } from '../../../shared/media.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
 
-const placeOf = (key: string, output: Output) => `${output} ${key}`;
-
-/** What a clip replaces in the air stays in the picture until the new one is seen, on each output by itself. */
+/** Clips in the picture of an output that aren't on air any more: each stays until one is seen that replaces it. */
 export class StayingClips {
-  /** By the new clip and its output. What several are to replace leaves with the first that is seen. */
-  private readonly places = new Map<string, Air>();
+  private clips: Air = new Map();
+  /** Clips on air that aren't seen yet, and what leaves with their first picture. */
+  private readonly coming = new Map<string, Set<string>>();
 
-  /** A clip was put on air, and isn't seen yet. Gives what it keeps from coming. */
-  note(command: GraphicCommand, output: Output, before: Air, air: Air): OnAir[] {
-    const key = itemOf(command);
-    this.hear(stopCommand(key), output); // played again, it leaves the picture at once
-    const replaced = leftBetween(before, air, output);
-    const unseen = replaced.filter(([other]) => this.places.has(placeOf(other, output))).map(([, item]) => item);
-    // One that was never seen itself replaced nothing yet.
-    const left = replaced.flatMap(([other, item]) => [
-      ...(this.places.get(placeOf(other, output)) ?? [[other, { ...item, outputs: [output] }] as const]),
-    ]);
-    // This one also takes along what others are to replace.
-    const others = [...this.places.values()].flatMap((below) =>
-      leftBetween(below, afterCommand(below, command, output, 0), output),
-    );
-    this.places.set(placeOf(key, output), new Map([...this.below(key, output), ...others, ...left]));
-    return unseen;
+  constructor(private readonly output: Output) {}
+
+  /** What a clip is told while this is on air. Gives stills that come no more: all else the engine calls off. */
+  hear(command: GraphicCommand, air: Air): string[] {
+    if (playsIn(command)) return this.play(itemOf(command), command.ndiVideo!, air);
+    this.clips = afterCommand(this.clips, command, this.output, 0);
+    return [];
   }
 
-  private below(key: string, output: Output): Air {
-    return this.places.get(placeOf(key, output)) ?? new Map();
-  }
-
-  /** They can end until then, and obey like the others. */
-  hear(command: GraphicCommand, target: RenderTarget): void {
-    for (const [place, air] of this.places)
-      this.places.set(place, afterCommand(air, command, target, performance.now()));
+  private play(key: string, clip: NdiVideoCommand, air: Air): string[] {
+    this.leave(key); // played again, it leaves the picture at once
+    const others = new Map([...air].filter(([other, item]) => other !== key && this.has(item)));
+    const replaced = clipsMeant(clip, key, clipsIn(others));
+    const unseen = replaced.filter((other) => this.coming.has(other));
+    const seen = replaced.filter((other) => !this.coming.has(other));
+    const alone = seen.map((other) => [other, { ...others.get(other)!, outputs: [this.output] }] as const);
+    this.clips = new Map([...this.clips, ...alone]);
+    const taken = [key, ...unseen].flatMap((each) => [...(this.coming.get(each) ?? [])]);
+    this.coming.set(key, new Set([...taken, ...clipsMeant(clip, key, clipsIn(this.clips))]));
+    return unseen.filter((other) => isStill(others.get(other)!.command.ndiVideo!));
   }
 
   /** It is in the picture. Gives what leaves with that. */
-  see(key: string, output: Output): Air {
-    const below = this.below(key, output);
-    this.forget(key, [output]);
-    for (const other of below.keys()) this.hear(stopCommand(other), output);
+  see(key: string): Air {
+    const taken = this.coming.get(key);
+    const below = new Map([...this.clips].filter(([other]) => taken?.has(other)));
+    this.coming.delete(key);
+    for (const other of below.keys()) this.leave(other);
     return below;
   }
 
-  /** It is on its way into the picture no more. */
-  forget(key: string, outputs: readonly Output[]): void {
-    for (const output of outputs) this.places.delete(placeOf(key, output));
+  /** The air with what is still in the picture because all that was to replace it has left unseen. */
+  under(air: Air): Air {
+    for (const key of this.coming.keys()) if (!this.has(air.get(key))) this.coming.delete(key);
+    const isToLeave = (key: string) => [...this.coming.values()].some((taken) => taken.has(key));
+    const back = [...this.clips].filter(([key]) => !isToLeave(key));
+    for (const [key] of back) this.leave(key);
+    return back.reduce((next, [key, item]) => putBack(next, key, item), air);
   }
 
-  /** The air once clips that were never seen have left it: what only they were to replace is still there. */
-  under(before: Air, air: Air): Air {
-    const next = new Map(air);
-    for (const output of OUTPUTS) {
-      for (const [key] of leftBetween(before, air, output)) {
-        const below = this.below(key, output);
-        this.forget(key, [output]);
-        for (const [other, item] of below) if (!this.isToLeave(other, output)) putBack(next, other, item);
-      }
-    }
-    return next;
+  private leave(key: string): void {
+    this.clips = without(this.clips, key, [this.output]);
+    for (const taken of this.coming.values()) taken.delete(key);
   }
 
-  private isToLeave(key: string, output: Output): boolean {
-    return [...this.places.values()].some((below) => below.get(key)?.outputs.includes(output));
-  }
+  private has = (item: OnAir | undefined) => item?.outputs.includes(this.output) ?? false;
 }
 
-function putBack(air: Map<string, OnAir>, key: string, item: OnAir): void {
+/** In its old place: what came later lies over it. */
+function putBack(air: Air, key: string, item: OnAir): Air {
   const there = air.get(key);
-  const outputs = OUTPUTS.filter((output) => item.outputs.includes(output) || there?.outputs.includes(output));
-  const later = there ? [] : [...air].filter(([, { since }]) => since > item.since);
-  for (const [other] of later) air.delete(other);
-  for (const [other, one] of [[key, { ...(there ?? item), outputs }] as const, ...later]) air.set(other, one);
+  if (there) return new Map(air).set(key, { ...there, outputs: alsoOn(item.outputs, there) });
+  const isLater = ([, { since, toldAt = since }]: [string, OnAir]) => toldAt > (item.toldAt ?? item.since);
+  const earlier = [...air].filter((other) => !isLater(other));
+  return new Map([...earlier, [key, item], ...[...air].filter(isLater)]);
 }
-
-/** What was on this output, and isn't any more. */
-const leftBetween = (before: Air, air: Air, output: Output) =>
-  [...before].filter(([key, { outputs }]) => outputs.includes(output) && !air.get(key)?.outputs.includes(output));

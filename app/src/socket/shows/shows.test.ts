@@ -132,7 +132,7 @@ it('a graphic that fails leaves all pages of its output, unless only one of seve
 
 describe('a clip', () => {
   it('that is never seen leaves the one before it on air, and unplayed', () => {
-    for (const end of ['unseen', 'stopped']) {
+    for (const end of ['unseen', 'ended', 'stopped']) {
       const { shows, pages, connect, onAir, relayed } = startShows();
       const { page } = connect();
       shows.hear(ROOM, clip('old', { sourceGroupId: 'x' }), 1);
@@ -141,15 +141,16 @@ describe('a clip', () => {
       shows.hear(ROOM, clip('over both', { sourceGroupId: 'y' }), 1);
       assert.deepEqual(onAir(), ['new', 'over both']);
       if (end === 'unseen') pages.unseen(page, 'new');
+      else if (end === 'ended') pages.ended(page, 'new');
       else shows.hear(ROOM, { ...clip('new'), ndiVideo: { action: 'stop', itemId: 'new' } }, 1);
       assert.deepEqual(onAir(), ['old', 'over both'], end);
-      assert.deepEqual(relayed, end === 'unseen' ? [['new stop', 1]] : [], 'a browser of that output may show it');
+      assert.deepEqual(relayed, end === 'stopped' ? [] : [['new stop', 1]], 'a browser of that output may show it');
       if (end === 'unseen') assert.ok(!shows.tellOf(ROOM).played.some(([key]) => key === 'new'));
     }
   });
 
   it('stays on each output until the next one is seen there', () => {
-    const { shows, pages, connect } = startShows();
+    const { shows, pages, connect, relayed } = startShows();
     const { page } = connect({ output: 1 });
     const other = connect({ output: 2 }).page;
     const see = (on: HubSocket, itemId: string) => pages.began(on, { itemId, now: 0, since: 0, trimStart: 0 });
@@ -160,8 +161,10 @@ describe('a clip', () => {
     see(other, 'new');
     shows.hear(ROOM, { ...next, ndiVideo: { action: 'mute', itemId: 'new', muted: true } }, 'both');
     pages.unseen(page, 'new');
+    pages.ended(page, 'new');
     const { air } = shows.of(ROOM);
     assert.deepEqual([air.get('old')?.outputs, air.get('new')?.outputs], [[1], [2]]);
+    assert.deepEqual(relayed, [['new stop', 1]], 'nothing broke off on the other output');
   });
 
   it('takes everything along that it replaced, with its first picture', () => {
