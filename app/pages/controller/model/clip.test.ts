@@ -9,7 +9,7 @@ import { aimAt, NO_AIM } from './aim.ts';
 import { clipIn, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
-import { inPlaceOf, takeOver } from './places.ts';
+import { inPlaceOf, leftToTell, takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 
@@ -107,7 +107,8 @@ describe('a clip after a clip', () => {
       const scene: Scene = { ...SCENE, rows, air, current, selected: String(id), picked: true };
       const act: Act = deckOf({ ...scene, aim: aimAt(scene, 0) })[key].act!;
       const coming = rows.find((each) => String(each.id) === act.in)!;
-      const { command, out } = takeOver(coming, act.out ?? [], air);
+      const command = takeOver(coming, act.out ?? [], air);
+      const out = leftToTell(command, coming, act.out ?? [], air);
       air = afterCommand(air, command, coming.renderTarget, 0);
       for (const leaving of out) air = afterCommand(air, stopCommand(leaving.key), 1, 0);
       told = out.map((leaving) => leaving.key);
@@ -125,11 +126,18 @@ describe('a clip after a clip', () => {
 
   it('takes out the same when it is played again before it shows', () => {
     const [opaque, , transparent] = rows as [Row, Row, Row];
-    const play = (coming: Row, air: Air) => takeOver(coming, inPlaceOf(coming, { ...SCENE, air }), air).command;
+    const play = (coming: Row, air: Air) => takeOver(coming, inPlaceOf(coming, { ...SCENE, air }), air);
     const before = afterCommand(new Map(), play(transparent, new Map()), 1, 0);
     const once = play(opaque, before);
     const twice = play(opaque, afterCommand(before, once, 1, 0));
     assert.equal(twice.ndiVideo.sourceGroupId, once.ndiVideo.sourceGroupId);
+  });
+
+  it('tells a web page to go out only where that would stay in the picture', () => {
+    const [opaque, , transparent] = rows as [Row, Row, Row];
+    const air = afterCommand(new Map(), { itemId: '9', template: '', action: 'web', animation: 'animate-in' }, 1, 0);
+    const told = (coming: Row) => leftToTell(takeOver(coming, [], air), coming, [{ key: '9', outputs: [1] }], air);
+    assert.deepEqual([told(opaque).length, told(transparent).length], [0, 1]);
   });
 
   it('leaves what is seen or heard beside it', () => {

@@ -1,6 +1,16 @@
-import { type Air, isWebPage, type OnAir, type Output, outputsOf, staysHere } from '../../../shared/air.ts';
+import {
+  type Air,
+  afterCommand,
+  isWebPage,
+  makesRoom,
+  type OnAir,
+  type Output,
+  outputsOf,
+  staysHere,
+} from '../../../shared/air.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { covers, isSeen } from '../../../shared/media.ts';
+import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { playCommand } from './clip.ts';
 import { placementOf } from './command.ts';
 import { isOver } from './page.ts';
@@ -51,36 +61,34 @@ function hiddenBy(row: Row, type: RowType, air: Air): Leaving[] {
   return [...clips, ...others.map(([key, { outputs }]) => ({ key, outputs }))];
 }
 
-/** A page or a clip takes them out itself, once it is in the picture. */
-export const leftToTell = (out: readonly Leaving[], air: Air) =>
-  out.filter(({ key }) => {
-    const item = air.get(key);
-    return item && !isWebPage(item) && !(item.command.ndiVideo && isSeen(item.command.ndiVideo));
+/** What still has to be told to go out with a command: all else makes room by itself. */
+export function leftToTell(
+  command: GraphicCommand,
+  { renderTarget }: Row,
+  out: readonly Leaving[],
+  air: Air,
+): Leaving[] {
+  const after = afterCommand(air, command, renderTarget, 0);
+  return out.filter(({ key, outputs }) => {
+    const item = after.get(key);
+    return item?.outputs.some((output) => outputs.includes(output)) && !makesRoom(item, { command });
   });
+}
 
 /** What opaque clips have in common: none is seen beside another. */
 const PICTURE_GROUP = 'picture';
 
-/**
- * What plays a clip, and what then still has to be told to go out: a clip that makes room for it stays until the new one
- * shows, and leaves by that.
- */
+/** What plays a clip: those that make room for it stay until it shows, and leave by that. */
 export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) {
-  const command = playCommand(row, late);
-  const { ndiVideo } = command;
-  const clipAt = ({ key }: Leaving) => air.get(key)?.command.ndiVideo;
-  const seen = isSeen(ndiVideo) ? out.flatMap((leaving) => clipAt(leaving) ?? []).filter(isSeen) : [];
+  const { ndiVideo, ...play } = playCommand(row, late);
+  const clips = out.flatMap(({ key }) => air.get(key)?.command.ndiVideo ?? []);
+  const seen = isSeen(ndiVideo) ? clips.filter(isSeen) : [];
   // Played again, it keeps its group: what it is to replace isn't on air any more, but still in the picture.
   const before = air.get(keyOf(row))?.command.ndiVideo ?? seen.find(covers) ?? seen[0];
   const beside = neighboursOf(row, air).filter(({ key }) => !out.some((leaving) => leaving.key === key));
   const taken = beside.map(({ item }) => item.command.ndiVideo?.sourceGroupId);
   const sourceGroupId = untaken(before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row)), taken);
-  return {
-    command: { ...command, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } },
-    out: out
-      .filter((leaving) => clipAt(leaving)?.sourceGroupId !== sourceGroupId)
-      .filter(({ key }) => !air.has(key) || !isWebPage(air.get(key)!)),
-  };
+  return { ...play, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } };
 }
 
 /** Another clip has the name of a group from what it replaced, also when that is played again beside it. */

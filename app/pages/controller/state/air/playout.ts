@@ -1,4 +1,5 @@
 import { type Air, targetOf } from '../../../../shared/air.ts';
+import type { GraphicCommand } from '../../../../shared/protocol.ts';
 import { foot, type Notice, note, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { muteCommand } from '../../model/clip.ts';
@@ -118,18 +119,15 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const failure = `${namedIn(scene, key)} did not go on air`;
   const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
   const type = typeOf(row);
-  if (type === 'clip') {
-    const { command, out: left } = takeOver(row, out, scene.air, lateStart(timeline));
-    relay([{ command, target: row.renderTarget }, ...goings(left)], press);
-    return;
-  }
-  const late = timeline?.late !== undefined && { airedFor: timeline.late };
-  const values = commandFor(row, scene.templates.get(row.template), scene.look);
-  const command = { ...values, animation: 'animate-in' as const, ...late };
+  const airedFor = timeline?.late !== undefined && { airedFor: timeline.late };
+  const command: GraphicCommand =
+    type === 'clip'
+      ? takeOver(row, out, scene.air, lateStart(timeline))
+      : { ...commandFor(row, scene.templates.get(row.template), scene.look), animation: 'animate-in', ...airedFor };
+  const left = goings(leftToTell(command, row, out, scene.air));
   const patience = type === 'cut' ? CUT_LATE_MS - (timeline?.late ?? 0) : undefined;
-  const left = type === 'page' ? leftToTell(out, scene.air) : out;
-  const onHeard = type === 'page' ? undefined : () => makeRoom(row);
-  relay([{ command, target: row.renderTarget }, ...goings(left)], { ...press, onHeard, patience });
+  const onHeard = type === 'graphic' ? () => makeRoom(row) : undefined;
+  relay([{ command, target: row.renderTarget }, ...left], { ...press, onHeard, patience });
 }
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */
