@@ -25,6 +25,7 @@ import { RemoteControl } from './shows/RemoteControl.ts';
 import { clipStart, shownGraphics } from './shows/readings.ts';
 import { Shows } from './shows/Shows.ts';
 import { TeamBroadcasts } from './TeamBroadcasts.ts';
+import { tellInTurn } from './tellInTurn.ts';
 
 type Listening = <Event extends keyof HubListeners>(event: Event, handle: HubListeners[Event]) => void;
 
@@ -88,6 +89,7 @@ export class SocketHandler {
     socket.join(rooms);
     this.music.welcome(socket);
     if (accountOf(socket) !== undefined || state.isTeamBroadcast) readAtOnce(socket.conn);
+    tellInTurn(socket, state.roomName);
     console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);
     if (state.broadcastToken) this.teams.replay(socket, state.broadcastToken);
