@@ -232,8 +232,7 @@ test('a tile gets its picture when its source is back, and another one when the 
   const [low] = /blob:[^"]+/.exec((await picture.getAttribute('style')) ?? '')!;
 
   writeFileSync(folderOf('Shared/tide.png'), 'higher');
-  await page.clock.fastForward(70_000); // it is listed again
-  await page.evaluate(`window.dispatchEvent(new Event('focus'))`);
+  await page.clock.fastForward(70_000); // nobody tells of it: it is listed again
   await picture.and(page.locator(`:not([style*="${low}"])`)).waitFor();
   assert.deepEqual(answers, []);
   await page.close();

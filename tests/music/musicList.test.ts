@@ -124,6 +124,15 @@ test('what is heard plays on when the last track of the list has no sound, and t
   await page.close();
 });
 
+test('a track whose file was replaced by a longer one has the new length once it plays', async () => {
+  const { page, row } = await openPlayer();
+  await page.route('**/duration', (route) => route.fulfill({ json: { success: true, duration: 90, clip: null } }));
+  await row('Tide', /1:00/).waitFor();
+  await page.keyboard.press('F1');
+  await page.getByText(/of 1:30/).waitFor();
+  await page.close();
+});
+
 test('a track that ends on one output first is followed by the next on both', async () => {
   const { page, lastPlay, hear, row } = await openPlayer();
   await page.keyboard.press('F1');

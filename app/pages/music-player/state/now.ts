@@ -1,4 +1,5 @@
 import type { NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
+import { readLength } from '../../shared/media/lengths.ts';
 import { say } from '../../shared/notices.ts';
 import { steady } from '../../shared/steady.ts';
 import {
@@ -48,6 +49,8 @@ export function begin(track: Track, { position = 0, ...how }: Beginning = {}): v
   void tell(command, places).then(async () => {
     if (await isLost(sourceId)) say({ text: 'The outputs are off: nothing is heard.', problem: true });
   });
+  // the next one comes by this length, and the file may be another since it was added
+  void readLength(track).then((seconds) => seconds && changeTrack(track.key, { seconds }));
 }
 
 /** What goes on if the next one never comes. */

@@ -33,7 +33,8 @@ export function measure(file: MediaClip, isWanted = () => true): Promise<number>
   });
 }
 
-async function readLength(file: MediaClip): Promise<number> {
+/** Asks for the length anew: the file may have been replaced. */
+export async function readLength(file: Pick<MediaClip, 'connectionId' | 'path' | 'size'>): Promise<number> {
   const { connectionId, path } = file;
   const answer = await slowly(
     () => request<MediaDurationAnswer>(`${addressOf(connectionId)}/duration`, { body: { path } }),

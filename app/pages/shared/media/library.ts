@@ -13,7 +13,8 @@ import { fileKey } from './files.ts';
 /** What a source told last. */
 export interface ToldListing {
   listing: MediaListingAnswer;
-  at: number;
+  /** Until then it is taken to have the same. */
+  freshUntil: number;
   /** What of it the library and the catalog were told in turn. */
   sent: { library?: string; catalog?: string };
 }

@@ -28,8 +28,12 @@ const LISTING_MS = 120_000;
 
 export const hasFiles = ({ sourceType }: Connection) => sourceType !== 'blackmagic_atem';
 
-/** Files come and go while nobody looks, but reading thousands of them is work for their source. */
-const FRESH_MS = 60_000;
+/**
+ * Files come and go without anybody telling, but reading thousands of them is work for their source: it rests so many
+ * times as long as that took, and for a minute at most.
+ */
+const REST = 20;
+export const FRESH_MS = 60_000;
 /** Sources that have changed since somebody began to read them, or may have. */
 const outdated = new Set<number>();
 
@@ -46,7 +50,7 @@ export async function loadMedia(): Promise<void> {
   opening ??= openPool();
   await opening;
   const isFresh = ({ id }: Connection) =>
-    !outdated.has(id) && steady() < (media.get().told[id]?.at ?? Number.NEGATIVE_INFINITY) + FRESH_MS;
+    !outdated.has(id) && steady() < (media.get().told[id]?.freshUntil ?? Number.NEGATIVE_INFINITY);
   await Promise.all(sources.filter((source) => !isFresh(source)).map(({ id }) => loadSource(id)));
 }
 
@@ -100,8 +104,13 @@ async function readFiles(id: number): Promise<void> {
   outdated.delete(id);
   try {
     const path = `${addressOf(id)}/media?source=filebrowser`;
-    const listing = await slowly(() => request<MediaListingAnswer>(path, { timeout: LISTING_MS }));
-    await take(id, asChecked(listing));
+    let begunAt = 0;
+    const listing = await slowly(() => {
+      begunAt = steady();
+      return request<MediaListingAnswer>(path, { timeout: LISTING_MS });
+    });
+    const now = steady();
+    await take(id, asChecked(listing), now + Math.min(FRESH_MS, REST * (now - begunAt)));
     if (isAsset(listing.connection)) void lookForFiles(id, listing);
   } catch (error) {
     outdated.add(id);
@@ -113,13 +122,13 @@ async function readFiles(id: number): Promise<void> {
 async function lookForFiles(id: number, listing: MediaListingAnswer): Promise<void> {
   const isChecked = await checkFiles(listing);
   const latest = media.get().told[id];
-  if (isChecked && latest) await take(id, asChecked(latest.listing));
+  if (isChecked && latest) await take(id, asChecked(latest.listing), latest.freshUntil);
 }
 
-async function take(id: number, listing: MediaListingAnswer): Promise<void> {
+async function take(id: number, listing: MediaListingAnswer, freshUntil: number): Promise<void> {
   const { [id]: _, ...away } = media.get().away;
   const { told } = media.get();
-  const now: ToldListing = { sent: told[id]?.sent ?? {}, listing, at: steady() };
+  const now: ToldListing = { sent: told[id]?.sent ?? {}, listing, freshUntil };
   media.set({ told: { ...told, [id]: now }, away });
   await syncLibrary(now);
   await mirrorSource(id);

@@ -4,10 +4,10 @@ import type { LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import type { HubSocket } from '../socket.ts';
 import { readAgain } from './catalog.ts';
 import { connections } from './connections.ts';
-import { forgetListing, loadMedia, outdate, reloadSource } from './media.ts';
+import { FRESH_MS, forgetListing, loadMedia, outdate, reloadSource } from './media.ts';
 import { isOwnPool, scanPool } from './pool.ts';
 
-/** Follows what others do to the files, as long as somebody looks. */
+/** Follows what others do to the files, as long as somebody looks. Who copies one into a folder tells nobody. */
 export function useNews(panel: { current: HTMLElement | null }, socket: Pick<HubSocket, 'on' | 'off'>): void {
   useEffect(() => {
     const isSeen = () => panel.current?.checkVisibility();
@@ -28,10 +28,12 @@ export function useNews(panel: { current: HTMLElement | null }, socket: Pick<Hub
       lookAgain();
     };
     window.addEventListener('focus', lookAgain);
+    const looking = setInterval(() => !document.hidden && lookAgain(), FRESH_MS);
     socket.on('connect', onConnect);
     socket.on('libraryChanged', onChange);
     return () => {
       window.removeEventListener('focus', lookAgain);
+      clearInterval(looking);
       socket.off('connect', onConnect);
       socket.off('libraryChanged', onChange);
     };
