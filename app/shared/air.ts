@@ -1,4 +1,4 @@
-import { clipActionOf, clipIdOf, clipsMeant } from './clipCommands.ts';
+import { clipActionOf, clipIdOf, clipsMeant, laterBy } from './clipCommands.ts';
 import { withFormerValues } from './formerValues.ts';
 import { asText, limited, numericReading } from './looseValues.ts';
 import { covers, isSeen, type NdiVideoCommand } from './media.ts';
@@ -133,19 +133,10 @@ export const goingOut = ({ itemId, template, ndiVideo, action }: GraphicCommand)
   ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out', ...(!template && { action }) };
 
 /** What shows a graphic again where it isn't any more: as it was, behind all that came later. A clip goes on. */
-export const again = ({ command, since }: OnAir, now: number): GraphicCommand =>
-  command.ndiVideo
-    ? goingOn(command, command.ndiVideo, (now - since) / 1000)
-    : { ...command, animation: 'animate-in', airedFor: now - since };
-
-function goingOn(command: GraphicCommand, clip: NdiVideoCommand, passed: number): GraphicCommand {
-  const { trimStart = 0, playbackDuration = 0, recordStart } = clip;
-  const left = playbackDuration && playbackDuration - passed;
-  const start = {
-    trimStart: trimStart + passed,
-    ...(recordStart !== undefined && { recordStart: recordStart + passed }),
-  };
-  return { ...command, hold: left, ndiVideo: { ...clip, ...start, playbackDuration: left } };
+export function again({ command, since }: OnAir, now: number): GraphicCommand {
+  if (!command.ndiVideo) return { ...command, animation: 'animate-in', airedFor: now - since };
+  const clip = laterBy((now - since) / 1000, command.ndiVideo);
+  return { ...command, hold: clip.playbackDuration ?? 0, ndiVideo: clip };
 }
 
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */

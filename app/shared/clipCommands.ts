@@ -36,6 +36,21 @@ export function countedInFile<Command extends Clip>(command: Command): Command {
   return { ...rest, trimStart: recordStart, playbackDuration: lengthOf(command) } as Command;
 }
 
+/** Nothing shorter is played: what has no length plays to the end of its file. */
+export const SHORTEST_SECONDS = 0.1;
+
+/** The same clip from a later second on. It still ends in time. */
+export function laterBy<Command extends Clip>(seconds: number, clip: Command): Command {
+  const { trimStart, recordStart, playbackDuration } = clip;
+  const length = secondsOf(playbackDuration);
+  return {
+    ...clip,
+    trimStart: secondsOf(trimStart) + seconds,
+    ...(recordStart !== undefined && { recordStart: secondsOf(recordStart) + seconds }),
+    ...(length > 0 && { playbackDuration: Math.max(SHORTEST_SECONDS, length - seconds) }),
+  };
+}
+
 /** Clips of one group can take each other's place; empty: it belongs to none. */
 export const groupOf = ({ sourceGroupId }: Clip): string => asText(sourceGroupId).trim();
 

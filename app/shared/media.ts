@@ -89,10 +89,10 @@ export interface ClipMetadata {
   type: string;
 }
 
+const kindOf = ({ mediaType }: Pick<NdiVideoCommand, 'mediaType'>) => asText(mediaType).toLowerCase();
 /** Nothing is seen of a sound. */
-export const isSeen = ({ mediaType }: NdiVideoCommand) => mediaType !== 'audio';
-export const isStill = ({ mediaType }: Pick<NdiVideoCommand, 'mediaType'>) =>
-  asText(mediaType).toLowerCase() === 'image';
+export const isSeen = (clip: Pick<NdiVideoCommand, 'mediaType'>) => kindOf(clip) !== 'audio';
+export const isStill = (clip: Pick<NdiVideoCommand, 'mediaType'>) => kindOf(clip) === 'image';
 /** Clips that hide whatever clip lies below. */
 export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveAlpha;
 

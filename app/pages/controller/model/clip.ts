@@ -1,3 +1,4 @@
+import { laterBy, SHORTEST_SECONDS } from '../../../shared/clipCommands.ts';
 import type { MediaClip, MediaType, NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import type { RecordBounds } from '../../../shared/recordLibrary.ts';
@@ -83,7 +84,6 @@ export const ofLength = (seconds: number): Partial<Row> => ({
   ...(seconds && { tricasterDuration: seconds, videoOriginalDuration: seconds, videoTrimStart: 0, videoTrimEnd: 0 }),
 });
 
-const SHORTEST_SECONDS = 0.1;
 const toHundredths = (seconds: number) => Math.round(seconds * 100) / 100;
 
 /** Another part of the file; the row is as long as what plays. */
@@ -104,8 +104,6 @@ export function lasting(row: Row, seconds: number): Partial<Row> {
   return playingPart(clip, clip.from, seconds && clip.from + seconds);
 }
 
-/** Names a file among all sources. */
-
 const KINDS: Record<MediaType, string> = { video: 'Clip', audio: 'Sound', image: 'Picture', media: 'Clip' };
 export const clipKind = (row: Row) => KINDS[clipIn(row).type] ?? 'Clip';
 
@@ -115,28 +113,23 @@ export const MUSIC_FADE_SECONDS = 1;
 /** What plays a row. One that comes late begins further in, and still ends in time. */
 export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: NdiVideoCommand } {
   const { connectionId, path, name, type, recordStart, full, from, muted, gain, transparent, fadesMusic } = clipIn(row);
-  const length = lengthOf(row) && Math.max(SHORTEST_SECONDS, lengthOf(row) - late);
-  return {
+  const ndiVideo = laterBy<NdiVideoCommand>(late, {
+    action: 'play',
     itemId: keyOf(row),
-    template: CLIP_TEMPLATE,
-    hold: length,
-    ndiVideo: {
-      action: 'play',
-      itemId: keyOf(row),
-      name: String(row.rowName || name),
-      connectionId,
-      path,
-      mediaType: type,
-      muted,
-      gain,
-      preserveAlpha: transparent,
-      ...(fadesMusic && { crossfadeSeconds: MUSIC_FADE_SECONDS }),
-      trimStart: from + late,
-      ...(recordStart !== undefined && { recordSource: true, recordStart: recordStart + from + late }),
-      playbackDuration: length,
-      duration: full,
-    },
-  };
+    name: String(row.rowName || name),
+    connectionId,
+    path,
+    mediaType: type,
+    muted,
+    gain,
+    preserveAlpha: transparent,
+    ...(fadesMusic && { crossfadeSeconds: MUSIC_FADE_SECONDS }),
+    trimStart: from,
+    ...(recordStart !== undefined && { recordSource: true, recordStart: recordStart + from }),
+    playbackDuration: lengthOf(row),
+    duration: full,
+  });
+  return { itemId: keyOf(row), template: CLIP_TEMPLATE, hold: ndiVideo.playbackDuration, ndiVideo };
 }
 
 /** Only its sound can change while it plays. */

@@ -3,7 +3,7 @@ import { keyOfField } from '../../../shared/commandData.ts';
 import type { GraphicColours } from '../../../shared/graphicColours.ts';
 import type { Placement } from '../../../shared/graphicPage.ts';
 import { recordOf } from '../../../shared/looseValues.ts';
-import type { NdiVideoCommand } from '../../../shared/media.ts';
+import { isStill, type NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
 import { clock } from '../../shared/time.ts';
@@ -101,7 +101,8 @@ function fieldChanges(row: Row, template: Template | undefined, command: Graphic
 }
 
 /** All but the sound of a clip counts from its next start. */
-function clipChanges(row: Row, { muted = false, mediaType }: NdiVideoCommand): Change[] {
-  if (mediaType === 'image' || clipIn(row).muted === muted) return [];
+function clipChanges(row: Row, clip: NdiVideoCommand): Change[] {
+  const { muted = false } = clip;
+  if (isStill(clip) || clipIn(row).muted === muted) return [];
   return [{ name: 'muted', label: 'Sound', was: muted ? 'without sound' : 'with sound' }];
 }

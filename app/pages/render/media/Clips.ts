@@ -1,5 +1,5 @@
-import { clipActionOf, clipIdOf, clipsMeant, countedInFile } from '../../../shared/clipCommands.ts';
-import type { ClipEnd, NdiVideoCommand } from '../../../shared/media.ts';
+import { clipActionOf, clipIdOf, clipsMeant, countedInFile, laterBy } from '../../../shared/clipCommands.ts';
+import { type ClipEnd, isSeen, isStill, type NdiVideoCommand } from '../../../shared/media.ts';
 import type { AirReport, AirTrouble, ClipStart } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
 import { steady } from '../../shared/steady.ts';
@@ -42,8 +42,6 @@ interface Listeners {
 export class Clips {
   /** In the order in which they were played. */
   private readonly layers = new Map<string, Layer>();
-  /** Clips whose picture or sound has come. */
-  private readonly begun = new Set<string>();
   /** Those that may stand still. */
   private readonly standing = new Set<Layer>();
 
@@ -92,7 +90,7 @@ export class Clips {
 
   private begin(layer: Layer): void {
     layer.since = steady() - (layer.ran ?? 0);
-    this.begun.add(layer.id);
+    layer.hasBegun = true;
     const { trimStart = 0 } = layer.command;
     this.listeners.onBegun({ itemId: layer.id, now: steady(), since: layer.since, trimStart });
   }
@@ -104,13 +102,13 @@ export class Clips {
   /** One that nobody has seen yet goes at once, or its picture would still come. */
   async fadeOut(itemId: string, ms = FADE_MS): Promise<boolean> {
     const layer = this.layers.get(itemId);
-    if (!layer || !this.begun.has(itemId)) {
+    if (!layer?.hasBegun) {
       this.remove(itemId);
       if (!this.address.ndi) this.listeners.onMissed();
       return true;
     }
     await layer.fadeOut(ms);
-    if (this.layers.get(itemId) === layer) this.forget(itemId);
+    if (this.isHere(layer)) this.layers.delete(itemId);
     return true;
   }
 
@@ -118,12 +116,11 @@ export class Clips {
   leave(itemId: string, why?: ClipEnd): void {
     const layer = this.layers.get(itemId);
     if (!layer) return;
-    const isLate = why === 'late' || (why === 'over' && !this.begun.has(itemId));
     this.remove(itemId);
     if (!why) return;
-    if (isLate || why !== 'over') this.listeners.onUnseen(itemId);
+    if (why !== 'over') this.listeners.onUnseen(itemId);
     this.listeners.onEnded(itemId, steady() - layer.since);
-    if (isLate) this.listeners.onTrouble(itemId, 'was not ready in time', { isLate });
+    if (why === 'late') this.listeners.onTrouble(itemId, 'was not ready in time', { isLate: true });
     if (why === 'silent') this.listeners.onTrouble(itemId, 'did not start: nothing comes from its source');
     if (why === 'unplayable') void this.tellWhyNot(layer);
     if (why === 'silent' && !this.address.ndi) this.listeners.onMissed();
@@ -140,13 +137,10 @@ export class Clips {
 
   private remove(itemId: string): void {
     this.layers.get(itemId)?.remove();
-    this.forget(itemId);
+    this.layers.delete(itemId);
   }
 
-  private forget(itemId: string): void {
-    this.layers.delete(itemId);
-    this.begun.delete(itemId);
-  }
+  private isHere = (layer: Layer) => this.layers.get(layer.id) === layer;
 
   clear(): void {
     for (const itemId of this.layers.keys()) void this.fadeOut(itemId);
@@ -162,15 +156,15 @@ export class Clips {
     if (layer instanceof StillLayer || !this.address.ndi) void this.startAlone(layer);
     if (this.address.preview) return;
     void watchSilence(layer.element, {
-      isAwaited: () => this.layers.get(itemId) === layer && !this.begun.has(itemId),
+      isAwaited: () => this.isHere(layer) && !layer.hasBegun,
       onSilent: () => this.listeners.onTrouble(itemId, 'waits: nothing comes from its source'),
-      onGivenUp: () => this.giveUp(itemId, 'silent'),
+      onGivenUp: () => this.end(itemId, 'silent'),
     });
   }
 
-  /** What was on air before stays there. */
-  private giveUp(itemId: string, why: ClipEnd): void {
-    this.reportEnd(itemId);
+  /** It leaves by itself. The engine may have played it again by now, and tells by its age which one is meant. */
+  private end(itemId: string, why: ClipEnd = 'over'): void {
+    report({ kind: 'playback-ended', sourceId: itemId, ago: steady() - this.layers.get(itemId)!.since });
     this.leave(itemId, why);
   }
 
@@ -187,11 +181,10 @@ export class Clips {
     if (this.address.preview) return new PictureLayer(itemId, command);
     const address = this.streamOf(command);
     const onEnded = () => this.end(itemId);
-    const type = command.mediaType?.toLowerCase();
-    if (type === 'image') return new StillLayer(itemId, command, address, onEnded);
-    if (type === 'audio')
-      return new SoundLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded });
-    return new VideoLayer(itemId, command, address, { isSentByEngine: this.address.ndi, onEnded, after });
+    const options = { isSentByEngine: this.address.ndi, onEnded };
+    if (isStill(command)) return new StillLayer(itemId, command, address, onEnded);
+    if (!isSeen(command)) return new SoundLayer(itemId, command, address, options);
+    return new VideoLayer(itemId, command, address, { ...options, after });
   }
 
   private async startAlone(layer: Layer): Promise<void> {
@@ -200,8 +193,7 @@ export class Clips {
       this.begin(layer);
       layer.setSound(layer.command.muted !== true && !this.address.ndi);
     } catch (error) {
-      if (this.layers.get(layer.id) !== layer) return;
-      this.fail(layer, error as Error);
+      if (this.isHere(layer)) this.fail(layer, error as Error);
       return;
     }
     this.makeRoom(layer);
@@ -212,7 +204,7 @@ export class Clips {
     const text = `${layer.command.name ?? 'The clip'} could not be played: ${message}`;
     report({ level: 'error', code: 'MEDIA_FAILED', title: 'Media could not be played', message: text });
     if (this.address.ndi) {
-      this.giveUp(layer.id, 'unplayable');
+      this.end(layer.id, 'unplayable');
       return;
     }
     this.makeRoom(layer);
@@ -222,9 +214,9 @@ export class Clips {
 
   /** Its file or its source went away while it played, or what made its pictures. */
   private async breakOff(layer: Layer): Promise<void> {
-    if (this.layers.get(layer.id) !== layer || layer.element.classList.contains('waiting')) return;
+    if (!this.isHere(layer) || !layer.hasBegun) return;
     if (layer instanceof VideoLayer && (await this.goOn(layer))) return;
-    if (this.layers.get(layer.id) !== layer) return;
+    if (!this.isHere(layer)) return;
     this.end(layer.id);
     this.listeners.onTrouble(layer.id, 'broke off: its file can’t be read any more');
   }
@@ -238,11 +230,12 @@ export class Clips {
     await pause(RETURN_MS);
     const patience = new Patience(LONGEST_RETURN_MS);
     const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
-    const isWanted = this.layers.get(layer.id) === layer && !layer.isLeaving;
+    const isWanted = this.isHere(layer) && !layer.isLeaving;
     if (hasBegun && isWanted) {
       countAnew(layer);
       Object.assign(next.command, layer.command); // it may have been muted meanwhile
       next.since = layer.since;
+      next.hasBegun = true;
       next.setSound(!layer.element.muted);
       this.layers.set(layer.id, next);
       layer.remove();
@@ -255,10 +248,7 @@ export class Clips {
     const { id, element } = layer;
     if (!(element instanceof HTMLMediaElement) || this.standing.has(layer)) return;
     const stands = () =>
-      this.layers.get(id) === layer &&
-      !element.classList.contains('waiting') &&
-      !element.ended &&
-      element.readyState < element.HAVE_FUTURE_DATA;
+      this.isHere(layer) && layer.hasBegun && !element.ended && element.readyState < element.HAVE_FUTURE_DATA;
     this.standing.add(layer);
     await pause(STANDSTILL_MS);
     if (stands()) this.listeners.onTrouble(id, 'stands still: it comes too slowly');
@@ -283,19 +273,6 @@ export class Clips {
     }
   }
 
-  private end(itemId: string): void {
-    const { since } = this.layers.get(itemId)!;
-    this.reportEnd(itemId);
-    this.remove(itemId);
-    this.listeners.onEnded(itemId, steady() - since);
-  }
-
-  /** The engine may have played it again by now, and tells by its age which one is meant. */
-  private reportEnd(itemId: string): void {
-    const { since } = this.layers.get(itemId)!;
-    report({ kind: 'playback-ended', sourceId: itemId, ago: steady() - since });
-  }
-
   private streamOf(command: NdiVideoCommand): string {
     const query = new URLSearchParams({ path: command.path ?? '' });
     if (this.address.token) query.set('renderToken', this.address.token);
@@ -313,10 +290,4 @@ function countAnew(layer: Layer): void {
   const now = steady();
   Object.assign(layer.command, laterBy((now - layer.since) / 1000, layer.command));
   layer.since = now;
-}
-
-/** The same clip from a later second on. Without a length it would play to the end of its file. */
-function laterBy(seconds: number, { trimStart = 0, playbackDuration, ...command }: NdiVideoCommand): NdiVideoCommand {
-  const rest = playbackDuration && Math.max(0.01, playbackDuration - seconds);
-  return { ...command, trimStart: trimStart + seconds, ...(rest && { playbackDuration: rest }) };
 }

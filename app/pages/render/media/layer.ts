@@ -7,6 +7,8 @@ export interface Layer {
   readonly element: HTMLElement;
   /** When it went on air, on the steady clock. */
   since: number;
+  /** Its picture or its sound has come. */
+  hasBegun?: boolean;
   /** True once the picture is there. */
   start(): Promise<boolean>;
   /** Milliseconds that it had run by then. */

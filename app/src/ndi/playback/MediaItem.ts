@@ -1,5 +1,5 @@
 import { clipsMeant, groupOf, LONGEST_SILENCE_MS, lengthOf, secondsOf } from '../../../shared/clipCommands.ts';
-import { type ClipEnd, isStill } from '../../../shared/media.ts';
+import { type ClipEnd, isSeen, isStill } from '../../../shared/media.ts';
 import type { SoundEnd } from '../../../shared/music.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
@@ -74,7 +74,7 @@ export class MediaItem implements NdiMediaItem {
       onEnded: ({ name }, end) => this.soundEnded(name, end),
     });
     newSound.start();
-    if (this.command.mediaType === 'audio') return;
+    if (!isSeen(this.command)) return;
     setTimeout(() => {
       if (!newSound.isCurrent || newSound.bufferReady) return;
       tellTrouble(this.output, this.id, 'begins without its sound, which has not come yet');
@@ -174,7 +174,7 @@ export class MediaItem implements NdiMediaItem {
     // the rest of a sound that broke off is still to come
     if (end === 'takenOut' || end === 'brokeOff') return;
     this.soundIsOver = true;
-    if (this.command.mediaType !== 'audio') return;
+    if (isSeen(this.command)) return;
     this.drop(end === 'played' ? 'over' : 'unplayable');
     if (end === 'played') return;
     this.core.diagnose({
