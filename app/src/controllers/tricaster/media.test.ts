@@ -27,8 +27,9 @@ let stranger: TestAccount;
 
 before(async () => {
   for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
-  for (const path of [join(folder, 'News/2024'), copies]) mkdirSync(path, { recursive: true });
-  for (const name of ['b.MP4', 'a1.2#3.png', 'notes.txt', '.hidden.mov'])
+  for (const path of [join(folder, 'News/2024'), join(folder, '$RECYCLE.BIN'), copies])
+    mkdirSync(path, { recursive: true });
+  for (const name of ['b.MP4', 'a1.2#3.png', 'notes.txt', '.hidden.mov', '$RECYCLE.BIN/$R1.mp4'])
     writeFileSync(join(folder, name), '0123456789');
   writeFileSync(join(home, 'outside.mp4'), 'secret');
   symlinkSync(join(home, 'outside.mp4'), join(folder, 'link.mp4'));

@@ -10,7 +10,7 @@ import { askFiles } from '../media/fileCalls.ts';
 import { MediaLibraryStore } from '../media/library/MediaLibraryStore.ts';
 import { normalizeMediaId } from '../media/library/values.ts';
 import { buildStableMediaId } from '../media/mediaId.ts';
-import { nameBelow } from '../media/sources/folderListing.ts';
+import { isHidden, nameBelow } from '../media/sources/folderListing.ts';
 import { scopeValues } from './CatalogListing.ts';
 import { type FoundPoolFile, poolFileOf } from './poolFiles.ts';
 import { mediaType, mimeType } from './values.ts';
@@ -73,7 +73,7 @@ async function* mediaFilesIn(root: string): AsyncGenerator<string> {
     );
   for (const folder of folders) {
     for (const entry of await entriesOf(folder)) {
-      if (entry.name.startsWith('.')) continue;
+      if (isHidden(entry.name)) continue;
       const path = join(folder, entry.name);
       if (entry.isDirectory()) folders.push(path);
       else if (entry.isFile() && mediaType(entry.name) !== 'media') yield path;

@@ -63,6 +63,11 @@ async function walk({ root }: SourceFolder, most: number): Promise<Omit<FolderLi
 
 const isMedia = (entry: Dirent) => entry.isFile() && inferMediaType(entry.name) !== 'media';
 
+/** What systems and network storage keep on a disk for themselves, deleted files among it. They hide it only from their own users. */
+const SYSTEM_FOLDERS = ['$RECYCLE.BIN', 'System Volume Information', '#recycle', '@eaDir', '__MACOSX'];
+
+export const isHidden = (name: string): boolean => name.startsWith('.') || SYSTEM_FOLDERS.includes(name);
+
 /** Hidden ones and links are left out; a folder below the root that can't be read is empty. */
 export async function entriesOf(root: string, folder: string): Promise<Dirent[]> {
   const unread = () => {
@@ -70,11 +75,11 @@ export async function entriesOf(root: string, folder: string): Promise<Dirent[]>
     return [];
   };
   const entries = await callFiles(root, () => readdir(folder, { withFileTypes: true }).catch(unread));
-  return entries.filter(({ name }) => !name.startsWith('.')).sort((a, b) => compare(a.name, b.name));
+  return entries.filter(({ name }) => !isHidden(name)).sort((a, b) => compare(a.name, b.name));
 }
 
 /** Whether a file of that name is ever listed. */
 export const canBeListed = (root: string, path: string): boolean =>
-  inferMediaType(path) !== 'media' && !/(^|\/)\./.test(nameBelow(root, path));
+  inferMediaType(path) !== 'media' && !nameBelow(root, path).split('/').some(isHidden);
 
 export const nameBelow = (root: string, path: string): string => relative(root, path).split(sep).join('/');
