@@ -185,7 +185,7 @@ test('a rundown’s clip is published there once', async () => {
   writeFileSync(join(folder, 'Regatta.mp4'), 'regatta');
   const connections = container.resolve('tricasterConnectionService');
   const { id } = connections.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
-  const local = { name: 'Regatta', virtualFolder: 'Sport', tags: ['sea'], size: 7 };
+  const local = { name: 'Regatta', virtualFolder: 'Sport: live?', tags: ['sea'], size: 7 };
   const { mediaId } = connections.upsertMediaLibraryItem(operator.id, null, id, join(folder, 'Regatta.mp4'), local);
   const publishTo = async (target: number) => {
     const wish = { mediaIds: [mediaId], targetConnectionIds: [target] };
@@ -206,7 +206,7 @@ test('a rundown’s clip is published there once', async () => {
       [0, 1, 0],
     ],
   );
-  assert.equal(readFileSync(join(pool, 'Sport/Regatta.mp4'), 'utf8'), 'regatta');
+  assert.equal(readFileSync(join(pool, 'Sport_ live_/Regatta.mp4'), 'utf8'), 'regatta');
 });
 
 test('a file that still grows is told as that', async () => {

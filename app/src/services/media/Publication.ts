@@ -7,7 +7,7 @@ import type { TricasterConnection, TricasterConnectionService } from '../switche
 import { contentOf } from './contentOf.ts';
 import { fileNameOf, listOf, normalizeMediaId } from './library/values.ts';
 import { buildStableMediaId } from './mediaId.ts';
-import { normalizeCollectionPath, resolveMediaUploadFileName } from './mediaNames.ts';
+import { collectionOfCopy, resolveMediaUploadFileName } from './mediaNames.ts';
 import { hasMedia, mediaSourceOf } from './sources/index.ts';
 import type { MediaFile, NewMedia, PlacedMedia } from './sources/MediaSource.ts';
 
@@ -169,7 +169,7 @@ export class Publication {
     const { mediaId, tags, virtualFolder, mimeType, duration } = copy;
     const media: NewMedia = {
       name: resolveMediaUploadFileName(copy, file.path),
-      collection: normalizeCollectionPath(virtualFolder),
+      collection: collectionOfCopy(virtualFolder),
       size: file.size,
       read: () => file.read(),
       mediaId,
@@ -180,7 +180,8 @@ export class Publication {
     const isThere = alike && (await this.isLike(source, target, alike));
     const placed = isThere ? alike : await destination.place(target, media);
     const { path, name, size } = placed;
-    const known = { mediaId, name, size, virtualFolder, tags, mimeType, duration, source: 'uploaded' };
+    const { collection } = media;
+    const known = { mediaId, name, size, virtualFolder: collection, tags, mimeType, duration, source: 'uploaded' };
     const item = this.service.upsertMediaLibraryItem(this.userId, null, target.id, path, known);
     this.service.updateLastConnected(target.id);
     this.published.push(item);

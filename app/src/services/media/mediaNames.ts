@@ -38,12 +38,18 @@ export function resolveMediaUploadFileName({ name, path, filename }: NamedMedia,
 
 const lastPart = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? '';
 
-/** Where a collection lies below the root of its source, with `/`; empty for the root itself. */
-export function normalizeCollectionPath(collection: string): string {
-  const parts = collection
+/** The collection for a copy: it may lie in a folder whose name another system refuses. */
+export const collectionOfCopy = (folder: string): string => partsOf(folder).map(sanitizeMediaFileName).join('/');
+
+const partsOf = (folder: string) =>
+  folder
     .split(/[\\/]/)
     .map((part) => part.trim())
     .filter(Boolean);
+
+/** Where a collection lies below the root of its source, with `/`; empty for the root itself. */
+export function normalizeCollectionPath(collection: string): string {
+  const parts = partsOf(collection);
   const isInvalid = (part: string) => part === '.' || part === '..' || part.search(FORBIDDEN) >= 0;
   if (parts.some(isInvalid)) throw refusal('Collection path is invalid');
   return parts.join('/');
