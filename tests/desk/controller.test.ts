@@ -356,6 +356,43 @@ test('a timeline goes on while its controller is loaded again', async () => {
   await page.close();
 });
 
+test('copying rows of a running timeline, and taking back, puts nothing on air', async () => {
+  const playlist = ['Host', 'Guest', 'Last'].map((f0, at) => ({
+    ...{
+      id: at + 1,
+      f0,
+      duration: 0,
+      template: 'RU3/RU3.html',
+      fields: 'f0',
+      placement: `96,${54 + 200 * at},top-left`,
+    },
+    ...{ bucketId: 'talk', bucketName: 'Talk', startOffset: at === 2 ? 8 : 0 },
+  }));
+  await postJson(`${server.url}/api/playlist/import`, { playlist });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const line = (text: string) => page.locator('.run li').filter({ hasText: text });
+  const onAir = (text: string) => line(text).getByText('ON AIR').waitFor();
+  await line('Talk').click();
+  await page.keyboard.press('F1');
+  await onAir('Host');
+  await onAir('Guest');
+  await line('Host').click();
+  await page.keyboard.press('Control+d');
+  await line('Host').nth(1).waitFor();
+  await line('Guest').click();
+  await page.keyboard.press('F2');
+  await line('Guest').getByText('ON AIR').waitFor({ state: 'detached' });
+  await page.keyboard.press('Delete');
+  await page.getByText('Guest deleted').waitFor();
+  await page.keyboard.press('Control+z');
+  await line('Guest').waitFor();
+  await onAir('Last');
+  assert.equal(await page.locator('.run').getByText('ON AIR').count(), 2);
+  await postJson(`${server.url}/api/clear-all`, {});
+  await page.close();
+});
+
 test('a field keeps what is typed into it, and gives the keys back with Enter or a click', async () => {
   const guests = [1, 2, 3].map((id) => ({
     id,

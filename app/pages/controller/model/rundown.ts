@@ -44,6 +44,10 @@ export function typeOf({ template, action }: Row): RowType {
 export const needsDesktop = (row: Row) => ['page', 'cut'].includes(typeOf(row));
 
 export const keyOf = (row: Row) => String(row.id);
+/** What makes another row like this one, which stands by itself. */
+export function contentOf({ id, itemId, position, bucketId, ...content }: Row): Record<string, unknown> {
+  return content;
+}
 export const groupKey = (id: string) => `group:${id}`;
 
 const number = (value: unknown) => (Number.isFinite(Number(value)) ? Math.max(0, Number(value)) : 0);

@@ -1,4 +1,4 @@
-import { CALL_HEADER, type Show, type TimelineStep } from '../../../../shared/show.ts';
+import { CALL_HEADER, type Run, type Show, type TimelineStep } from '../../../../shared/show.ts';
 import { request } from '../../../shared/api.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
@@ -38,3 +38,7 @@ export async function askForRows(step: TimelineStep): Promise<string[]> {
   const { given } = await request<{ given: string[] }>('/api/show/step', { body: step, timeout: 60_000 });
   return given;
 }
+
+/** The timeline doesn't play this row any more. */
+export const leaveOut = (group: string, { id }: Run, row: string) =>
+  askForRows({ group, run: id, due: [], missed: [row], late: [], isOver: false });

@@ -1,7 +1,7 @@
 import { groupKey, orderAfterReturn, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { desk } from '../desk.ts';
-import { idNow } from './deletion.ts';
+import { idNow, rejoin } from './deletion.ts';
 import { change } from './rows.ts';
 import { select } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -26,12 +26,12 @@ async function rememberBefore(moved: readonly Row[], work: (turn: number | null)
 /** Only what was moved goes back: since then others may have moved rows, and new ones may have come. */
 async function putBack(moved: readonly Row[], before: readonly Row[], turn: number | null): Promise<boolean> {
   const ask = (path: string, body: object) => change('The rows did not go back', path, body, turn);
-  for (const { id: oldId, bucketId, startOffset = 0, bucketName, bucketDuration } of moved) {
-    const id = idNow(oldId);
+  for (const row of moved) {
+    const id = idNow(row.id);
     const group = rowIn(desk.get(), String(id))?.bucketId;
-    if (group === undefined || group === bucketId) continue;
-    const answer = bucketId
-      ? await ask('update', { id, bucketId, startOffset, bucketName, bucketDuration })
+    if (group === undefined || group === row.bucketId) continue;
+    const answer = row.bucketId
+      ? await rejoin(row, row.bucketId, turn)
       : await ask('uncouple', { bucketId: group, itemIds: [id] });
     if (!answer) return false;
   }

@@ -1,6 +1,9 @@
-import { say } from '../../../shared/notices.ts';
-import { keyOf, type Row } from '../../model/rundown.ts';
+import { attempt, say } from '../../../shared/notices.ts';
+import { steady } from '../../../shared/steady.ts';
+import { contentOf, keyOf, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder, titleIn } from '../../model/scene.ts';
+import { startTime } from '../../model/timeline.ts';
+import { leaveOut } from '../air/runs.ts';
 import { desk } from '../desk.ts';
 import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
@@ -50,16 +53,24 @@ export const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(
 async function bringBack(row: Row, before: readonly Row[], turn: number | null): Promise<boolean> {
   const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));
   const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
-  const { id: _, itemId: __, position: ___, bucketId, ...content } = row;
   const insertAt = targetId && { targetId, position: 'before' };
   const selectRow = selectOnceDone();
-  const answer = await change('The row did not come back', 'add', { ...content, insertAt }, turn);
+  const answer = await change('The row did not come back', 'add', { ...contentOf(row), insertAt }, turn);
   if (!answer) return false;
   const { id } = answer.item as Row;
   newIds.set(row.id, id);
-  // Joining a group lays the row out anew; it takes its old place on the timeline.
-  const place = { id, bucketId, startOffset: row.startOffset ?? 0 };
-  if (bucketId) await change('The row did not rejoin its group', 'update', place, turn);
+  if (row.bucketId) await rejoin(row, row.bucketId, turn);
   selectRow(String(id));
   return true;
+}
+
+/** Puts a row back to its old place on a timeline. When that has passed it by now, it must not go on air by this. */
+export async function rejoin(row: Row, bucketId: string, turn: number | null): Promise<unknown> {
+  const failure = 'The row did not rejoin its group';
+  const { startOffset = 0, bucketName, bucketDuration } = row;
+  const id = idNow(row.id);
+  const run = desk.get().runs[bucketId];
+  const isPast = run && (run.played.includes(keyOf(row)) || startTime(row, run) <= steady());
+  if (isPast && !(await attempt(failure, () => leaveOut(bucketId, run, String(id))))) return undefined;
+  return change(failure, 'update', { id, bucketId, startOffset, bucketName, bucketDuration }, turn);
 }

@@ -5,7 +5,7 @@ import { lengthIn, lengths, measure, typeIn } from '../../../shared/media/length
 import { rowOf, withLength } from '../../model/clip.ts';
 import { type Cut, rowOfCut } from '../../model/cut.ts';
 import { newPage } from '../../model/page.ts';
-import { groupKey, groupOf, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
+import { contentOf, groupKey, groupOf, keyOf, orderAfterMove, orderAfterStep, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { initialValues, type Template } from '../../model/templates.ts';
 import { desk } from '../desk.ts';
@@ -74,21 +74,26 @@ export const duplicate = (): Promise<void> => stepping(copySelected);
 async function copySelected(): Promise<void> {
   const source = rowIn(desk.get(), desk.get().selected);
   if (!source) return;
-  const { turn } = desk.get();
+  const { turn, runs } = desk.get();
   const selectCopy = selectOnceDone();
-  const answer = await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
+  // On a running timeline a copy would be due at once: there it stands by itself, as a new row does.
+  const asNew = { ...contentOf(source), insertAt: { targetId: source.id, position: 'after' } };
+  const isRunning = source.bucketId !== null && source.bucketId in runs;
+  const answer = isRunning
+    ? await change('The row was not copied', 'add', asNew)
+    : await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
   if (!answer) return;
   const { id } = answer.item as Row;
   selectCopy(String(id));
-  const copied = contentOf(id);
+  const copied = wordsOf(id);
   remember({
-    isPast: () => contentOf(id) !== copied || desk.get().air.has(String(id)),
+    isPast: () => wordsOf(id) !== copied || desk.get().air.has(String(id)),
     takeBack: async () => Boolean(await change('The copy is still there', 'delete', { id }, turn)),
   });
 }
 
 /** What a row says, wherever it stands and in whatever group it was. */
-function contentOf(id: number): string {
+function wordsOf(id: number): string {
   const row = rowIn(desk.get(), String(id)) ?? {};
   return JSON.stringify(Object.entries(row).filter(([key]) => !/^(position|startOffset|bucket)/.test(key)));
 }
