@@ -38,6 +38,9 @@ export interface NdiMusicTrack {
   breaksOff: boolean;
 }
 
+/** A source that gives no sound for so long hangs: it holds up one track, on the outputs or on the speakers, not the list. */
+export const LONGEST_WITHOUT_SOUND_MS = 10_000;
+
 /** How a sound left an output: at its end, by somebody's doing, without ever having been one, or in the middle. */
 export type SoundEnd = 'played' | 'takenOut' | 'noSound' | 'brokeOff';
 

@@ -73,6 +73,9 @@ export interface Show extends OutputStates {
   by?: string;
 }
 
+/** A cut that comes later than this belongs to another moment: neither a controller nor the desktop's window sends it. */
+export const CUT_LATE_MS = 3000;
+
 /** What is said of a row whose page fails, after the row's title. */
 export const DID_NOT_LOAD = 'did not load';
 export const WENT_BY_ITSELF = 'went off the screen by itself';

@@ -21,14 +21,14 @@ import { showTestPattern } from './testPattern.ts';
 import { showWebPage } from './webPage.ts';
 
 /** A graphic that gets ready any later comes when nobody expects it; and no way out takes as long. */
-const PATIENCE_MS = 10_000;
+const GRAPHIC_PATIENCE_MS = 10_000;
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
 const tellEnded = (itemId: string, ago?: number) => !address.preview && socket?.emit('item:auto-stop', { itemId, ago });
 const stage = new Stage({
   layer: plane('graphics'),
-  patience: address.headless ? 'film' : PATIENCE_MS,
+  patience: address.headless ? 'film' : GRAPHIC_PATIENCE_MS,
   onEnded: tellEnded,
   onTrouble: tellTrouble,
 });

@@ -16,7 +16,7 @@ interface Options {
   isWanted?: () => boolean;
 }
 
-const PATIENCE_MS = 30_000;
+const PICTURE_PATIENCE_MS = 30_000;
 
 export const streamOf = ({ connectionId, path }: Pick<MediaFile, 'connectionId' | 'path'>) =>
   `/api/tricaster-connections/${connectionId}/stream?${new URLSearchParams({ path })}`;
@@ -38,7 +38,7 @@ export function clipPicture(file: MediaFile, { width = 240, time, isWanted }: Op
   const address = `/api/tricaster-connections/${connectionId}/${type === 'audio' ? 'waveform' : 'icon'}?${query}`;
   return slowly(async () => {
     if (isWanted?.() === false) return null;
-    const answer = await fetch(address, { signal: AbortSignal.timeout(PATIENCE_MS) });
+    const answer = await fetch(address, { signal: AbortSignal.timeout(PICTURE_PATIENCE_MS) });
     return answer.ok ? URL.createObjectURL(await answer.blob()) : '';
   }, connectionId).catch(() => '');
 }

@@ -14,10 +14,10 @@ type Hosted = Pick<
 >;
 
 /** The desktop gives up after half a minute of silence; a template may take longer. */
-const PATIENCE_MS = 120_000;
+const SERVICE_PATIENCE_MS = 120_000;
 
 const ask = <T>({ path, ...asked }: HostedRequest) =>
-  request<T>(path.replace('/api/', '/api/hosted/'), { ...asked, timeout: PATIENCE_MS });
+  request<T>(path.replace('/api/', '/api/hosted/'), { ...asked, timeout: SERVICE_PATIENCE_MS });
 
 const answered = async (data: Promise<unknown>) => ({ success: true as const, data: await data });
 

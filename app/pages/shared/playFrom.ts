@@ -11,10 +11,10 @@ export async function playFrom(address: string, second: number): Promise<Start> 
 }
 
 /** A browser has few connections: a source that hangs keeps none of them for long. */
-const PATIENCE_MS = 10_000;
+const SOURCE_PATIENCE_MS = 10_000;
 
 const isMadeWhilePlaying = (address: string): Promise<boolean> =>
-  fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(PATIENCE_MS) }).then(
+  fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(SOURCE_PATIENCE_MS) }).then(
     ({ headers }) => headers.get('Accept-Ranges') === 'none',
     () => false,
   );

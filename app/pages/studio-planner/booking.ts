@@ -6,7 +6,7 @@ import { openPlanLine, plannerAddress, type Said } from './planTalk.ts';
 import { planner } from './state.ts';
 
 /** A form that is there answers at once. */
-const PATIENCE_MS = 1500;
+const FORM_PATIENCE_MS = 1500;
 
 interface Booking {
   /** What the form calls it; null until it has answered. */
@@ -83,7 +83,7 @@ export function takeUp(): void {
   line.tell({ say: 'ask' });
   setTimeout(() => {
     if (booking.get().title === null) note('▲ No booking is open for this plan. Open the planner from the schedule.');
-  }, PATIENCE_MS);
+  }, FORM_PATIENCE_MS);
   planner.subscribe(() => {
     keepDraft();
     if (booking.get().leave) booking.set({ leave: null });
@@ -102,5 +102,5 @@ export function giveToForm(): void {
   line.tell({ say: 'done', plan: { things: planner.get().things } });
   setTimeout(() => {
     if (!isGiven()) note('▲ The booking is closed. Open it in the schedule again, then press "Done" here.');
-  }, PATIENCE_MS);
+  }, FORM_PATIENCE_MS);
 }

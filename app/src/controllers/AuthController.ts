@@ -1,4 +1,5 @@
 import type { Request, RequestHandler, Response } from 'express';
+import { PASSWORD_TOO_SHORT, SHORTEST_PASSWORD } from '../../shared/shortestPassword.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
 import type { AuthService, RecoveryCodeGrant } from '../services/AuthService.ts';
@@ -11,7 +12,6 @@ import { bodyOf, refusing, typedIn } from './answers.ts';
 import { inTheirTurn } from './inTheirTurn.ts';
 import { clearSessionCookies, replaceSessionCookie } from './sessionCookie.ts';
 
-const MIN_PASSWORD_LENGTH = 6;
 const ADDRESS_STAYS = 'The email address can’t be changed: desktops and invitations know your account by it.';
 const NAMED_ELSEWHERE = 'This desktop is signed in to a hosted service. Change your name on its website.';
 
@@ -144,7 +144,7 @@ function neverStored(response: Response): void {
 
 function faultOf(password: string, confirmation: string): string | null {
   if (password !== confirmation) return 'New passwords do not match';
-  return password.length < MIN_PASSWORD_LENGTH ? 'Password must be at least 6 characters' : null;
+  return password.length < SHORTEST_PASSWORD ? PASSWORD_TOO_SHORT : null;
 }
 
 /** An address as people type it at recovery. */

@@ -9,7 +9,7 @@ const SERVICE = 'Torva Graphics';
 const ACCOUNT = 'desktop key';
 const KEY_BYTES = 32;
 /** Long enough to unlock a key ring by hand. */
-const PATIENCE_MS = 20_000;
+const KEY_RING_PATIENCE_MS = 20_000;
 
 /** Where the system keeps one secret of ours, as hexadecimal digits. */
 interface Safe {
@@ -51,7 +51,7 @@ function safeOfSystem(folder: string): Safe {
 /** The secret goes in by the input, never as an argument that other users could see. */
 function run(program: string, args: string[], input = ''): Promise<string> {
   return new Promise((resolve, reject) => {
-    const child = execFile(program, args, { timeout: PATIENCE_MS }, (error, output, complaint) =>
+    const child = execFile(program, args, { timeout: KEY_RING_PATIENCE_MS }, (error, output, complaint) =>
       error ? reject(Object.assign(error, { complaint })) : resolve(output),
     );
     child.stdin?.on('error', () => {}).end(input);

@@ -1,4 +1,4 @@
-import type { Run } from '../../../shared/show.ts';
+import { CUT_LATE_MS, type Run } from '../../../shared/show.ts';
 import { type Group, keyOf, lengthOf, type Row, startOf, typeOf } from './rundown.ts';
 
 const waiting = (group: Group, run: Run) => group.rows.filter((row) => !run.played.includes(keyOf(row)));
@@ -13,9 +13,6 @@ export function dueRows(group: Group, run: Run, now: number): Row[] {
 
 /** A graphic without an end that comes later than this, after its timeline is over, would surprise everybody. */
 const LATE_MS = 5000;
-
-/** A cut that comes later than this belongs to another moment. */
-export const CUT_LATE_MS = 3000;
 
 /** Whether a row that is due was missed: no page kept the clock while its time went by. */
 export function isMissed(row: Row, group: Group, run: Run, now: number): boolean {

@@ -3,7 +3,7 @@ import { desk } from './desk.ts';
 
 const LOOK_MS = 1000;
 /** A server that needs longer than this for a single word is no help in a show. */
-const PATIENCE_MS = 2000;
+const SERVER_PATIENCE_MS = 2000;
 
 /**
  * Keeps asking whether the server still answers: one that hangs doesn't close its event channel. `onFound` is for the
@@ -12,7 +12,7 @@ const PATIENCE_MS = 2000;
 export async function watchContact(onFound: () => unknown, onThere: () => unknown): Promise<never> {
   let before = false;
   for (;;) {
-    const contact = await request('/api/version', { timeout: PATIENCE_MS }).then(
+    const contact = await request('/api/version', { timeout: SERVER_PATIENCE_MS }).then(
       () => true,
       () => false,
     );

@@ -1,4 +1,10 @@
-import type { MusicEnds, NdiMusicCommand, NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
+import {
+  LONGEST_WITHOUT_SOUND_MS,
+  type MusicEnds,
+  type NdiMusicCommand,
+  type NdiMusicTrack,
+  type SoundEnd,
+} from '../../../shared/music.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
 import { playFrom } from '../../shared/playFrom.ts';
 
@@ -15,8 +21,6 @@ interface Sound {
 }
 
 const QUICK_FADE_SECONDS = 0.04;
-/** A source that hangs holds up one track, not the list. */
-const PATIENCE_MS = 10_000;
 const sounds = new Map<string, Sound>();
 let ends: MusicEnds = {};
 let tellNews = () => {};
@@ -50,7 +54,7 @@ async function start(id: string, command: Partial<NdiMusicCommand>): Promise<voi
   audio.ontimeupdate = () => tellNews();
   ends = {};
   sounds.set(id, sound);
-  const giveUp = setTimeout(() => gone(id, 'noSound'), PATIENCE_MS);
+  const giveUp = setTimeout(() => gone(id, 'noSound'), LONGEST_WITHOUT_SOUND_MS);
   // in a form that browsers read, as outputs get it
   const { src, before } = await playFrom(`${streamOf({ connectionId: connectionId!, path: path! })}&ndi=1`, position);
   if (sounds.get(id) === sound) {

@@ -8,7 +8,7 @@ import { FilmImages } from './FilmImages.ts';
 const LOOK_MS = 50;
 const LONGEST_LOOK_MS = 5000;
 /** How long a film waits in all for what its graphic still fetches on the way. */
-const PATIENCE_MS = 5000;
+const FETCH_PATIENCE_MS = 5000;
 const PAUSE_MS = 5;
 
 interface Filmed {
@@ -42,7 +42,7 @@ export class GraphicFilm {
   private seen = new WeakSet<Animation>();
   private ends: number[] = [];
   private isHeld = false;
-  private patience = PATIENCE_MS;
+  private patience = FETCH_PATIENCE_MS;
 
   /** The exporter has this called in every new document inside, before its own scripts. */
   take(window: GraphicWindow): void {

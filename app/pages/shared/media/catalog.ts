@@ -55,7 +55,7 @@ export const catalog = createStore<Catalog>({
 });
 
 const ROOT = '/api/media-server/catalog';
-const PATIENCE_MS = 120_000;
+const CATALOG_PATIENCE_MS = 120_000;
 const PAGE = 60;
 const LARGEST_PAGE = 200;
 
@@ -201,7 +201,7 @@ export type Snapshot = Omit<SharedSourceSnapshot, 'connectionId'>;
 /** Tells the catalog what a source has. */
 export async function sendSnapshot(source: Source, snapshot: Snapshot): Promise<void> {
   const body: SharedSourceSnapshot = { connectionId: source.id, ...snapshot };
-  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body, timeout: PATIENCE_MS });
+  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body, timeout: CATALOG_PATIENCE_MS });
   const { sourceKey } = await (snapshot.items.length ? slowly(send) : send());
   sourceKeys.set(placeOf(source), sourceKey);
 }

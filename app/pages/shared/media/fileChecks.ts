@@ -12,7 +12,7 @@ interface FileCheck {
 }
 
 /** Ten thousand files over a slow line. */
-const PATIENCE_MS = 10 * 60_000;
+const CHECK_PATIENCE_MS = 10 * 60_000;
 const AGAIN_MS = 10 * 60_000;
 const checks = new Map<number, FileCheck>();
 const checking = new Set<number>();
@@ -32,7 +32,7 @@ export async function checkFiles({ connection: { id }, clips }: MediaListingAnsw
   checking.add(id);
   try {
     const path = `${addressOf(id)}/media?source=filebrowser&verifyRecordFiles=1`;
-    const { clips: found, unverifiedPaths } = await request<MediaListingAnswer>(path, { timeout: PATIENCE_MS });
+    const { clips: found, unverifiedPaths } = await request<MediaListingAnswer>(path, { timeout: CHECK_PATIENCE_MS });
     const kept = new Set([...found.map((clip) => clip.path), ...unverifiedPaths]);
     const lost = new Set(clips.map((clip) => clip.path).filter((clip) => !kept.has(clip)));
     checks.set(id, { at: steady(), lost, unverifiedPaths });

@@ -31,7 +31,7 @@ interface Library {
 export const library = createStore<Library>({ known: {}, about: null, turn: 0 });
 
 const ROOT = '/api/tricaster-connections/media-library';
-const PATIENCE_MS = 120_000;
+const LIBRARY_PATIENCE_MS = 120_000;
 
 let changes = 0;
 
@@ -50,7 +50,7 @@ async function keepAnswer(ask: () => Promise<MediaLibraryAnswer>): Promise<void>
 
 /** Without it, files still have the names and folders of their source. */
 const readLibrary = (): Promise<void> =>
-  keepAnswer(() => request<MediaLibraryAnswer>(ROOT, { timeout: PATIENCE_MS })).catch(() => {});
+  keepAnswer(() => request<MediaLibraryAnswer>(ROOT, { timeout: LIBRARY_PATIENCE_MS })).catch(() => {});
 
 let opening: Promise<void> | undefined;
 
@@ -72,7 +72,7 @@ export async function syncLibrary({ listing, sent }: ToldListing): Promise<void>
   const content = JSON.stringify(body);
   if (sent.library === content) return;
   sent.library = content;
-  const sending = keepAnswer(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: PATIENCE_MS }));
+  const sending = keepAnswer(() => request<MediaLibraryAnswer>(`${ROOT}/sync`, { body, timeout: LIBRARY_PATIENCE_MS }));
   await sending.catch(() => {
     sent.library = ''; // the next listing tells it again
   });

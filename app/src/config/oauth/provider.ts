@@ -19,7 +19,7 @@ export interface OAuthProvider {
   profileOf(answer: Record<string, unknown>): Promise<OAuthProfile>;
 }
 
-const PATIENCE_MS = 10_000;
+const PROVIDER_PATIENCE_MS = 10_000;
 
 export function consentUrl(address: string, parameters: Record<string, string>): string {
   return `${address}?${new URLSearchParams({ response_type: 'code', ...parameters })}`;
@@ -37,7 +37,7 @@ export function exchangeCode(
 }
 
 export async function fetchRecord(address: string, init: RequestInit): Promise<Record<string, unknown>> {
-  const response = await fetchDirectly(address, { ...init, signal: AbortSignal.timeout(PATIENCE_MS) });
+  const response = await fetchDirectly(address, { ...init, signal: AbortSignal.timeout(PROVIDER_PATIENCE_MS) });
   const record: unknown = await response.json();
   if (response.ok && isRecord(record)) return record;
   const reason = isRecord(record) ? textOf(record.error) : undefined;

@@ -1,5 +1,5 @@
 import { secondsOf } from '../../../shared/clipCommands.ts';
-import type { SoundEnd } from '../../../shared/music.ts';
+import { LONGEST_WITHOUT_SOUND_MS, type SoundEnd } from '../../../shared/music.ts';
 import { ffmpegInput } from '../../utils/ffmpegInput.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { type FfmpegEnd, type FfmpegRun, runFfmpeg } from '../../utils/runFfmpeg.ts';
@@ -27,7 +27,6 @@ const HIGH_WATERMARK_BYTES = 1.5 * SECOND_BYTES;
 const LOW_WATERMARK_BYTES = 0.5 * SECOND_BYTES;
 /** 80 ms between having enough sound and being allowed to play it. */
 const CUSHION_SAMPLES = 3840n;
-const STALL_MS = 10_000;
 const UNDERRUN_INTERVAL_MS = 10_000;
 const LONGEST_NAME = 256;
 
@@ -134,7 +133,7 @@ export class MediaSound implements NdiMediaAudioSource {
 
   /** One that waits because enough is decoded isn't stalled. */
   isStalled(now: number, begunAt = now): boolean {
-    return !this.isPaused && now - (this.lastBufferAt || begunAt) > STALL_MS;
+    return !this.isPaused && now - (this.lastBufferAt || begunAt) > LONGEST_WITHOUT_SOUND_MS;
   }
 
   get isCurrent(): boolean {

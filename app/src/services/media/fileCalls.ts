@@ -3,7 +3,7 @@ import { ServiceError } from '../../utils/errors.ts';
 import { runQueuedTask, type TaskQueues } from './taskQueues.ts';
 
 const AT_ONCE = { concurrency: 2 };
-const PATIENCE_MS = 10_000;
+const FILE_PATIENCE_MS = 10_000;
 const CHUNK_BYTES = 1024 * 1024;
 
 const queues: TaskQueues = new Map();
@@ -35,7 +35,7 @@ export async function whileAnswering<Result>(root: string, work: Promise<Result>
       const known = calls.get(root);
       seconds = known?.waiting && known.answered === answered ? seconds + 1 : 0;
       answered = known?.answered ?? 0;
-      if (seconds * 1000 >= PATIENCE_MS) reject(silent());
+      if (seconds * 1000 >= FILE_PATIENCE_MS) reject(silent());
     }, 1000);
   });
   try {
@@ -49,7 +49,7 @@ export async function whileAnswering<Result>(root: string, work: Promise<Result>
 export async function askFiles<Result>(root: string, call: () => Promise<Result>): Promise<Result> {
   let impatience: NodeJS.Timeout | undefined;
   const silence = new Promise<never>((_, reject) => {
-    impatience = setTimeout(() => reject(silent()), PATIENCE_MS);
+    impatience = setTimeout(() => reject(silent()), FILE_PATIENCE_MS);
   });
   try {
     return await Promise.race([callFiles(root, call), silence]);

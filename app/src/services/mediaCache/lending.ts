@@ -9,7 +9,7 @@ import type { OpenSource } from './transfer.ts';
 import { filename, identity, versionIn } from './versions.ts';
 
 /** A source that takes longer to confirm a copy is out of reach: a show can't wait for it. */
-const PATIENCE_MS = 1500;
+const SOURCE_PATIENCE_MS = 1500;
 /** Then nobody asks it for so long. A clip is read in many pieces, and each would wait anew. */
 const REST_MS = 10_000;
 
@@ -46,5 +46,5 @@ async function isOutOfReach(asked: Promise<CacheSourceResponse>): Promise<boolea
     },
     (error) => !isRefusal(error),
   );
-  return Promise.race([failed, setTimeout(PATIENCE_MS, true, { ref: false })]);
+  return Promise.race([failed, setTimeout(SOURCE_PATIENCE_MS, true, { ref: false })]);
 }

@@ -15,7 +15,7 @@ import { ErrorHandler } from '../../middleware/ErrorHandler.ts';
 import type { Decision } from './Approvals.ts';
 import { GROUP } from './Discovery.ts';
 import { MusicNetworkService } from './MusicNetworkService.ts';
-import { PATIENCE_MS } from './requestPeer.ts';
+import { PLAYER_PATIENCE_MS } from './requestPeer.ts';
 
 // Every desktop of these tests has the loopback for its network: nothing leaves this computer.
 const loopback = [{ address: '127.0.0.1', netmask: '255.0.0.0', family: 'IPv4', internal: false }];
@@ -53,7 +53,7 @@ async function startNode(t: TestContext, discoveryPort?: number) {
 }
 
 test('desktops find each other, pair after a yes, and each controls and follows the other', async (t) => {
-  neverGiveUp(t, PATIENCE_MS);
+  neverGiveUp(t, PLAYER_PATIENCE_MS);
   const foreign = createSocket({ type: 'udp4', reuseAddr: true }).bind();
   t.after(() => foreign.close());
   await once(foreign, 'listening');
@@ -216,7 +216,7 @@ test('only desktops of private networks are listed, while they are heard of', as
 });
 
 test('a desktop that was added by its address stays, however long the yes there takes', async (t) => {
-  neverGiveUp(t, PATIENCE_MS);
+  neverGiveUp(t, PLAYER_PATIENCE_MS);
   t.mock.timers.enable({ apis: ['Date', 'setInterval'], now: Date.now() });
   const [gallery, studio] = await Promise.all([startNode(t), startNode(t)]);
   for (const { network, port } of [gallery, studio]) network.start(port);

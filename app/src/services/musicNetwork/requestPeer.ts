@@ -4,7 +4,7 @@ import { isPrivateAddress } from './privateNetwork.ts';
 
 export const ROOT = '/api/music-network';
 const LONGEST_ANSWER = 32_768;
-export const PATIENCE_MS = 4000;
+export const PLAYER_PATIENCE_MS = 4000;
 
 /** Where another desktop's server listens. */
 export interface PeerAddress {
@@ -38,7 +38,7 @@ export async function requestPeer(
       reject(new Error(reason));
       asked.destroy();
     };
-    const impatience = setTimeout(giveUp, PATIENCE_MS, 'The other music player is not reachable');
+    const impatience = setTimeout(giveUp, PLAYER_PATIENCE_MS, 'The other music player is not reachable');
     asked.on('close', () => clearTimeout(impatience));
     asked.on('error', reject);
     asked.on('response', (response) => {

@@ -1,11 +1,11 @@
 import { actionOf, isWebPage, itemOf, OUTPUTS, playsIn, without } from '../../../shared/air.ts';
 import { limited } from '../../../shared/looseValues.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import type { DesktopRows, Outcome, TimelineStep } from '../../../shared/show.ts';
+import { CUT_LATE_MS, type DesktopRows, type Outcome, type TimelineStep } from '../../../shared/show.ts';
 import type { Shows } from './Shows.ts';
 
 /** Whoever doesn't begin by then hangs, and would surprise everybody later. */
-const PATIENCE_MS = 3000;
+const WINDOW_PATIENCE_MS = 3000;
 const NO_ANSWER = 'was not played: the desktop’s window does not answer';
 const LEFT = 'may not have been sent: the desktop’s window was closed';
 
@@ -50,17 +50,17 @@ export class DesktopWork {
       if (!this.shows.of(room).air.has(row)) this.takeBack(room, row);
     } else if (actionOf(command) !== 'switcher') this.ask(room, row);
     // A cut belongs to its moment.
-    else if (!this.underWay.has(row)) this.ask(room, row, limited(command.airedFor, 0, PATIENCE_MS, 0));
+    else if (!this.underWay.has(row)) this.ask(room, row, CUT_LATE_MS - limited(command.airedFor, 0, CUT_LATE_MS, 0));
   }
 
-  private ask(room: string, row: string, late = 0): void {
+  private ask(room: string, row: string, patience = WINDOW_PATIENCE_MS): void {
     this.change(room, ({ asked, outcomes: { [row]: _, ...outcomes } }) => ({
       asked: [...asked.filter((other) => other !== row), row],
       outcomes,
     }));
     clearTimeout(this.waiting.get(row));
     const giveUp = () => this.takeBack(room, row) && this.tell(room, row, { state: 'failed', says: NO_ANSWER });
-    this.waiting.set(row, setTimeout(giveUp, PATIENCE_MS - late).unref());
+    this.waiting.set(row, setTimeout(giveUp, patience).unref());
   }
 
   /** Whether the window is to do it: it may have been taken back meanwhile. */

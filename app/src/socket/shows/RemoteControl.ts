@@ -6,7 +6,7 @@ import type { HubServer, HubSocket } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
 
 /** Whoever says nothing for so long sleeps, or hangs. */
-const PATIENCE_MS = 3000;
+const CONTROLLER_PATIENCE_MS = 3000;
 const NEVER = Number.MIN_SAFE_INTEGER;
 
 /** What a caller from outside waits for. */
@@ -42,7 +42,7 @@ export class RemoteControl {
     if (!controller) throw refusal('No controller is open, or none answers', 503);
     const id = randomUUID();
     const failure = await new Promise<ServiceError | undefined>((end) => {
-      const patience = setTimeout(() => this.passOver(controller), PATIENCE_MS);
+      const patience = setTimeout(() => this.passOver(controller), CONTROLLER_PATIENCE_MS);
       this.calls.set(id, { controller, patience, isDone: false, end });
       controller.emit(event, payload, id, (why: unknown) => {
         this.heard(id);

@@ -7,7 +7,7 @@ import type { Programme, ServerRun } from './Programme.ts';
 type Runs = Programme['runs'];
 
 /** Whoever was given a row and hasn't played it after so long has died or sleeps: another one gets it. */
-const PATIENCE_MS = 3000;
+const CONTROLLER_PATIENCE_MS = 3000;
 
 export const newRun = (now: number): ServerRun => ({ id: randomUUID(), startedAt: now, played: [], given: new Map() });
 
@@ -23,7 +23,7 @@ export function withPlayed(runs: Runs, key: string): Runs {
 /** The rows that a controller gets to play, and the run from then on; null: it has come to its end. */
 export function stepped(run: ServerRun, step: TimelineStep, now: number): { given: string[]; run: ServerRun | null } {
   const played = new Set([...run.played, ...step.missed]);
-  const isGiven = (key: string) => (run.given.get(key) ?? Number.NEGATIVE_INFINITY) > now - PATIENCE_MS;
+  const isGiven = (key: string) => (run.given.get(key) ?? Number.NEGATIVE_INFINITY) > now - CONTROLLER_PATIENCE_MS;
   const given = step.due.filter((key) => !played.has(key) && !isGiven(key));
   // Its last rows, and what makes room for them, are still under way.
   const isBusy = given.length > 0 || [...run.given.keys()].some(isGiven);

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { SHORTEST_PASSWORD } from '../../../../shared/shortestPassword.ts';
 import { desktop } from '../../../shared/desktop.ts';
 import { attempt, note } from '../../../shared/notices.ts';
 import { useLoaded } from '../../../shared/useLoaded.ts';
@@ -45,8 +46,6 @@ export function Account({ onAir }: { onAir: boolean }) {
   );
 }
 
-const SHORTEST = 6;
-
 function NewPassword({ email }: { email: string }) {
   const [password, setPassword] = useState('');
   const save = async (event: FormEvent) => {
@@ -67,11 +66,11 @@ function NewPassword({ email }: { email: string }) {
         value={password}
         onChange={(event) => setPassword(event.target.value)}
       />
-      <button type="submit" className="button" disabled={password.length < SHORTEST}>
+      <button type="submit" className="button" disabled={password.length < SHORTEST_PASSWORD}>
         Set
       </button>
       <small>
-        For {email}, at least {SHORTEST} characters
+        For {email}, at least {SHORTEST_PASSWORD} characters
       </small>
     </form>
   );

@@ -1,5 +1,6 @@
 import { type Air, targetOf } from '../../../../shared/air.ts';
 import type { GraphicCommand } from '../../../../shared/protocol.ts';
+import { CUT_LATE_MS } from '../../../../shared/show.ts';
 import { foot, type Notice, note, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { muteCommand } from '../../model/clip.ts';
@@ -8,7 +9,6 @@ import { type Act, type Deck, deckOf, playing } from '../../model/deck.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../../model/places.ts';
 import { keyOf, type Row, typeOf } from '../../model/rundown.ts';
 import { type Aim, namedIn, rowIn } from '../../model/scene.ts';
-import { CUT_LATE_MS } from '../../model/timeline.ts';
 import { desk } from '../desk.ts';
 import { selectBy } from '../rundown/selection.ts';
 import { aim, aimAnew, atHand } from './aim.ts';

@@ -68,7 +68,7 @@ const road = inOrder();
 /** Done once everything was sent that has been told until now. */
 export const allSent = () => road(async () => {});
 
-const PATIENCE_MS = 3000;
+const SERVER_PATIENCE_MS = 3000;
 
 interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard' | 'patience'> {
   path: string;
@@ -81,7 +81,7 @@ interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 
 const sender = `${Date.now()}-${Math.random()}`;
 let count = 0;
 
-function queue({ after, failure, isTrue, onHeard, isRowRead, patience = PATIENCE_MS, ...asked }: Order): void {
+function queue({ after, failure, isTrue, onHeard, isRowRead, patience = SERVER_PATIENCE_MS, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
   const until = steady() + patience;
   /** What has come about all the same is no news, and takes no other from the foot. */

@@ -13,11 +13,11 @@ import { attempt, note } from '../../../shared/notices.ts';
 import { describe } from './fileWork.ts';
 
 /** A library may first have to look for an address that answers, and asks several times who may do what. */
-const PATIENCE_MS = 60_000;
+const LIBRARY_PATIENCE_MS = 60_000;
 const CONFLICT = 409;
 
 const ask = <Answer>(path: string, options: { method?: 'PATCH' | 'DELETE'; body?: object } = {}) =>
-  request<Answer>(path, { ...options, timeout: PATIENCE_MS });
+  request<Answer>(path, { ...options, timeout: LIBRARY_PATIENCE_MS });
 
 const addressIn = (id: number) => `${addressOf(id)}/record-library`;
 

@@ -22,7 +22,7 @@ import { desk } from '../desk.ts';
 import type { CopiedFile } from './copies.ts';
 
 /** A share may sleep. */
-const PATIENCE_MS = 60_000;
+const SHARE_PATIENCE_MS = 60_000;
 const COPY_MS = 24 * 60 * 60 * 1000;
 
 type Named = Pick<MediaClip, 'connectionId' | 'path'>;
@@ -66,7 +66,7 @@ async function store(file: MediaClip, change: Omit<MediaChange, 'path'>): Promis
     request<MediaChangeAnswer>(addressIn(connectionId), {
       method: 'PATCH',
       body: { path, ...change } satisfies MediaChange,
-      timeout: PATIENCE_MS,
+      timeout: SHARE_PATIENCE_MS,
     }),
   );
   if (!answer) return undefined;
@@ -105,7 +105,7 @@ function follow(file: MediaClip, path: string, virtualFolder: string): void {
 }
 
 export async function deleteFile({ connectionId, path }: MediaClip): Promise<void> {
-  const options = { method: 'DELETE' as const, body: { path }, timeout: PATIENCE_MS };
+  const options = { method: 'DELETE' as const, body: { path }, timeout: SHARE_PATIENCE_MS };
   await attempt(`${fileName(path)} was not deleted`, () => request(addressIn(connectionId), options));
 }
 

@@ -8,7 +8,7 @@ import { desk } from '../desk.ts';
 import { correct } from '../rundown/edits.ts';
 
 /** The library may first have to look for an address that answers. */
-const PATIENCE_MS = 20_000;
+const LIBRARY_PATIENCE_MS = 20_000;
 const AGAIN_MS = 5000;
 
 let followed: string | null = null;
@@ -39,7 +39,7 @@ function assetIn(key: string | null): Row | undefined {
 
 /** Not in line with pictures and lengths. */
 async function ask(clip: Clip): Promise<RecordBounds | null> {
-  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const signal = AbortSignal.timeout(LIBRARY_PATIENCE_MS);
   const answer = await fetch(streamOf(clip), { method: 'HEAD', cache: 'no-store', signal }).catch(() => null);
   if (!answer?.ok) return null;
   const [start, end] = [RECORD_START, RECORD_END].map((name) => answer.headers.get(name));

@@ -15,7 +15,7 @@ const LOOK_AGAIN_MS = 60_000;
 /** What is selected may be on air in a moment, and what was at fault may be mended. */
 const URGENT_MS = 5000;
 const PAUSE_MS = 500;
-const PATIENCE_MS = 10_000;
+const FILE_PATIENCE_MS = 10_000;
 
 const lookedAt = new Map<string, number>();
 
@@ -49,8 +49,8 @@ const NO_SOURCE: Found = { fault: 'Source is gone', seconds: null, changedAt: nu
 async function look(clip: Clip): Promise<void> {
   const { connectionId, path } = clip;
   const address = `${addressOf(connectionId)}/fault?${new URLSearchParams({ path })}`;
-  const found = await slowly(() => request<Found>(address, { timeout: PATIENCE_MS }), connectionId).catch((error) =>
-    error instanceof ApiError && error.status === 404 ? NO_SOURCE : null,
+  const found = await slowly(() => request<Found>(address, { timeout: FILE_PATIENCE_MS }), connectionId).catch(
+    (error) => (error instanceof ApiError && error.status === 404 ? NO_SOURCE : null),
   );
   lookedAt.set(fileKey(clip), steady());
   if (!found) return;

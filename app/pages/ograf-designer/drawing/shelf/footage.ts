@@ -13,13 +13,16 @@ export interface Source {
 }
 
 const ROOT = '/api/tricaster-connections';
-const PATIENCE_MS = 60_000;
+const FOOTAGE_PATIENCE_MS = 60_000;
 
 export const readSources = async () => (await get<{ connections: Source[] }>(ROOT)).connections;
 
 /** The films of a source, the newest first. */
 export async function readFilms({ id }: Source): Promise<MediaClip[]> {
-  const answer = await slowly(() => request<MediaListingAnswer>(`${ROOT}/${id}/media`, { timeout: PATIENCE_MS }), id);
+  const answer = await slowly(
+    () => request<MediaListingAnswer>(`${ROOT}/${id}/media`, { timeout: FOOTAGE_PATIENCE_MS }),
+    id,
+  );
   const films = answer.clips.filter(({ type }) => type === 'video');
   return films.sort((one, other) => (other.changedAt ?? 0) - (one.changedAt ?? 0));
 }
@@ -45,7 +48,7 @@ export async function addFilm(film: MediaClip): Promise<void> {
 
 async function readLength({ connectionId, path }: MediaClip): Promise<number> {
   const address = `${ROOT}/${connectionId}/duration`;
-  const ask = () => request<MediaDurationAnswer>(address, { body: { path }, timeout: PATIENCE_MS });
+  const ask = () => request<MediaDurationAnswer>(address, { body: { path }, timeout: FOOTAGE_PATIENCE_MS });
   return (await slowly(ask, connectionId)).duration ?? 0;
 }
 

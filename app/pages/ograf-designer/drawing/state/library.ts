@@ -42,7 +42,7 @@ const NEW: Library = {
   ...{ slug: null, known: null, savedAt: null },
   ...{ isBusy: false, isAsking: false, refusal: null, missing: '' },
 };
-const PATIENCE_MS = 120_000;
+const LIBRARY_PATIENCE_MS = 120_000;
 const TOO_LARGE = 'Together its photos are too large for one graphic. Take some of them out.';
 
 export const library = createStore<Library>(NEW);
@@ -86,7 +86,7 @@ export async function openGraphic(filename: string): Promise<void> {
     if (!manifest) throw new Error('This graphic is not in the library any more.');
     const known = await storedBeside(manifest);
     const address = manifest.replace(/[^/]*$/, `designer.json?${Date.now()}`);
-    const document = await request<unknown>(address, { timeout: PATIENCE_MS });
+    const document = await request<unknown>(address, { timeout: LIBRARY_PATIENCE_MS });
     if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, graphic.name));
     library.set({ slug: folderOf(manifest), known, isBusy: false });
@@ -160,7 +160,7 @@ function send(document: DesignerDocument, slug: string, overwrite: boolean): Pro
   // Here it is known which layer is at fault.
   sanitizeDesignerDocument(document, name);
   const body = { name, slug, description, document, overwrite };
-  return request<Saved>('/api/v1/ograf/designer', { body, timeout: PATIENCE_MS });
+  return request<Saved>('/api/v1/ograf/designer', { body, timeout: LIBRARY_PATIENCE_MS });
 }
 
 function tellRefusal(refusal: Refusal): void {

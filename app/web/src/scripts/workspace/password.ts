@@ -1,4 +1,5 @@
 import { post } from '../../../../pages/shared/api.ts';
+import { PASSWORD_TOO_SHORT, SHORTEST_PASSWORD } from '../../../../shared/shortestPassword.ts';
 import { forgottenPassword } from '../forgottenPassword.ts';
 import { closeDialog, openDialog, part, say, submit } from '../page.ts';
 import { refusalIn } from '../refusalIn.ts';
@@ -6,7 +7,6 @@ import type { ApiResponse } from '../types.ts';
 import { showRecoveryCodeModal } from './recoveryCode.ts';
 
 const DIALOG = 'changePasswordModal';
-const SHORTEST = 6;
 const TIME_TO_READ_MS = 2000;
 const UNSAID = 'Failed to change password';
 
@@ -46,7 +46,7 @@ function leave(): void {
 async function changePassword(typed: Record<string, string>): Promise<string | undefined> {
   const { new_password: password = '', confirm_password } = typed;
   if (password !== confirm_password) return 'New passwords do not match';
-  if (password.length < SHORTEST) return 'Password must be at least 6 characters';
+  if (password.length < SHORTEST_PASSWORD) return PASSWORD_TOO_SHORT;
   try {
     const change = forgottenPassword.isNoted() ? changeByCode : changeByPassword;
     const { success, error } = await change(typed);
