@@ -99,7 +99,7 @@ test('a link to what a colleague brought along runs nothing with the rights of t
 });
 
 test('what an operator works with is in no frame of another site, what others watch may be', async () => {
-  const tools = ['/controller', '/Controller.html', '/scheduler.html', '/api-docs'];
+  const tools = ['/controller', '/Controller.html', '/controller//', '/scheduler.html', '/api-docs'];
   const displays = ['/1', '/render2', '/prompter', '/StageTimer.html', '/templates/RU3/RU3.html'];
   for (const address of [...tools, ...displays]) {
     const { page, framed } = await frame(address);

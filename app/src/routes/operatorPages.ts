@@ -41,6 +41,13 @@ const isMissing = (error: Error) => (error as { statusCode?: number }).statusCod
 /** In a frame of another site the operator would click on things without seeing them. */
 export const neverFramedElsewhere = withHeaders({ 'Content-Security-Policy': "frame-ancestors 'self'" });
 
+/** The hosted service has none, and offers the desktop. */
+export const showController: RequestHandler = (request, response, next) =>
+  neverFramedElsewhere(request, response, () => {
+    if (isDesktopRuntime()) appFile('controller.html')(request, response, next);
+    else response.redirect(302, `${config.publicAddress}/dashboard#downloads`);
+  });
+
 const neverStored = withHeaders({
   'Cache-Control': 'no-store, no-cache, must-revalidate',
   Pragma: 'no-cache',
@@ -53,10 +60,7 @@ function threeFolder(): string {
 
 /** What answers before domain routing and authentication: the controller's gate and the page files. */
 export function registerEarlyPages(app: Express): void {
-  app.get(['/controller', '/controller.html'], neverFramedElsewhere, (request, response, next) => {
-    if (isDesktopRuntime()) appFile('controller.html')(request, response, next);
-    else response.redirect(302, `${config.publicAddress}/dashboard#downloads`);
-  });
+  app.get(['/controller', '/controller.html'], showController);
   app.get('/studioclock', appFile('studioclock/index.html'));
   app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));
   app.use('/templates/RU3-Solid/', neverStored);

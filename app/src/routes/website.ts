@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import express, { type Request, type RequestHandler, type Response } from 'express';
 import type { AppContainer } from '../appContainer.ts';
-import { config, isDesktopRuntime } from '../config/index.ts';
+import { config } from '../config/index.ts';
 import { isLoopbackHost } from '../desktop/localNetwork.ts';
 import { createChallenge } from '../middleware/ContactChallenge.ts';
 import { isFromThisComputer } from '../middleware/localOperator.ts';
@@ -9,7 +9,7 @@ import { neverStored, withHeaders } from '../middleware/withHeaders.ts';
 import { kalvoOrigin } from '../website/kalvoOrigin.ts';
 import { menuConfig } from '../website/menuConfig.ts';
 import type { ServerContext } from './context.ts';
-import { neverFramedElsewhere } from './operatorPages.ts';
+import { neverFramedElsewhere, showController } from './operatorPages.ts';
 import { keptForAYear } from './staticRoots.ts';
 
 const { paths, publicAddress } = config;
@@ -83,8 +83,7 @@ const outOfReach = withHeaders({ 'Cross-Origin-Opener-Policy': 'same-origin' });
 const leadHome: RequestHandler = (request, response, next) => {
   if (request.isRenderDomain) response.redirect('/1');
   else if (!request.isAppDomain) page('index')(request, response, next);
-  else if (isDesktopRuntime()) response.sendFile('controller.html', { root: paths.base });
-  else response.redirect(`${publicAddress}/dashboard#downloads`);
+  else showController(request, response, next);
 };
 
 const leadToKalvo: RequestHandler = (request, response) => {
