@@ -51,15 +51,12 @@ export class OutputPages {
     if (!room || !output) return;
     this.judge(page, room, output, graphics);
     for (const [key, item] of this.shows.of(room).air) {
+      const { ndiVideo: clip } = item.command;
       if (!item.outputs.includes(output) || isWebPage(item)) continue;
-      if (!item.command.ndiVideo) this.send(page, again(item, now()), item);
+      if (!clip) this.send(page, again(item, now()), item);
+      else if (isPainted && !graphics.some(({ command }) => command.itemId === key)) this.bringClip(page, room, item);
       else if (isPainted)
-        this.bringClip(
-          page,
-          room,
-          item,
-          graphics.find(({ command }) => command.itemId === key),
-        );
+        this.send(page, { ...item.command, ndiVideo: { action: 'mute', itemId: key, muted: clip.muted === true } });
     }
   }
 
@@ -89,22 +86,16 @@ export class OutputPages {
   }
 
   /** A clip begins anew on all pages of its output, so only the one that counts is asked. */
-  private bringClip(page: HubSocket, room: string, item: OnAir, shown: Shown | undefined): void {
+  private bringClip(page: HubSocket, room: string, item: OnAir): void {
     const { command, since, toldAt = since } = item;
-    const { itemId, ndiVideo } = command;
+    const { itemId } = command;
     const output = page.data.output!;
-    if (shown) {
-      const { muted = false } = ndiVideo!;
-      if ((shown.command.ndiVideo?.muted ?? false) !== muted)
-        this.send(page, { ...command, ndiVideo: { action: 'mute', itemId, muted } });
-      return;
-    }
     page.data.broughtBack ??= new Set();
     if (toldAt > page.data.connectedAt || page.data.broughtBack.has(itemId)) return;
     page.data.broughtBack.add(itemId);
     const { staying } = this.shows.of(room);
     // What it was to replace has gone with the page before, and would still be heard.
-    this.takeOut(room, output, staying[output].see(itemId).keys());
+    for (const key of staying[output].see(itemId).keys()) this.shows.relay(room, stopCommand(key), output);
     staying[output].hear(command, new Map());
     if ((endOf(item) ?? Number.POSITIVE_INFINITY) > now()) this.shows.relay(room, again(item, now()), output);
     else this.shows.play(room, goingOut(command), output); // the engine still knows it
@@ -129,15 +120,7 @@ export class OutputPages {
   private makeRoom(room: string, { itemId, ndiVideo: clip }: GraphicCommand, output: Output): void {
     const below = this.shows.of(room).staying[output].see(itemId);
     const byItself = isStill(clip!) ? [] : clipsMeant(clip!, itemId, clipsIn(below));
-    this.takeOut(
-      room,
-      output,
-      [...below.keys()].filter((key) => !byItself.includes(key)),
-    );
-  }
-
-  private takeOut(room: string, output: Output, clips: Iterable<string>): void {
-    for (const key of clips) this.shows.relay(room, stopCommand(key), output);
+    for (const key of below.keys()) if (!byItself.includes(key)) this.shows.relay(room, stopCommand(key), output);
   }
 
   /** A clip came to its end, or something could not be shown. */

@@ -7,7 +7,6 @@ import {
   type OnAir,
   type Output,
   playsIn,
-  without,
 } from '../../../shared/air.ts';
 import { clipsMeant } from '../../../shared/clipCommands.ts';
 import { isStill, type NdiVideoCommand } from '../../../shared/media.ts';
@@ -15,7 +14,7 @@ import type { GraphicCommand } from '../../../shared/protocol.ts';
 
 /** Clips in the picture of an output that aren't on air any more: each stays until one is seen that replaces it. */
 export class StayingClips {
-  private clips: Air = new Map();
+  private clips = new Map<string, OnAir>();
   /** Clips on air that aren't seen yet, and what leaves with their first picture. */
   private readonly coming = new Map<string, Set<string>>();
 
@@ -24,21 +23,20 @@ export class StayingClips {
   /** What a clip is told while this is on air. Gives stills that come no more: all else the engine calls off. */
   hear(command: GraphicCommand, air: Air): string[] {
     if (playsIn(command)) return this.play(itemOf(command), command.ndiVideo!, air);
-    this.clips = afterCommand(this.clips, command, this.output, 0);
+    this.clips = new Map(afterCommand(this.clips, command, this.output, 0));
     return [];
   }
 
   private play(key: string, clip: NdiVideoCommand, air: Air): string[] {
     this.leave(key); // played again, it leaves the picture at once
-    const others = new Map([...air].filter(([other, item]) => other !== key && this.has(item)));
-    const replaced = clipsMeant(clip, key, clipsIn(others));
+    const there = clipsIn(air).filter(([other]) => other !== key && this.shows(air.get(other)));
+    const replaced = clipsMeant(clip, key, there);
     const unseen = replaced.filter((other) => this.coming.has(other));
-    const seen = replaced.filter((other) => !this.coming.has(other));
-    const alone = seen.map((other) => [other, { ...others.get(other)!, outputs: [this.output] }] as const);
-    this.clips = new Map([...this.clips, ...alone]);
+    for (const other of replaced)
+      if (!unseen.includes(other)) this.clips.set(other, { ...air.get(other)!, outputs: [this.output] });
     const taken = [key, ...unseen].flatMap((each) => [...(this.coming.get(each) ?? [])]);
     this.coming.set(key, new Set([...taken, ...clipsMeant(clip, key, clipsIn(this.clips))]));
-    return unseen.filter((other) => isStill(others.get(other)!.command.ndiVideo!));
+    return unseen.filter((other) => isStill(air.get(other)!.command.ndiVideo!));
   }
 
   /** It is in the picture. Gives what leaves with that. */
@@ -50,21 +48,21 @@ export class StayingClips {
     return below;
   }
 
-  /** The air with what is still in the picture because all that was to replace it has left unseen. */
-  under(air: Air): Air {
-    for (const key of this.coming.keys()) if (!this.has(air.get(key))) this.coming.delete(key);
-    const isToLeave = (key: string) => [...this.coming.values()].some((taken) => taken.has(key));
-    const back = [...this.clips].filter(([key]) => !isToLeave(key));
-    for (const [key] of back) this.leave(key);
-    return back.reduce((next, [key, item]) => putBack(next, key, item), air);
-  }
-
   private leave(key: string): void {
-    this.clips = without(this.clips, key, [this.output]);
+    this.clips.delete(key);
     for (const taken of this.coming.values()) taken.delete(key);
   }
 
-  private has = (item: OnAir | undefined) => item?.outputs.includes(this.output) ?? false;
+  /** The air with what is still in the picture because all that was to replace it has left unseen. */
+  under(air: Air): Air {
+    for (const key of this.coming.keys()) if (!this.shows(air.get(key))) this.coming.delete(key);
+    const leaving = new Set([...this.coming.values()].flatMap((taken) => [...taken]));
+    const back = [...this.clips].filter(([key]) => !leaving.has(key));
+    for (const [key] of back) this.clips.delete(key);
+    return back.reduce((next, [key, item]) => putBack(next, key, item), air);
+  }
+
+  private shows = (item: OnAir | undefined) => item?.outputs.includes(this.output) ?? false;
 }
 
 /** In its old place: what came later lies over it. */
