@@ -110,7 +110,7 @@ export class DesktopWork {
     const { isLoading, ...begun } = { ...item, command: { ...item.command, ...shown } };
     if (isLoading) begun.since = now();
     this.shows.change(room, ({ air }) => ({ air: new Map(air).set(row, begun) }));
-    if (isLoading) this.shows.makeRoomFor(room, row, item.outputs);
+    if (isLoading) this.shows.see(room, row, item.outputs);
   }
 
   pageFailed(row: string, says: string): void {

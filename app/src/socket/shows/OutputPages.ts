@@ -1,7 +1,6 @@
 import {
   afterCommand,
   again,
-  clipsIn,
   endOf,
   goingOut,
   isWebPage,
@@ -12,8 +11,7 @@ import {
   targetOf,
   without,
 } from '../../../shared/air.ts';
-import { clipsMeant, countedInFile } from '../../../shared/clipCommands.ts';
-import { isStill } from '../../../shared/media.ts';
+import { countedInFile } from '../../../shared/clipCommands.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
 import { namesUploadedTemplate } from '../../services/relay/uploadedTemplates.ts';
 import { accountOf, type HubServer, type HubSocket } from '../hubState.ts';
@@ -107,20 +105,12 @@ export class OutputPages {
     if (!room) return;
     const item = this.shows.of(room).air.get(itemId);
     if (!item?.command.ndiVideo) return;
-    for (const output of outputsOf(page)) this.makeRoom(room, item.command, output);
-    this.shows.makeRoomFor(room, itemId, outputsOf(page));
+    this.shows.see(room, itemId, outputsOf(page));
     const isFurther = trimStart - (countedInFile(item.command.ndiVideo).trimStart ?? 0);
     const begun = since + (now() - theirs) - isFurther * 1000;
     if (!(begun > item.since + LATE_MS)) return;
     const { toldAt = item.since } = item;
     this.shows.change(room, ({ air }) => ({ air: new Map(air).set(itemId, { ...item, since: begun, toldAt }) }));
-  }
-
-  /** A clip takes out what is of its group. What else it replaces is told to leave: a still ends no sound. */
-  private makeRoom(room: string, { itemId, ndiVideo: clip }: GraphicCommand, output: Output): void {
-    const below = this.shows.of(room).staying[output].see(itemId);
-    const byItself = isStill(clip!) ? [] : clipsMeant(clip!, itemId, clipsIn(below));
-    for (const key of below.keys()) if (!byItself.includes(key)) this.shows.relay(room, stopCommand(key), output);
   }
 
   /** A clip came to its end, or something could not be shown. */

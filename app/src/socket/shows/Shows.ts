@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   type Air,
   afterCommand,
+  clipsIn,
   goingOut,
   isWebPage,
   itemOf,
@@ -16,6 +17,8 @@ import {
   stopCommand,
   targetOf,
 } from '../../../shared/air.ts';
+import { clipsMeant } from '../../../shared/clipCommands.ts';
+import { isStill } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/kept/LatestMap.ts';
@@ -196,7 +199,7 @@ export class Shows {
         const remembered = items.filter(([key, { since }]) => isStillOn(key, since));
         const known = new Map([...before.air].filter(([key]) => !before.believed.has(key)));
         const told = new Map([...before.air, ...remembered]);
-        const air = new Map([...madeRoom(told, known), ...known]);
+        const air = new Map([...leftUnder(told, known), ...known]);
         const running = Object.entries(runs).filter(([group, { startedAt }]) => isStillOn(runKey(group), startedAt));
         const out = played.filter(([key, at]) => isStillOn(key, at));
         for (const key of told.keys()) if (!air.has(key)) out.push([key, now()]);
@@ -255,19 +258,24 @@ export class Shows {
     this.io.to(desks).emit('show', { ...told, brokeOff, by });
   }
 
-  /** An item fills the frame of these outputs from now on: what it hides leaves them, unless that came later. */
-  makeRoomFor(room: string, key: string, outputs: readonly Output[]): void {
-    const coming = this.of(room).air.get(key)!;
+  /** An item is in the picture of these outputs: what it replaces leaves, and what it hides, unless that came later. */
+  see(room: string, key: string, outputs: readonly Output[]): void {
+    const seen = this.of(room).air.get(key)!;
+    for (const output of outputs) this.letLeave(room, seen.command, output);
     const order = [...this.of(room).air.keys()];
     const later = order.slice(order.indexOf(key));
     const on = ({ outputs: theirs }: OnAir) => theirs.filter((output) => outputs.includes(output));
-    const hidden = () =>
-      [...this.of(room).air].filter(
-        ([other, item]) => !later.includes(other) && on(item).length && makesRoom(item, coming),
-      );
+    const isHidden = (item: OnAir) => on(item).length > 0 && makesRoom(item, seen);
     // What a clip was to replace is back once that has gone.
-    for (let items = hidden(); items.length; items = hidden())
-      for (const [, item] of items) this.play(room, goingOut(item.command), targetOf(on(item)));
+    const next = () => [...this.of(room).air].find(([other, item]) => !later.includes(other) && isHidden(item))?.[1];
+    for (let item = next(); item; item = next()) this.play(room, goingOut(item.command), targetOf(on(item)));
+  }
+
+  /** A clip takes out what is of its group. What else it replaces is told to leave: a still ends no sound. */
+  private letLeave(room: string, { itemId, ndiVideo: clip }: GraphicCommand, output: Output): void {
+    const below = this.of(room).staying[output].see(itemId);
+    const byItself = clip && !isStill(clip) ? clipsMeant(clip, itemId, clipsIn(below)) : [];
+    for (const key of below.keys()) if (!byItself.includes(key)) this.relay(room, stopCommand(key), output);
   }
 
   private takeOutWhatIsOver(room: string): void {
@@ -277,7 +285,7 @@ export class Shows {
 }
 
 /** What is left of the air where others were put on it. */
-const madeRoom = (air: Air, others: Air): Air =>
+const leftUnder = (air: Air, others: Air): Air =>
   [...others.values()].reduce(
     (left, { command, outputs, since }) => afterCommand(left, command, targetOf(outputs), since),
     air,
