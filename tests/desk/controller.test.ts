@@ -393,6 +393,24 @@ test('copying rows of a running timeline, and taking back, puts nothing on air',
   await page.close();
 });
 
+test('a timeline that has nothing on air yet is ended only after a question', async () => {
+  const later = { id: 1, f0: 'Guest', template: 'RU3/RU3.html', fields: 'f0', bucketId: 'talk', startOffset: 600 };
+  await postJson(`${server.url}/api/playlist/import`, { playlist: [later] });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.getByText('1 row', { exact: true }).click();
+  await pressKey(page, 'F1');
+  await page.getByText('Hold: the timeline stops').waitFor();
+  await page.getByRole('button', { name: 'Release all rows' }).click();
+  await page.getByRole('button', { name: 'End the timeline' }).waitFor();
+  await page.getByRole('button', { name: 'New rundown' }).click();
+  await page.locator('.files').getByRole('button', { name: 'New rundown' }).click();
+  await page.getByRole('button', { name: 'Ends the timeline, for everybody' }).click();
+  await page.getByText('This rundown is empty').waitFor();
+  await page.getByText('Hold: the timeline stops').waitFor({ state: 'detached' });
+  await page.close();
+});
+
 test('a field keeps what is typed into it, and gives the keys back with Enter or a click', async () => {
   const guests = [1, 2, 3].map((id) => ({
     id,

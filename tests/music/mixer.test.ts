@@ -105,7 +105,7 @@ test('while somebody speaks on an output, nobody signs out, and the controller a
   await controller.close({ runBeforeUnload: true });
   const others =
     'A film is being made. Closing this window ends that. Graphic designer: This graphic is not saved yet.';
-  const outputs = 'Something is on air. Closing this window ends the outputs.';
+  const outputs = 'A show is under way. Closing this window ends the outputs.';
   await controller.getByText(`${outputs} ${others}`, { exact: true }).waitFor();
   await controller.evaluate(`torvaDesktop.stopNdiMicrophone(${microphone})`);
   await controller.getByText(others, { exact: true }).waitFor();

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ask } from './opened.ts';
 import { findOpenedBefore, openAnew, openEdited, type Planned } from './savedRundowns.ts';
-import { isOnAir } from './state.ts';
+import { isUnderWay } from './state.ts';
 
 interface Props {
   rundown: Planned;
@@ -19,7 +19,7 @@ export function OpenKeys({ rundown, name, as, attempt }: Props) {
   useEffect(() => void findOpenedBefore(key).then(setBefore, () => setBefore(null)), [key]);
   const open = (run: () => Promise<unknown>) => {
     const act = () => void attempt(run, 'It is open in the controller');
-    if (isOnAir()) ask({ says: `Something is on air. “${name}” opens for everybody.`, act: 'Open it', run: act });
+    if (isUnderWay()) ask({ says: `A show is under way. “${name}” opens for everybody.`, act: 'Open it', run: act });
     else act();
   };
   return (

@@ -41,14 +41,15 @@ export async function look(): Promise<void> {
   if (underWay === about) underWay = null;
 }
 
-let onAir: Show['order'] = [];
-export const isOnAir = () => onAir.length > 0;
+let told: Pick<Show, 'order' | 'runs'> = { order: [], runs: {} };
+/** Between two rows of a timeline nothing may be on air. */
+export const isUnderWay = () => told.order.length > 0 || Object.keys(told.runs).length > 0;
 
 /** Nobody tells a page of what was booked before it is connected. */
 export function stayUpToDate(): void {
   const socket = openSocket();
-  const hearShow = ({ order }: Show) => {
-    onAir = order;
+  const hearShow = (show: Show) => {
+    told = show;
   };
   socket.on('connect', () => socket.emit('show:join', hearShow));
   socket.on('show', hearShow);

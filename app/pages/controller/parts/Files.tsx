@@ -73,21 +73,24 @@ export function Files() {
   );
 }
 
-/** Everybody's desk changes: in the middle of a show that takes a second press. */
-const Opening = ({ title, open }: { title: string; open: () => void }) => (
-  <AskingButton
-    run={open}
-    asks={isAnythingOnAir}
-    question={
-      <>
-        <span dir="auto">{title}</span>
-        <small>On air: open it for everybody</small>
-      </>
-    }
-  >
-    <span dir="auto">{title}</span>
-  </AskingButton>
-);
+/** Everybody's desk changes, and a timeline loses its rows: in the middle of a show that takes a second press. */
+function Opening({ title, open }: { title: string; open: () => void }) {
+  const isRunning = desk.use(({ runs }) => Object.keys(runs).length > 0);
+  return (
+    <AskingButton
+      run={open}
+      asks={isAnythingOnAir}
+      question={
+        <>
+          <span dir="auto">{title}</span>
+          <small>{isRunning ? 'Ends the timeline, for everybody' : 'On air: open it for everybody'}</small>
+        </>
+      }
+    >
+      <span dir="auto">{title}</span>
+    </AskingButton>
+  );
+}
 
 interface NamingProps {
   title: string;

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useReducer, useRef } from 'react';
 import { type OnAir, OUTPUTS, outputsOf, targetOf } from '../../../shared/air.ts';
+import { AskingButton } from '../../shared/parts/AskingButton.tsx';
 import { TimeField } from '../../shared/parts/TimeField.tsx';
 import { lasting } from '../model/clip.ts';
 import { type Change, changesOf } from '../model/command.ts';
@@ -236,9 +237,14 @@ function GroupForm({ group: now, isTyped }: { group: Group; isTyped: boolean }) 
         <span className="label">Timeline</span>
         <div className="trio">
           <TimeField label="Length" seconds={group.length} set={(seconds) => setGroupLength(group.id, seconds)} />
-          <button type="button" className="button" onClick={() => ungroup(group.id)}>
+          <AskingButton
+            className="button"
+            run={() => ungroup(group.id)}
+            asks={() => group.id in desk.get().runs}
+            question="End the timeline"
+          >
             Release all rows
-          </button>
+          </AskingButton>
         </div>
       </div>
     </>

@@ -19,7 +19,7 @@ function lossOf(): string {
   // Without a controller nobody takes anything out, and the desktop ends its outputs with its window.
   const isOnAir = isAnythingOnAir() && desk.get().connected;
   return [
-    isOnAir && 'Something is on air. Closing this window ends the outputs.',
+    isOnAir && 'A show is under way. Closing this window ends the outputs.',
     uploads.get().list.length > 0 && 'Files are still being uploaded. Closing this window ends that.',
     films.get().underWay > 0 && 'A film is being made. Closing this window ends that.',
     ...losses.get().told.values(),

@@ -30,10 +30,14 @@ export function openMicrophones(state: { status: NdiStatus | null }, output: Out
 /** Nobody hears the music of a muted output. */
 export const isMusicHeard = (output: Output) => desk.get().music[output] !== undefined && !isMuted(output);
 
-/** Whether viewers see or hear anything: graphics, clips, music or somebody at a microphone. */
+/**
+ * Whether viewers see or hear anything: graphics, clips, music or somebody at a microphone. A timeline that is running
+ * counts between its rows, too.
+ */
 export function isAnythingOnAir(): boolean {
+  const { air, runs } = desk.get();
   const isHeard = (output: Output) => isMusicHeard(output) || openMicrophones(outputs.get(), output) !== '';
-  return desk.get().air.size > 0 || OUTPUTS.some(isHeard);
+  return air.size > 0 || Object.keys(runs).length > 0 || OUTPUTS.some(isHeard);
 }
 
 export function useAnythingOnAir(): boolean {
