@@ -1,3 +1,9 @@
+/** How often an answer that can't be used is asked for anew, and how long a provider may take for one. */
+export const ATTEMPTS = 3;
+export const ANSWER_MS = 90_000;
+/** Each attempt may take two answers, and the pauses that a busy provider asks for. */
+export const LONGEST_WORK_MS = ATTEMPTS * (2 * ANSWER_MS + 120_000);
+
 /** What helps when the assistant fails. */
 export type AiAction = 'limits' | 'billing' | 'retry' | 'key' | 'model' | 'connection';
 

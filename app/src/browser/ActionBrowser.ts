@@ -12,7 +12,7 @@ import { toolbarBridge } from './toolbar-bridge.ts';
 const CAPTURE = { width: 1920, height: 1080 };
 const TOOLBAR_HEIGHT = 48;
 const JPEG_QUALITY = 86;
-const CAPTURE_INTERVAL_MS = 1000 / 30;
+const TO_OUTPUTS_MS = 1000 / 30;
 /** The operator's own view may be calmer than the outputs. */
 const PREVIEW_INTERVAL_MS = 1000 / 12;
 
@@ -56,7 +56,7 @@ export class ActionBrowser {
   /** The page's process ended. */
   private lost = false;
   private closed = false;
-  private readonly sendToOutputs = paced(CAPTURE_INTERVAL_MS, () => {
+  private readonly sendToOutputs = paced(TO_OUTPUTS_MS, () => {
     if (this.output === 'none' || !this.newest) return;
     frames.set(this.newest, this.output, this.row.priority);
     if (this.isSeen) return;

@@ -35,6 +35,7 @@ function readingForm(read: RequestHandler): RequestHandler {
 /** One small file, kept in memory, and the few words that go with it. */
 const smallFile = (fileSize: number) =>
   multer({ limits: { fileSize, files: 1, fields: 10, fieldSize: 10_000 }, defParamCharset: 'utf8' });
+/** Template packages are the largest. */
 const ofAccounts = smallFile(50 * MIB);
 const ofGuests = smallFile(5 * MIB);
 

@@ -23,7 +23,7 @@ import { emitTemplateCatalogUpdated, scopeOfRequest } from './templateCallers.ts
 
 const NO_PACKAGE = 'No file provided. Please upload a ZIP file containing your template.';
 const NO_ZIP = 'Only ZIP files are allowed. Please upload your template as a .zip file (e.g., my-template.zip)';
-const TOO_LARGE = 'Template package is larger than 24 MB';
+const TOO_LARGE = `Template package is larger than ${TEMPLATE_SHARE_MAX_BYTES / 1024 ** 2} MB`;
 
 /** The life of custom templates: they come as packages, are changed, shared and removed. */
 export function registerTemplatePackages(server: ServerContext): void {

@@ -15,7 +15,7 @@ import { openPlayer, PLAYER_KEY, playerOn } from '../state/devices/music.ts';
 import { isMusicHeard, isOnAir, openMicrophones, openMixer, outputs } from '../state/devices/outputs.ts';
 import { select } from '../state/rundown/selection.ts';
 import { OutputHealth } from './OutputHealth.tsx';
-import { Preview } from './Preview.tsx';
+import { OutputPicture } from './OutputPicture.tsx';
 import { TimeLeft, TimeTo } from './State.tsx';
 
 /** Lines below the picture. */
@@ -60,7 +60,7 @@ export function Output({ output }: { output: Id }) {
           {isMusicOn && leaving.length === 0 && <MusicLeft output={output} />}
         </span>
       </div>
-      <Preview output={output} />
+      <OutputPicture output={output} />
       <ul className="slots">
         {withComing(seats.current, [...soon.keys()]).map((key, place) => {
           if (key === MUSIC) return <MusicLine key={place} name={music!} output={output} isHeard={isMusicOn} />;

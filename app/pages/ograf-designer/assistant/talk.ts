@@ -1,3 +1,4 @@
+import { LONGEST_WORK_MS } from '../../../shared/assistant.ts';
 import type { AiOperationBatch } from '../../../shared/designer/assistant/commands.ts';
 import { blankLayer } from '../../../shared/designer/assistant/newLayers.ts';
 import { apply } from '../../../shared/designer/assistant/ografAiOperations.ts';
@@ -37,8 +38,6 @@ interface Talk {
 }
 
 export const MOST_PICTURES = 3;
-/** Six questions of 90 seconds, and the pauses that a busy provider asks for. */
-const ASSISTANT_PATIENCE_MS = 900_000;
 const NOTHING: Wish = { words: '', pictures: [] };
 
 export const talk = createStore<Talk>({ turns: [], draft: NOTHING, askedAt: null });
@@ -76,7 +75,7 @@ export async function send(): Promise<void> {
 /** What becomes of a question, once it is sure that somebody still wants to know. */
 async function answerTo(question: Question, signal: AbortSignal): Promise<() => Partial<Turn>> {
   const ask = () =>
-    request<AiOperationBatch>('/api/ograf-ai/generate', { body: question, timeout: ASSISTANT_PATIENCE_MS, signal });
+    request<AiOperationBatch>('/api/ograf-ai/generate', { body: question, timeout: LONGEST_WORK_MS, signal });
   try {
     const batch = await slowly(ask);
     return () => take(batch, question.selection);

@@ -2,13 +2,16 @@ import type { Request } from 'express';
 import { parse } from '../../parser/parse.ts';
 import type { ApiSource } from '../../repositories/dataSources/ApiSourceRepository.ts';
 import type { ApiSourceService } from '../../services/dataSources/ApiSourceService.ts';
-import type { FetchLimits, SourceAnswer } from '../../services/dataSources/fetchSource.ts';
+import {
+  DATA_LIMITS,
+  type FetchLimits,
+  type SourceAnswer,
+  TEST_LIMITS,
+} from '../../services/dataSources/fetchSource.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { isFalseLike, leadingIntegerOrHex } from '../../utils/looseValues.ts';
 import { bodyOf, type Handler, plainly, statusOf, telling } from '../answers.ts';
 
-const TEST_LIMITS: FetchLimits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/ApiSourceTest' };
-const DATA_LIMITS: FetchLimits = { milliseconds: 8000, bytes: 1024 * 1024, userAgent: 'Torva/ApiSourceFetch' };
 const PREVIEW_CHARACTERS = 4000;
 
 /** An account's HTTP data sources. No answer carries a source's key. */

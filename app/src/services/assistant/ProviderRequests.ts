@@ -1,4 +1,4 @@
-import type { Provider } from '../../../shared/assistant.ts';
+import { ANSWER_MS, type Provider } from '../../../shared/assistant.ts';
 import { recordOf } from '../../utils/looseValues.ts';
 import { fetchDirectly } from '../../utils/web/fetchDirectly.ts';
 import { type AiAnswer, type AiChatRequest, answerIn } from './chat.ts';
@@ -8,7 +8,6 @@ import { checkKey, type ProviderSettings, readLooseInput, textModelsOf } from '.
 import { problem, providerProblem } from './problems.ts';
 import { readJson } from './readJson.ts';
 
-const ANSWER_MS = 90_000;
 const LIST_MS = 10_000;
 const MOST_LISTED = 500;
 

@@ -1,3 +1,4 @@
+import { ATTEMPTS } from '../../../shared/assistant.ts';
 import type { AiOperationBatch } from '../../../shared/designer/assistant/commands.ts';
 import { TaskThread } from '../../platform/TaskThread.ts';
 import { refusal } from '../../utils/errors.ts';
@@ -8,7 +9,6 @@ import type { ChatPlan } from './planChat.ts';
 import { AiProblem, problem } from './problems.ts';
 import { JSON_FORMAT, unpackStructured } from './responseSchema.ts';
 
-const ATTEMPTS = 3;
 const MOST_ANSWER_CHARACTERS = 128_000;
 const MOST_REPEATED_CHARACTERS = 32_000;
 const MOST_FAULT_CHARACTERS = 1000;

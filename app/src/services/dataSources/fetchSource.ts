@@ -11,6 +11,9 @@ export interface FetchLimits {
   userAgent: string;
 }
 
+export const TEST_LIMITS: FetchLimits = { milliseconds: 5000, bytes: 64 * 1024, userAgent: 'Torva/ApiSourceTest' };
+export const DATA_LIMITS: FetchLimits = { milliseconds: 8000, bytes: 1024 * 1024, userAgent: 'Torva/ApiSourceFetch' };
+
 export interface SourceAnswer {
   status: number;
   ok: boolean;

@@ -33,7 +33,8 @@ export interface TricasterResponse {
   readonly text: string;
 }
 
-const TIMEOUT_MS = 8000;
+/** Where a question has no time of its own: those to TriCasters have. */
+const USUAL_TIMEOUT_MS = 8000;
 const MAX_BYTES = 4 * 1024 * 1024;
 const REFUSED_HOSTS = ['localhost', '127.0.0.1', '0.0.0.0', '::1', '[::1]', '169.254.169.254'];
 
@@ -82,7 +83,7 @@ export async function askDevice(
   const silence = new AbortController();
   const timer = setTimeout(
     () => silence.abort(new DOMException('The device is silent', 'TimeoutError')),
-    timeoutMs || TIMEOUT_MS,
+    timeoutMs || USUAL_TIMEOUT_MS,
   );
   const heard = () => void timer.refresh();
   const failed = (error: unknown) => taggedFor(silence.signal.aborted ? silence.signal.reason : error, url, type);

@@ -86,6 +86,7 @@ function askAnew(): void {
   leave = current === null ? () => {} : followSwitcher(current, switcher.set);
 }
 
+/** An ATEM tells at once what somebody else has cut; one that is away may be back. */
 const ASK_AGAIN_MS = 2000;
 
 /** Tells what a switcher offers: one that is away is asked until it is back. Gives what ends it. */
@@ -95,7 +96,7 @@ export function followSwitcher(id: number, tell: (offered: Offered) => void): ()
     const offered = await readSwitcher(id, end.signal);
     if (end.signal.aborted) return;
     tell(offered);
-    // somebody else cuts too, and only an ATEM tells
+    // a TriCaster that is there tells nothing new
     if (offered.capabilities?.type !== 'tricaster') setTimeout(ask, ASK_AGAIN_MS);
   };
   void ask();

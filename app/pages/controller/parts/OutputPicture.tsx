@@ -7,7 +7,7 @@ import { steady } from '../../shared/steady.ts';
 import { desk } from '../state/desk.ts';
 
 /** What an output shows now: the engine's own pictures in the desktop, the render page itself elsewhere. */
-export const Preview = ({ output }: { output: Output }) => (
+export const OutputPicture = ({ output }: { output: Output }) => (
   <div className="mon">{desktop ? <Frames output={output} /> : <Page output={output} />}</div>
 );
 
