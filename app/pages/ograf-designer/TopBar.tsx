@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from 'react';
-import { bench } from './bench.ts';
+import { bench, lossOf } from './bench.ts';
 import { Opener } from './Opener.tsx';
 
 interface Props {
@@ -37,7 +37,7 @@ export function TopBar({ title, state, more, children }: Props) {
       </button>
       {leave ? (
         <p className="leave" role="alert">
-          ▲ This graphic is not saved yet.
+          ▲ {lossOf()}
           <button type="button" className="link" onClick={leave}>
             Leave it all the same
           </button>

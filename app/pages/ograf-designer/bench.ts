@@ -23,6 +23,9 @@ export const bench = createStore<Bench>({
   isOpening: false,
 });
 
+/** What would be lost with the work. */
+export const lossOf = () => (bench.get().isChanged ? 'This graphic is not saved yet.' : '');
+
 function workInAddress(): Work {
   const address = new URLSearchParams(location.search);
   return address.has('form') ? { view: 'form' } : { view: 'drawing', graphic: address.get('graphic') };
@@ -34,7 +37,7 @@ export function take(work: Work): void {
     history.replaceState(null, '', addressOf(work));
     bench.set({ work, turn: bench.get().turn + 1, isChanged: false, leave: null });
   };
-  if (bench.get().isChanged) bench.set({ leave: change });
+  if (lossOf()) bench.set({ leave: change });
   else change();
 }
 

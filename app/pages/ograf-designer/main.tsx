@@ -3,10 +3,9 @@ import { holdWindow } from '../shared/holdWindow.ts';
 import { tellLoss } from '../shared/losses.ts';
 import '../shared/tokens.css';
 import './designer.css';
-import { bench } from './bench.ts';
+import { bench, lossOf } from './bench.ts';
 import { Designer } from './Designer.tsx';
 
 createRoot(document.getElementById('designer')!).render(<Designer />);
-const lossOf = () => (bench.get().isChanged ? 'This graphic is not saved yet.' : '');
 holdWindow(lossOf, (_loss, close) => bench.set({ leave: close }));
 tellLoss(lossOf, [bench]);

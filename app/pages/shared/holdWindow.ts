@@ -1,9 +1,18 @@
 import { WINDOW_HELD } from '../../shared/desktop.ts';
 
+/** The browser asks before a page is left while something would be lost with it. Gives back what ends that. */
+export function holdPage(isLost: () => boolean): () => void {
+  const hold = (event: Event) => {
+    if (isLost()) event.preventDefault();
+  };
+  window.addEventListener('beforeunload', hold);
+  return () => window.removeEventListener('beforeunload', hold);
+}
+
 /**
- * Holds back a window that is being closed while `lossOf` says what would be lost with it. A plain browser then asks by
- * itself. The desktop refuses that question, which would stop the page while it stands there, and says so: then `ask`
- * puts it into the page, with the way out.
+ * Holds back a window of the operator's while `lossOf` says what would be lost with it. The desktop refuses the
+ * browser's question, which would stop the page while it stands there, and says so: then `ask` puts it into the page,
+ * with the way out.
  */
 export function holdWindow(lossOf: () => string, ask: (loss: string, close: () => void) => void): void {
   let isLeaving = false;
@@ -12,9 +21,7 @@ export function holdWindow(lossOf: () => string, ask: (loss: string, close: () =
     window.close(); // the browser asks the page before this returns
     isLeaving = false;
   };
-  window.addEventListener('beforeunload', (event) => {
-    if (lossOf() && !isLeaving) event.preventDefault();
-  });
+  holdPage(() => lossOf() !== '' && !isLeaving);
   window.addEventListener(WINDOW_HELD, () => {
     const loss = lossOf();
     if (loss) ask(loss, close);

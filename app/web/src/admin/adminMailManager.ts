@@ -1,3 +1,4 @@
+import { holdPage } from '../../../pages/shared/holdWindow.ts';
 import { BROADCAST_CLICKS, bindBroadcasts, loadAudiences, loadCampaigns } from './broadcasts/broadcasts.ts';
 import { BUILDER_CLICKS, startBuilder } from './broadcasts/builder.ts';
 import { isKept } from './broadcasts/kept.ts';
@@ -23,12 +24,8 @@ const FRAME_CLICKS: Click[] = [
 
 const reload = () => Promise.all([loadOverview(), loadInbox(), loadAccounts(), loadTemplates(), loadCampaigns()]);
 
-/** The browser asks before something goes with the page that was written here and is kept nowhere. */
-function askBeforeLeaving(): void {
-  window.addEventListener('beforeunload', (event) => {
-    if (isDialogWritten() || isReplyBegun() || !isKept()) event.preventDefault();
-  });
-}
+/** Whether something was written on this page that is kept nowhere else. */
+const isAnythingWritten = () => isDialogWritten() || isReplyBegun() || !isKept();
 
 async function initialize(): Promise<void> {
   if (!document.getElementById('adminConsole')) return;
@@ -47,7 +44,7 @@ async function initialize(): Promise<void> {
   bindBroadcasts();
   startBuilder();
   followAddress();
-  askBeforeLeaving();
+  holdPage(isAnythingWritten);
 
   const loaded = await Promise.all([reload(), loadAudiences()]);
   if (loaded.flat().every((answered) => answered === false)) setSystemStatus('Mail service unavailable', 'error');

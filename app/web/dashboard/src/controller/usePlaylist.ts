@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { holdPage } from '../../../../pages/shared/holdWindow.ts';
 import { type ControllerRow, newRow } from './ControllerRow.ts';
 import { rowChanges } from './rowChanges.ts';
 
@@ -10,12 +11,7 @@ export function usePlaylist() {
   const [selectedId, select] = useState<string>();
   const selectedAt = rows.findIndex(({ id }) => id === selectedId); // -1 also once that row is deleted
   const isWritten = rows.some(({ fields }) => Object.values(fields).some(Boolean));
-  useEffect(() => {
-    if (!isWritten) return;
-    const hold = (event: Event) => event.preventDefault(); // the browser asks
-    addEventListener('beforeunload', hold);
-    return () => removeEventListener('beforeunload', hold);
-  }, [isWritten]);
+  useEffect(() => holdPage(() => isWritten), [isWritten]);
   return {
     rows,
     ...rowChanges(setRows),
