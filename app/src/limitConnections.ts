@@ -1,3 +1,4 @@
+import type { Server as HttpServer } from 'node:http';
 import type { Server, Socket } from 'node:net';
 import { isOwnAddress } from './utils/web/ownAddress.ts';
 
@@ -27,5 +28,33 @@ export function limitConnections(server: Server): void {
     }
     count(computer, 1);
     connection.once('close', () => count(computer, -1));
+  });
+}
+
+/** Nobody needs more. Thousands fit into one piece of the network, and all of them would begin in the same turn. */
+const MOST_REQUESTS_AT_ONCE = 20;
+
+/** What reads a connection's requests; the platform gives no other way to end in the middle of a piece. */
+interface RequestParser {
+  onIncoming(...request: unknown[]): number;
+}
+const STOP = 2;
+
+export function limitRequestsAtOnce(server: HttpServer): void {
+  server.on('connection', (connection: Socket & { parser: RequestParser }) => {
+    const { parser } = connection;
+    const begin = parser.onIncoming;
+    let begun = 0;
+    parser.onIncoming = (...request) => {
+      if (begun === 0) {
+        setImmediate(() => {
+          begun = 0;
+        });
+      }
+      begun += 1;
+      if (begun <= MOST_REQUESTS_AT_ONCE) return begin(...request);
+      connection.destroy();
+      return STOP;
+    };
   });
 }

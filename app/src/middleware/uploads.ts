@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createReadStream, mkdirSync, type ReadStream } from 'node:fs';
+import { createReadStream, mkdir, type ReadStream } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -51,12 +51,11 @@ export function upload(field: string): RequestHandler {
   };
 }
 
-mkdirSync(STAGING_FOLDER, { recursive: true });
-void removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/);
-
 const mediaFiles = multer({
   storage: multer.diskStorage({
-    destination: STAGING_FOLDER,
+    // Systems remove old folders from the temporary one, also while this runs.
+    destination: (_request, _file, into) =>
+      mkdir(STAGING_FOLDER, { recursive: true }, (error) => into(error, STAGING_FOLDER)),
     filename: (_request, _file, name) => name(null, `${Date.now()}-${randomBytes(8).toString('hex')}`),
   }),
   limits: { fileSize: Number(process.env.TORVA_MEDIA_UPLOAD_LIMIT_BYTES) || 5 * 1024 * MIB, files: 20 },
@@ -65,6 +64,8 @@ const mediaFiles = multer({
 
 /** Media files, staged on disk; the routes that take them remove them. */
 export const mediaUpload = readingForm(mediaFiles.array('files'));
+
+export const removeLeftUploads = () => removeAbandoned(STAGING_FOLDER, /^\d+-[\da-f]+$/);
 
 export type StagedFile = Express.Multer.File;
 

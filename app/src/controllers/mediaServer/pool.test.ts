@@ -64,7 +64,8 @@ const change = async (method: string, path: string, body: object) => {
   const answer = await ask(path, { method, headers: json, body: JSON.stringify(body) });
   return [answer.status, ((await answer.json()) as { error?: string }).error];
 };
-const staged = () => readdirSync(join(home, 'torva-media-uploads'));
+const staging = join(home, 'torva-media-uploads');
+const staged = () => (existsSync(staging) ? readdirSync(staging) : []);
 
 async function upload(names: string[], fields: Record<string, string> = {}, key = token) {
   const form = new FormData();

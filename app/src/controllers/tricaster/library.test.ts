@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -25,7 +34,8 @@ Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, .
 const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const folder = join(home, 'Clips');
-const staged = () => readdirSync(join(home, 'torva-media-uploads'));
+const staging = join(home, 'torva-media-uploads');
+const staged = () => (existsSync(staging) ? readdirSync(staging) : []);
 const changes: string[] = [];
 let operator: TestAccount;
 let sources: string;

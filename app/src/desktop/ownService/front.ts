@@ -1,7 +1,7 @@
 import { createServer as createHttpServer, type Server as HttpServer } from 'node:http';
 import type { Socket } from 'node:net';
 import { createServer as createTlsServer } from 'node:tls';
-import { limitRequestsAtOnce } from '../../listening.ts';
+import { limitRequestsAtOnce } from '../../limitConnections.ts';
 import type { TlsIdentity } from './certificate.ts';
 
 /** The first byte of whoever wants to speak TLS. */

@@ -1,10 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import type { Config } from '../../config/index.ts';
 import { isDesktopRuntime } from '../../config/runtime.ts';
-import { messageOf } from '../../utils/errors.ts';
 import { FairQueue } from '../../utils/turns/FairQueue.ts';
 import { cancelled } from './cancelled.ts';
-import { removeLeftovers } from './exportFolder.ts';
 import type { ExportOptions } from './exportTypes.ts';
 import { letOldFilmsGo } from './keptFilms.ts';
 import { runExport } from './runExport.ts';
@@ -24,7 +22,6 @@ export class RecorderService {
   ) {
     this.folder = config.paths.exports;
     mkdirSync(this.folder, { recursive: true });
-    removeLeftovers().catch((error) => console.warn('[Recorder] Pictures of a former export stay:', messageOf(error)));
   }
 
   get underWay(): number {

@@ -17,7 +17,7 @@ export function openExportFolder(halfFilm: string): string {
 }
 
 /** Removes what killed exports left. */
-export async function removeLeftovers(): Promise<void> {
+export async function removeLeftExports(): Promise<void> {
   await Promise.allSettled((await foldersLeft(PICTURES)).map(removeExport));
 }
 

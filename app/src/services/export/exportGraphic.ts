@@ -3,7 +3,7 @@ import { DisconnectedError } from '../../platform/browser/DevTools.ts';
 import { placeNumbered } from '../../utils/files/onDisk.ts';
 import { cancelled } from './cancelled.ts';
 import { encodeH264, encodeProRes } from './encodeFilm.ts';
-import { openExportFolder, removeLeftovers } from './exportFolder.ts';
+import { openExportFolder, removeLeftExports } from './exportFolder.ts';
 import { type ExportSettings, settingsOf } from './exportSettings.ts';
 import type { ExportOrder, ExportProgress } from './exportTypes.ts';
 import type { FilmedGraphic } from './FilmedGraphic.ts';
@@ -23,7 +23,7 @@ export async function exportGraphic(
   const extension = isEarth ? 'mp4' : 'mov';
   const folder = resolve(settings.folder);
   const output = join(folder, halfFilmName(extension));
-  await removeLeftovers();
+  await removeLeftExports();
   const frames = openExportFolder(output);
   await openHalfFilm(output);
   const pictures = new Pictures(frames, signal, tell);

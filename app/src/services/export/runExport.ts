@@ -1,6 +1,6 @@
 import { startHelper } from '../../platform/startHelper.ts';
 import { cancelled } from './cancelled.ts';
-import { removeLeftovers } from './exportFolder.ts';
+import { removeLeftExports } from './exportFolder.ts';
 import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
 
 const SCRIPT = new URL('./export-process.ts', import.meta.url);
@@ -38,7 +38,7 @@ export async function runExport(
       let end = () => {
         const reason = signal?.aborted ? cancelled() : new Error('The process that makes the film ended');
         const leave = () => reject(reason);
-        removeLeftovers().then(leave, leave);
+        removeLeftExports().then(leave, leave);
       };
       exporter.on('message', (report: ExportReport) => {
         if (!signal?.aborted) clearTimeout(patience);

@@ -28,16 +28,11 @@ interface Staged extends Content {
 
 const STAGING = 'torva-record-transfer';
 
-async function remove(folders: string[] | Promise<string[]>): Promise<void> {
-  try {
-    for (const folder of await folders) await rm(folder, { recursive: true, force: true });
-  } catch (error) {
-    console.warn('[TricasterConnectionController] Temporary Record transfer cleanup failed:', messageOf(error));
-  }
-}
+const remove = (folder: string) => rm(folder, { recursive: true, force: true });
 
-// What a killed transfer left can be gigabytes.
-void remove(foldersLeft(STAGING));
+export async function removeLeftTransfers(): Promise<void> {
+  for (const folder of await foldersLeft(STAGING)) await remove(folder);
+}
 
 /** Copies a file from one source to another. Only what was read back there, and is the same, counts as a copy. */
 export async function transferMedia(
@@ -55,7 +50,9 @@ export async function transferMedia(
     const confirmation = service.upsertMediaLibraryItem(destination.user_id, null, destination.id, path, about);
     return { confirmation, alreadyAvailable: false };
   } finally {
-    await remove([folder]);
+    await remove(folder).catch((error) => {
+      console.warn('[TricasterConnectionController] Temporary Record transfer cleanup failed:', messageOf(error));
+    });
   }
 }
 

@@ -92,7 +92,7 @@ export async function removeAbandoned(folder: string, named: RegExp): Promise<vo
       if (found && Date.now() - found.mtimeMs > DAY_MS) await rm(path, { force: true });
     }
   } catch (error) {
-    console.warn(`[Files] Could not remove half files in ${folder}: ${messageOf(error)}`);
+    if (!isNotThere(error)) console.warn(`[Files] Could not remove half files in ${folder}: ${messageOf(error)}`);
   }
 }
 
