@@ -6,7 +6,7 @@ import type { DesktopPlatform, DesktopWindow, GuestBrowser, GuestPage } from '..
 import { codeOf, messageOf } from '../utils/errors.ts';
 import * as frames from './frames.ts';
 import { paced } from './paced.ts';
-import { webUrl } from './requests.ts';
+import { guestUrl } from './requests.ts';
 import { toolbarBridge } from './toolbar-bridge.ts';
 
 const CAPTURE = { width: 1920, height: 1080 };
@@ -24,7 +24,7 @@ export interface BrowserSurroundings {
   isLocalAppUrl(url: string): boolean;
 }
 
-interface Row {
+export interface Row {
   readonly rowKey: string;
   /** The address it was opened with. */
   readonly url: string;
@@ -203,9 +203,7 @@ export class ActionBrowser {
   }
 
   private allowed(address: string): string {
-    const url = webUrl(address);
-    if (this.around.isLocalAppUrl(url)) throw new Error('The local Torva control server cannot be opened here.');
-    return url;
+    return guestUrl(address, this.around.isLocalAppUrl);
   }
 
   private mayNavigate(url: string): boolean {

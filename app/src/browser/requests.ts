@@ -4,12 +4,13 @@ import type { RenderTarget } from './frames.ts';
 const MAX_PRIORITY = 999;
 const MAX_ROW_KEY = 4096;
 
-/** An address that the action browser may show. */
-export function webUrl(value: unknown): string {
+/** An address that the action browser may show: of the web, and none of this system's own. */
+export function guestUrl(value: unknown, isLocalAppUrl: (url: string) => boolean): string {
   const url = new URL(asText(value).trim());
   if (!['http:', 'https:'].includes(url.protocol) || url.username || url.password) {
     throw new Error('Enter an HTTP or HTTPS address without embedded credentials.');
   }
+  if (isLocalAppUrl(url.href)) throw new Error('The local Torva control server cannot be opened here.');
   return url.href;
 }
 
