@@ -8,6 +8,7 @@ import { answerError, type Body, bodyOf } from '../controllers/answers.ts';
 import { DESKTOP_MEDIA_CONNECTIONS_ERROR } from '../middleware/AuthMiddleware.ts';
 import { onceInTime } from '../middleware/inTime.ts';
 import { isDesktopOperator } from '../middleware/localOperator.ts';
+import type { UserRecord } from '../repositories/UserRepository.ts';
 import { broadcastTokenOf, commandOf, requestedToken, targetOf } from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
@@ -61,6 +62,18 @@ function playerOf(server: ServerContext) {
   const { relay, shows, desktopWork } = server.hub;
   const users = server.container.resolve('userRepository');
   const palettes = newsPaletteController(server);
+
+  /** Tells whether it got into every programme that was asked for. */
+  function relayOne(command: GraphicCommand, body: Body, sender: UserRecord | undefined, by?: string): boolean {
+    // The engine's own sound obeys nobody but who is signed in on this desktop.
+    if (command.ndiVideo && isDesktopOperator(sender, users)) relay.raiseVideoCommand(body);
+    const programmes = relay.send(command, body, sender);
+    const hearer = actionOf(command) ? desktopWork : shows;
+    const target = targetOf(body.renderTarget);
+    if (target) for (const room of programmes) hearer.hear(room, command, target, by, sender?.id);
+    return !(body.broadcast && requestedToken(body)) || programmes.length > 1;
+  }
+
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
     const commands = bodies.map(commandOf);
     const sender = server.auth.senderOf(request);
@@ -77,19 +90,11 @@ function playerOf(server: ServerContext) {
       answerError(response, 400, 'Unable to load rundown colours.');
       return undefined;
     }
-    let isForeign = false;
-    for (const [at, command] of commands.entries()) {
-      const body = bodies[at]!;
-      // The engine's own sound obeys nobody but who is signed in on this desktop.
-      if (command.ndiVideo && isDesktopOperator(sender, users)) relay.raiseVideoCommand(body);
-      const target = targetOf(body.renderTarget);
-      const by = at === commands.length - 1 ? request.get(COMMAND_HEADER) : undefined;
-      const programmes = relay.send(command, body, sender);
-      isForeign ||= Boolean(body.broadcast && requestedToken(body) && programmes.length < 2);
-      const hearer = actionOf(command) ? desktopWork : shows;
-      if (target) for (const room of programmes) hearer.hear(room, command, target, by, sender?.id);
-    }
-    return { commands, team: isForeign ? { teamError: FOREIGN_TEAM } : {} };
+    const last = commands.length - 1;
+    const reached = commands.map((command, at) =>
+      relayOne(command, bodies[at]!, sender, at === last ? request.get(COMMAND_HEADER) : undefined),
+    );
+    return { commands, team: reached.every(Boolean) ? {} : { teamError: FOREIGN_TEAM } };
   };
 }
 

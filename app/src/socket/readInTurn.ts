@@ -43,37 +43,41 @@ export function readInTurn(io: HubServer): void {
   });
   io.engine.on('connection', (connection: Connection) => {
     if (connection.transport.name === 'polling') limitRequests(connection);
-    const readers = connection.listeners('data');
-    connection.removeAllListeners('data');
-    const read = (message: Message) => {
-      if (connection.readyState !== 'open') return;
-      if (typeof message === 'string' && hasMoreValues(message, MOST_VALUES)) connection.close(true);
-      else for (const reader of readers) reader(message);
-    };
-    const waiting: Message[] = [];
-    let size = 0;
-    // One message at a time: whoever has many waiting holds up himself, and leaves nothing behind when he goes.
-    const readNext = () =>
-      inTurn(() => {
-        const message = waiting.shift();
-        if (message === undefined) return;
-        size -= sizeOf(message);
-        if (waiting.length > 0) readNext();
-        read(message);
-      });
-    connection.once('close', () => {
-      waiting.length = 0;
+    takeTurns(connection);
+  });
+}
+
+/** One message at a time: whoever has many waiting holds up himself, and leaves nothing behind when he goes. */
+function takeTurns(connection: Connection): void {
+  const readers = connection.listeners('data');
+  connection.removeAllListeners('data');
+  const read = (message: Message) => {
+    if (connection.readyState !== 'open') return;
+    if (typeof message === 'string' && hasMoreValues(message, MOST_VALUES)) connection.close(true);
+    else for (const reader of readers) reader(message);
+  };
+  const waiting: Message[] = [];
+  let size = 0;
+  const readNext = () =>
+    inTurn(() => {
+      const message = waiting.shift();
+      if (message === undefined) return;
+      size -= sizeOf(message);
+      if (waiting.length > 0) readNext();
+      read(message);
     });
-    connection.on('data', (message: Message) => {
-      const isKnown = known.has(connection);
-      const isTooLong = !isKnown && message.length > MOST_OF_STRANGERS;
-      if (isTooLong || size + sizeOf(message) > MOST_WAITING) connection.close(true);
-      else if (isKnown && waiting.length === 0) read(message);
-      else {
-        size += sizeOf(message);
-        if (waiting.push(message) === 1) readNext();
-      }
-    });
+  connection.once('close', () => {
+    waiting.length = 0;
+  });
+  connection.on('data', (message: Message) => {
+    const isKnown = known.has(connection);
+    const isTooLong = !isKnown && message.length > MOST_OF_STRANGERS;
+    if (isTooLong || size + sizeOf(message) > MOST_WAITING) connection.close(true);
+    else if (isKnown && waiting.length === 0) read(message);
+    else {
+      size += sizeOf(message);
+      if (waiting.push(message) === 1) readNext();
+    }
   });
 }
 
