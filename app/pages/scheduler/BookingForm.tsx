@@ -38,11 +38,8 @@ const STATUS_NAMES: Record<Status, string> = {
 
 export function BookingForm({ draft, save, remove, close, attempt }: Props) {
   const { edits, turn } = opened.use((state) => state);
-  const [people, setPeople] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const block = { ...draft, ...edits };
-  // As it was typed, unless a colleague has changed the list since.
-  const listed = people !== null && isSame(rolesOf(people), block.teamRoles) ? people : linesOf(block.teamRoles);
   const set = (patch: Partial<Draft>) => edit(turn, patch);
   /** What is under way must be there before anything is stored, and nothing is stored twice. */
   const during = async (task: Promise<void>) => {
@@ -102,49 +99,13 @@ export function BookingForm({ draft, save, remove, close, attempt }: Props) {
         />
       </Lines>
       <Line label="Status">
-        <select
-          className="input"
-          value={block.eventStatus}
-          onChange={(event) => set({ eventStatus: event.target.value as Status })}
-        >
-          {STATUSES.map((status) => (
-            <option key={status} value={status}>
-              {STATUS_NAMES[status]}
-            </option>
-          ))}
-        </select>
+        <StatusChoice value={block.eventStatus} set={(eventStatus) => set({ eventStatus })} />
       </Line>
       <Lines label="Mark">
-        <span className="marks">
-          {Object.entries(MARKS).map(([mark, name], at) => (
-            <input
-              type="radio"
-              name="mark"
-              key={mark}
-              aria-label={name}
-              checked={block.color ? block.color === mark : at === 0}
-              style={{ backgroundColor: mark }}
-              onChange={() => set({ color: mark })}
-            />
-          ))}
-          <label>
-            <input type="checkbox" checked={block.loop} onChange={(event) => set({ loop: event.target.checked })} /> For
-            a loop
-          </label>
-        </span>
+        <Marks block={block} set={set} />
       </Lines>
       <Line label="People">
-        <textarea
-          className="input"
-          rows={3}
-          dir="auto"
-          placeholder="Director: Name"
-          value={listed}
-          onChange={({ target: { value } }) => {
-            setPeople(value);
-            set({ teamRoles: rolesOf(value) });
-          }}
-        />
+        <People roles={block.teamRoles} set={(teamRoles) => set({ teamRoles })} />
       </Line>
       <Line label="Notes">
         <textarea
@@ -182,6 +143,71 @@ const plannedAs = ({ id, name, dateKey, startTime, playlist }: Draft) => ({
   title: [name || 'Booking', dateKey, startTime?.replace(':', '.')].filter(Boolean).join(' '),
   playlist,
 });
+
+interface StatusProps {
+  value: Status;
+  set: (status: Status) => void;
+}
+
+const StatusChoice = ({ value, set }: StatusProps) => (
+  <select className="input" value={value} onChange={(event) => set(event.target.value as Status)}>
+    {STATUSES.map((status) => (
+      <option key={status} value={status}>
+        {STATUS_NAMES[status]}
+      </option>
+    ))}
+  </select>
+);
+
+interface MarksProps {
+  block: Draft;
+  set: (patch: Partial<Draft>) => void;
+}
+
+/** How the booking stands out in the week. */
+const Marks = ({ block, set }: MarksProps) => (
+  <span className="marks">
+    {Object.entries(MARKS).map(([mark, name], at) => (
+      <input
+        type="radio"
+        name="mark"
+        key={mark}
+        aria-label={name}
+        checked={block.color ? block.color === mark : at === 0}
+        style={{ backgroundColor: mark }}
+        onChange={() => set({ color: mark })}
+      />
+    ))}
+    <label>
+      <input type="checkbox" checked={block.loop} onChange={(event) => set({ loop: event.target.checked })} /> For a
+      loop
+    </label>
+  </span>
+);
+
+interface PeopleProps {
+  roles: Draft['teamRoles'];
+  set: (roles: Draft['teamRoles']) => void;
+}
+
+/** As it was typed, unless a colleague has changed the list since. */
+function People({ roles, set }: PeopleProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const isTyped = typed !== null && isSame(rolesOf(typed), roles);
+  return (
+    <textarea
+      className="input"
+      rows={3}
+      dir="auto"
+      placeholder="Director: Name"
+      value={isTyped ? typed : linesOf(roles)}
+      onChange={({ target: { value } }) => {
+        setTyped(value);
+        set(rolesOf(value));
+      }}
+    />
+  );
+}
 
 interface TimeProps {
   label: string;

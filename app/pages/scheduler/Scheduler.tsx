@@ -3,13 +3,12 @@ import { addDaysToDateKey, daysBetween } from '../../shared/calendarDays.ts';
 import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
-import { deleteBlock, GONE, saveBlock, saveFallback } from './calendar.ts';
+import { deleteBlock, GONE, saveBlock } from './calendar.ts';
 import { tellNumber } from './formNames.ts';
-import { type Draft, type Fallback, type Scope, timeOf } from './model.ts';
-import { OpenKeys } from './OpenKeys.tsx';
+import { type Calendar, type Draft, type Scope, timeOf } from './model.ts';
 import { ask, open, opened, settle } from './opened.ts';
 import { Question } from './Question.tsx';
-import { RundownChoice } from './RundownChoice.tsx';
+import { SpareRundown } from './SpareRundown.tsx';
 import { DAYS, look, schedule, show } from './state.ts';
 import { Week } from './Week.tsx';
 
@@ -19,19 +18,10 @@ export function Scheduler() {
   const [week, setWeek] = useState(0);
   const { draft, turn } = opened.use((state) => state);
   const [message, setMessage] = useState('');
-  const [left, setLeft] = useState<number | null>(null);
-  /** The spare rundown that was just replaced, and where. */
-  const [replaced, setReplaced] = useState<{ scope: Scope; fallback: Fallback } | null>(null);
+  const comeBackTo = useWayBack();
   const today = useToday();
   const first = addDaysToDateKey(today, week * DAYS);
   useEffect(() => show(scope, first), [scope, first]);
-  // A form takes the focus with it: the keys go on at its booking, as soon as that is there.
-  useEffect(() => {
-    const booking = draft ? null : document.querySelector<HTMLElement>(`[data-booking="${left}"]`);
-    if (!booking) return;
-    setLeft(null);
-    if (document.activeElement === document.body) booking.focus();
-  }, [draft, left, calendar]);
 
   const attempt = useCallback(async (run: () => Promise<unknown>, done = '') => {
     try {
@@ -43,7 +33,6 @@ export function Scheduler() {
   }, []);
 
   if (!calendar) return <p className="foot">{problem ? `▲ ${problem}` : 'Reading the calendar…'}</p>;
-  const { teamName, teamId, availableScopes, calendarScope, blocks, fallback } = calendar;
 
   const change = (run: () => Promise<unknown>, done: string) =>
     attempt(async () => {
@@ -59,78 +48,30 @@ export function Scheduler() {
         throw error;
       });
       if (!booking.id) tellNumber(turn, id);
-      setLeft(id);
+      comeBackTo(id);
       settle(turn, { ...booking, ...edits, id });
       if (edits.dateKey) setWeek(Math.floor(daysBetween(today, edits.dateKey) / DAYS));
     }, 'Stored');
+  const remove = (booking: Draft) =>
+    change(async () => {
+      await deleteBlock(booking);
+      settle(turn, null);
+    }, 'Deleted');
   return (
     <>
       <header>
         <h1>Schedule</h1>
-        <span className="seg">
-          {availableScopes.team && (
-            <button type="button" aria-pressed={calendarScope === 'team'} onClick={() => setScope('team')}>
-              {teamName ?? 'Team'}
-            </button>
-          )}
-          <button type="button" aria-pressed={calendarScope === 'personal'} onClick={() => setScope('personal')}>
-            Mine
-          </button>
-        </span>
-        <span className="seg">
-          <button type="button" aria-label="A week back" onClick={() => setWeek(week - 1)}>
-            ‹
-          </button>
-          <button type="button" onClick={() => setWeek(0)}>
-            Today
-          </button>
-          <button type="button" aria-label="A week on" onClick={() => setWeek(week + 1)}>
-            ›
-          </button>
-        </span>
+        <ScopeKeys calendar={calendar} choose={setScope} />
+        <WeekKeys week={week} turnTo={setWeek} />
         <button type="button" className="button go" onClick={() => open(newBooking(first, 18 * 60))}>
           New booking
         </button>
         <small>A plan for people: nothing in it starts by itself.</small>
-        <div className="fallback">
-          Spare rundown: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
-          <RundownChoice
-            label="Spare rundown"
-            rows={fallback?.playlist ?? []}
-            choose={(read) =>
-              change(async () => {
-                await saveFallback(calendarScope, { name: 'Fallback', playlist: await read() });
-                setReplaced(fallback?.playlist.length ? { scope: calendarScope, fallback } : null);
-              }, 'The spare rundown is stored')
-            }
-          />
-          {replaced?.scope === calendarScope && (
-            <button
-              type="button"
-              className="link"
-              onClick={() =>
-                change(async () => {
-                  await saveFallback(calendarScope, replaced.fallback);
-                  setReplaced(null);
-                }, 'The spare rundown is the one before')
-              }
-            >
-              Take back
-            </button>
-          )}
-          {fallback && (
-            <OpenKeys
-              rundown={{ key: `fallback-${teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
-              name={fallback.name}
-              as="chosen"
-              attempt={attempt}
-            />
-          )}
-        </div>
+        <SpareRundown calendar={calendar} change={change} attempt={attempt} />
       </header>
       <Week
         days={Array.from({ length: DAYS }, (_, day) => addDaysToDateKey(first, day))}
-        blocks={blocks}
+        blocks={calendar.blocks}
         selected={draft?.id ?? null}
         open={open}
         book={(dateKey, minutes) => open(newBooking(dateKey, minutes))}
@@ -140,15 +81,10 @@ export function Scheduler() {
           <BookingForm
             key={turn}
             draft={draft}
-            save={(edits) => save({ scope: calendarScope, ...draft }, edits)}
-            remove={() =>
-              change(async () => {
-                await deleteBlock(draft);
-                settle(turn, null);
-              }, 'Deleted')
-            }
+            save={(edits) => save({ scope: calendar.calendarScope, ...draft }, edits)}
+            remove={() => remove(draft)}
             close={() => {
-              setLeft(draft.id ?? null);
+              comeBackTo(draft.id ?? null);
               open(null);
             }}
             attempt={attempt}
@@ -164,6 +100,59 @@ export function Scheduler() {
     </>
   );
 }
+
+/** A form takes the focus with it: the keys go on at the booking that is named here, as soon as that is there. */
+function useWayBack(): (booking: number | null) => void {
+  const [left, setLeft] = useState<number | null>(null);
+  const { calendar } = schedule.use((state) => state);
+  const { draft } = opened.use((state) => state);
+  useEffect(() => {
+    const booking = draft ? null : document.querySelector<HTMLElement>(`[data-booking="${left}"]`);
+    if (!booking) return;
+    setLeft(null);
+    if (document.activeElement === document.body) booking.focus();
+  }, [draft, left, calendar]);
+  return setLeft;
+}
+
+interface ScopeKeysProps {
+  calendar: Calendar;
+  choose: (scope: Scope) => void;
+}
+
+/** Whose calendar it is. */
+const ScopeKeys = ({ calendar: { teamName, availableScopes, calendarScope }, choose }: ScopeKeysProps) => (
+  <span className="seg">
+    {availableScopes.team && (
+      <button type="button" aria-pressed={calendarScope === 'team'} onClick={() => choose('team')}>
+        {teamName ?? 'Team'}
+      </button>
+    )}
+    <button type="button" aria-pressed={calendarScope === 'personal'} onClick={() => choose('personal')}>
+      Mine
+    </button>
+  </span>
+);
+
+interface WeekKeysProps {
+  /** Counted from this one. */
+  week: number;
+  turnTo: (week: number) => void;
+}
+
+const WeekKeys = ({ week, turnTo }: WeekKeysProps) => (
+  <span className="seg">
+    <button type="button" aria-label="A week back" onClick={() => turnTo(week - 1)}>
+      ‹
+    </button>
+    <button type="button" onClick={() => turnTo(0)}>
+      Today
+    </button>
+    <button type="button" aria-label="A week on" onClick={() => turnTo(week + 1)}>
+      ›
+    </button>
+  </span>
+);
 
 const newBooking = (dateKey: string, minutes: number): Draft => ({
   dateKey,

@@ -4,7 +4,7 @@ import { isNext } from '../model/deck.ts';
 import { faultOf } from '../model/hindrance.ts';
 import { keyOf, type Line, needsDesktop, typeOf } from '../model/rundown.ts';
 import { linesIn } from '../model/scene.ts';
-import { desk } from '../state/desk.ts';
+import { type Desk, desk } from '../state/desk.ts';
 import { dropClip, dropRow } from '../state/rundown/rundown.ts';
 import { markTo, select } from '../state/rundown/selection.ts';
 import { GroupLine } from './GroupLine.tsx';
@@ -58,41 +58,6 @@ export function Rundown() {
     else dropRow(event.dataTransfer.getData('text/torva-row'), drop.key, drop.side);
   };
 
-  const draw = (line: Line) => {
-    const { key } = line;
-    if (line.kind === 'group') {
-      const { group } = line;
-      const onAir = group.rows.some((row) => state.air.has(keyOf(row)));
-      const selected = state.selected === key;
-      return (
-        <GroupLine key={key} lineKey={key} group={group} run={state.runs[group.id]} selected={selected} onAir={onAir} />
-      );
-    }
-    const { row, number, group, last = false } = line;
-    return (
-      <RowLine
-        key={key}
-        row={row}
-        number={number}
-        template={state.templates.get(row.template)}
-        onAir={state.air.get(key)}
-        fault={faultOf(row, state)}
-        outcome={state.desktop?.outcomes[key]}
-        isFar={needsDesktop(row) && state.isAware && !state.desktop}
-        isRehearsed={typeOf(row) === 'cut' && state.desktop?.isLive === false}
-        group={group}
-        last={last}
-        selected={state.selected === key}
-        marked={state.marked.includes(key)}
-        next={isNext(state, key)}
-        run={group && state.runs[group.id]}
-        playedAt={state.played[key]}
-        unsent={changesOf(row, state.templates.get(row.template), state.air.get(key), state.look).length}
-        drop={drop?.key === key ? drop.side : null}
-      />
-    );
-  };
-
   return (
     <section className="run">
       <div className="cols">
@@ -107,7 +72,7 @@ export function Rundown() {
       </div>
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keys of the whole page select rows */}
       <ol ref={list} onClick={click} onDragOver={over} onDragLeave={() => setDrop(null)} onDrop={dropped}>
-        {lines.map(draw)}
+        {lines.map((line) => draw(line, state, drop))}
       </ol>
       {state.loaded && !lines.length && (
         <p className="empty">
@@ -117,5 +82,43 @@ export function Rundown() {
       )}
       <ModeLine />
     </section>
+  );
+}
+
+/** A group or a row, with all that the desk knows of it. */
+function draw(line: Line, state: Desk, drop: Drop | null) {
+  const { key } = line;
+  const selected = state.selected === key;
+  if (line.kind === 'group') {
+    const { group } = line;
+    const onAir = group.rows.some((row) => state.air.has(keyOf(row)));
+    return (
+      <GroupLine key={key} lineKey={key} group={group} run={state.runs[group.id]} selected={selected} onAir={onAir} />
+    );
+  }
+  const { row, number, group, last = false } = line;
+  const template = state.templates.get(row.template);
+  const onAir = state.air.get(key);
+  return (
+    <RowLine
+      key={key}
+      row={row}
+      number={number}
+      template={template}
+      onAir={onAir}
+      fault={faultOf(row, state)}
+      outcome={state.desktop?.outcomes[key]}
+      isFar={needsDesktop(row) && state.isAware && !state.desktop}
+      isRehearsed={typeOf(row) === 'cut' && state.desktop?.isLive === false}
+      group={group}
+      last={last}
+      selected={selected}
+      marked={state.marked.includes(key)}
+      next={isNext(state, key)}
+      run={group && state.runs[group.id]}
+      playedAt={state.played[key]}
+      unsent={changesOf(row, template, onAir, state.look).length}
+      drop={drop?.key === key ? drop.side : null}
+    />
   );
 }

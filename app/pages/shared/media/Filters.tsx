@@ -44,8 +44,7 @@ interface Props {
 }
 
 export function Filters({ view, change, sources, isSearching, isBringing = false, bring }: Props) {
-  const { source, special, type, folder, isFavorite, order } = view;
-  const hasHidden = library.use(({ known }) => Object.values(known).some((item) => item.source === 'hidden'));
+  const { special, type, folder, isFavorite, order } = view;
   const toggles = [
     ...(bring ? TYPES : []).map(({ type: each, ...key }) => {
       const on = type === each;
@@ -56,41 +55,7 @@ export function Filters({ view, change, sources, isSearching, isBringing = false
   ];
   return (
     <div className="filters">
-      {folder ? (
-        <button
-          type="button"
-          className="up"
-          onClick={() => change({ ...view, folder: folder.split('/').slice(0, -1).join('/') })}
-        >
-          <ChevronLeft size="1.2em" />
-          <span dir="auto">{folder.replaceAll('/', ' / ')}</span>
-        </button>
-      ) : (
-        <select
-          className="pick"
-          aria-label="Source"
-          value={`${special ?? ''} ${source ?? ''}`}
-          onChange={({ target }) => {
-            const [kind, id] = target.value.split(' ');
-            change({ ...view, special: (kind || null) as View['special'], source: Number(id) || null });
-          }}
-        >
-          <option value=" ">All sources</option>
-          {sources.map(({ id, name }) => (
-            <option key={id} value={` ${id}`}>
-              {name}
-            </option>
-          ))}
-          {sources
-            .filter(({ sourceType }) => sourceType === 'tricaster')
-            .map(({ id, name }) => (
-              <option key={id} value={`playlists ${id}`}>
-                {name}: playlists
-              </option>
-            ))}
-          {hasHidden && <option value="hidden ">Hidden files</option>}
-        </select>
-      )}
+      {folder ? <Up view={view} change={change} /> : <SourceChoice view={view} change={change} sources={sources} />}
       {!special && (
         <Order order={order} change={(next) => change({ ...view, order: next })} isSearching={isSearching} />
       )}
@@ -121,5 +86,49 @@ export function Filters({ view, change, sources, isSearching, isBringing = false
         )}
       </span>
     </div>
+  );
+}
+
+type PlaceProps = Pick<Props, 'view' | 'change'>;
+
+/** Out of the folder that is open. */
+function Up({ view, change }: PlaceProps) {
+  const folders = view.folder!.split('/');
+  return (
+    <button type="button" className="up" onClick={() => change({ ...view, folder: folders.slice(0, -1).join('/') })}>
+      <ChevronLeft size="1.2em" />
+      <span dir="auto">{folders.join(' / ')}</span>
+    </button>
+  );
+}
+
+function SourceChoice({ view, change, sources }: PlaceProps & Pick<Props, 'sources'>) {
+  const { source, special } = view;
+  const hasHidden = library.use(({ known }) => Object.values(known).some((item) => item.source === 'hidden'));
+  return (
+    <select
+      className="pick"
+      aria-label="Source"
+      value={`${special ?? ''} ${source ?? ''}`}
+      onChange={({ target }) => {
+        const [kind, id] = target.value.split(' ');
+        change({ ...view, special: (kind || null) as View['special'], source: Number(id) || null });
+      }}
+    >
+      <option value=" ">All sources</option>
+      {sources.map(({ id, name }) => (
+        <option key={id} value={` ${id}`}>
+          {name}
+        </option>
+      ))}
+      {sources
+        .filter(({ sourceType }) => sourceType === 'tricaster')
+        .map(({ id, name }) => (
+          <option key={id} value={`playlists ${id}`}>
+            {name}: playlists
+          </option>
+        ))}
+      {hasHidden && <option value="hidden ">Hidden files</option>}
+    </select>
   );
 }

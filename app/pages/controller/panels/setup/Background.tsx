@@ -30,24 +30,18 @@ export function Background() {
   const [draft, setDraft] = useState<Partial<Setting>>({});
   const onAir = desk.use((state) => state.air.size > 0);
   const kept = scope === 'team' ? team?.teamMode : own?.individualMode;
-  const cameras = useCameras((draft.mode ?? kept?.mode) === 'video-input');
   if (!kept) return null;
   const setting = { ...kept, ...draft };
-  const isUnlisted = kept.deviceId && !cameras.some(({ deviceId }) => deviceId === kept.deviceId);
   const set = (patch: Partial<Setting>) => setDraft({ ...draft, ...patch });
   const lacksCamera = setting.mode === 'video-input' && !setting.deviceId;
 
-  const save = async () => {
-    if (
-      !(await attempt('The background was not stored', () =>
-        post(scope === 'team' ? TEAM : OWN, { ...setting, scope }),
-      ))
-    )
-      return;
-    setDraft({});
-    await (scope === 'team' ? reloadTeam() : reload());
-    note('The outputs have the new background');
-  };
+  const save = () =>
+    attempt('The background was not stored', async () => {
+      await post(scope === 'team' ? TEAM : OWN, { ...setting, scope });
+      setDraft({});
+      await (scope === 'team' ? reloadTeam() : reload());
+      note('The outputs have the new background');
+    });
 
   return (
     <>
@@ -79,21 +73,7 @@ export function Background() {
       {setting.mode === 'video-input' && (
         <div className="line">
           <span className="label">Camera</span>
-          <select
-            className="input"
-            value={setting.deviceId}
-            onChange={({ target }) =>
-              set({ deviceId: target.value, deviceLabel: target.selectedOptions[0]?.text ?? '' })
-            }
-          >
-            <option value="">Choose a camera</option>
-            {isUnlisted && <option value={kept.deviceId}>{kept.deviceLabel || 'The camera that was chosen'}</option>}
-            {cameras.map(({ deviceId, label }, at) => (
-              <option key={deviceId} value={deviceId}>
-                {label || `Camera ${at + 1}`}
-              </option>
-            ))}
-          </select>
+          <CameraChoice setting={setting} kept={kept} choose={set} />
         </div>
       )}
       <div className="line">
@@ -131,13 +111,40 @@ function useTeam(): [OfTeam | undefined, () => Promise<void>] {
   return [team, load];
 }
 
+interface CameraProps {
+  setting: Setting;
+  /** The outputs have it now; it may be a camera that isn't there. */
+  kept: Setting;
+  choose: (camera: Pick<Setting, 'deviceId' | 'deviceLabel'>) => void;
+}
+
+function CameraChoice({ setting, kept, choose }: CameraProps) {
+  const cameras = useCameras();
+  const isUnlisted = kept.deviceId && !cameras.some(({ deviceId }) => deviceId === kept.deviceId);
+  return (
+    <select
+      className="input"
+      value={setting.deviceId}
+      onChange={({ target }) => choose({ deviceId: target.value, deviceLabel: target.selectedOptions[0]?.text ?? '' })}
+    >
+      <option value="">Choose a camera</option>
+      {isUnlisted && <option value={kept.deviceId}>{kept.deviceLabel || 'The camera that was chosen'}</option>}
+      {cameras.map(({ deviceId, label }, at) => (
+        <option key={deviceId} value={deviceId}>
+          {label || `Camera ${at + 1}`}
+        </option>
+      ))}
+    </select>
+  );
+}
+
 const listCameras = async () =>
   (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === 'videoinput');
 
-function useCameras(wanted: boolean): MediaDeviceInfo[] {
+function useCameras(): MediaDeviceInfo[] {
   const [cameras, setCameras] = useState<MediaDeviceInfo[]>([]);
   useEffect(() => {
-    if (!wanted || !navigator.mediaDevices) return;
+    if (!navigator.mediaDevices) return;
     void attempt('The cameras could not be listed', async () => {
       const known = await listCameras();
       if (known.some(({ label }) => label)) return setCameras(known);
@@ -146,6 +153,6 @@ function useCameras(wanted: boolean): MediaDeviceInfo[] {
       setCameras(await listCameras());
       for (const track of stream.getTracks()) track.stop();
     });
-  }, [wanted]);
+  }, []);
   return cameras;
 }

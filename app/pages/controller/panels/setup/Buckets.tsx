@@ -14,55 +14,31 @@ interface OwnBucket {
   templates: { template_filename: string }[];
 }
 
+type Change = (run: () => Promise<unknown>) => Promise<object | undefined>;
+
 /** The operator's own buckets; a template in one of them stands there in the browser. */
 export function Buckets() {
   const [all, reload] = useLoaded<OwnBucket[]>('/api/buckets');
-  const templates = desk.use((state) => state.templates);
   const [open, setOpen] = useState<number | null>(null);
-  const [name, setName] = useState('');
   const own = all?.filter(({ isGlobal }) => !isGlobal) ?? [];
   const bucket = own.find(({ id }) => id === open) ?? own[0];
 
-  const change = async (run: () => Promise<unknown>) => {
+  const change: Change = async (run) => {
     const isChanged = Boolean(await attempt('The bucket was not changed', run));
     return isChanged ? Promise.all([reload(), loadTemplates()]) : undefined;
-  };
-  const add = (event: FormEvent) => {
-    event.preventDefault();
-    setName('');
-    void change(() => post('/api/buckets', { name }));
   };
   const moveUp = () => {
     const at = own.indexOf(bucket!);
     const order = own.map(({ id }) => id);
     return post('/api/buckets/reorder', { order: order.with(at - 1, order[at]!).with(at, order[at - 1]!) });
   };
-  const has = (filename: string) =>
-    bucket?.templates.some(({ template_filename }) => template_filename === filename) ?? false;
-  const toggle = (filename: string) => {
-    const path = `/api/buckets/${bucket!.id}/templates`;
-    return has(filename)
-      ? remove(`${path}/${encodeURIComponent(filename)}`)
-      : post(path, { template_filename: filename });
-  };
 
   return (
     <>
-      <form className="line" onSubmit={add}>
-        <input
-          className="input"
-          placeholder="Name of a new bucket"
-          aria-label="Name of a new bucket"
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-        <button type="submit" className="button" disabled={!name.trim()}>
-          Add
-        </button>
-      </form>
+      <NewBucket change={change} />
       {own.length > 0 && (
         <div className="line wrap">
-          {own.map(({ id, name: title }) => (
+          {own.map(({ id, name }) => (
             <button
               type="button"
               className="button"
@@ -70,7 +46,7 @@ export function Buckets() {
               aria-pressed={id === bucket?.id}
               onClick={() => setOpen(id)}
             >
-              {title}
+              {name}
             </button>
           ))}
         </div>
@@ -82,7 +58,7 @@ export function Buckets() {
               key={bucket.id}
               label="Name of the bucket"
               value={bucket.name}
-              save={(title) => change(() => put(`/api/buckets/${bucket.id}`, { name: title }))}
+              save={(name) => change(() => put(`/api/buckets/${bucket.id}`, { name }))}
             />
             <label className="tick">
               <input
@@ -101,20 +77,54 @@ export function Buckets() {
               Delete
             </button>
           </div>
-          <div className="ticks">
-            {[...templates.values()].map((template) => (
-              <label key={template.filename}>
-                <input
-                  type="checkbox"
-                  checked={has(template.filename)}
-                  onChange={() => change(() => toggle(template.filename))}
-                />
-                {template.name}
-              </label>
-            ))}
-          </div>
+          <Contents bucket={bucket} change={change} />
         </>
       )}
     </>
+  );
+}
+
+function NewBucket({ change }: { change: Change }) {
+  const [name, setName] = useState('');
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    setName('');
+    void change(() => post('/api/buckets', { name }));
+  };
+  return (
+    <form className="line" onSubmit={add}>
+      <input
+        className="input"
+        placeholder="Name of a new bucket"
+        aria-label="Name of a new bucket"
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      <button type="submit" className="button" disabled={!name.trim()}>
+        Add
+      </button>
+    </form>
+  );
+}
+
+/** All templates; those with a tick are in the bucket. */
+function Contents({ bucket, change }: { bucket: OwnBucket; change: Change }) {
+  const templates = desk.use((state) => state.templates);
+  const has = (filename: string) => bucket.templates.some(({ template_filename }) => template_filename === filename);
+  const toggle = (filename: string) => {
+    const path = `/api/buckets/${bucket.id}/templates`;
+    return has(filename)
+      ? remove(`${path}/${encodeURIComponent(filename)}`)
+      : post(path, { template_filename: filename });
+  };
+  return (
+    <div className="ticks">
+      {[...templates.values()].map(({ filename, name }) => (
+        <label key={filename}>
+          <input type="checkbox" checked={has(filename)} onChange={() => change(() => toggle(filename))} />
+          {name}
+        </label>
+      ))}
+    </div>
   );
 }

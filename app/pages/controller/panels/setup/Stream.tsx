@@ -45,30 +45,7 @@ export function Stream() {
   return (
     <>
       <h3>Stream to a server</h3>
-      <ul className="kept">
-        {store.profiles.map(({ id, streamName, server }) => (
-          <li key={id}>
-            <button
-              type="button"
-              aria-pressed={id === active.id}
-              disabled={runs}
-              onClick={() => change('The stream was not chosen', () => desktop!.selectRtmpProfile(id))}
-            >
-              <b>{streamName}</b>
-              <small>{server}</small>
-            </button>
-            {store.profiles.length > 1 && !runs && (
-              <button
-                type="button"
-                className="link"
-                onClick={() => change('The stream was not deleted', () => desktop!.deleteRtmpProfile(id))}
-              >
-                Delete
-              </button>
-            )}
-          </li>
-        ))}
-      </ul>
+      <KeptStreams store={store} isLocked={runs} change={change} />
       {!runs && (
         <div className="line wrap">
           <TextField label="Name" value={streamName} save={(streamName) => keep({ streamName })} />
@@ -102,28 +79,63 @@ export function Stream() {
             Stop the stream
           </button>
         ) : (
-          <button
-            type="button"
-            className="button go"
-            onClick={() => attempt('The stream did not start', () => desktop!.connectRtmp(config))}
-          >
-            Start the stream
-          </button>
-        )}
-        {!runs && (
-          <button
-            type="button"
-            className="link"
-            onClick={() => change('No stream was added', desktop!.createRtmpProfile)}
-          >
-            Add another
-          </button>
+          <>
+            <button
+              type="button"
+              className="button go"
+              onClick={() => attempt('The stream did not start', () => desktop!.connectRtmp(config))}
+            >
+              Start the stream
+            </button>
+            <button
+              type="button"
+              className="link"
+              onClick={() => change('No stream was added', desktop!.createRtmpProfile)}
+            >
+              Add another
+            </button>
+          </>
         )}
         <small>{health(status)}</small>
       </div>
     </>
   );
 }
+
+interface KeptProps {
+  store: RtmpProfileStore;
+  /** While one runs, it stays the one that is chosen. */
+  isLocked: boolean;
+  change: (what: string, run: () => Promise<RtmpProfileStore>) => Promise<void>;
+}
+
+/** The streams that were set up, and which of them is chosen. */
+const KeptStreams = ({ store: { profiles, activeProfileId }, isLocked, change }: KeptProps) => (
+  <ul className="kept">
+    {profiles.map(({ id, streamName, server }) => (
+      <li key={id}>
+        <button
+          type="button"
+          aria-pressed={id === activeProfileId}
+          disabled={isLocked}
+          onClick={() => change('The stream was not chosen', () => desktop!.selectRtmpProfile(id))}
+        >
+          <b>{streamName}</b>
+          <small>{server}</small>
+        </button>
+        {profiles.length > 1 && !isLocked && (
+          <button
+            type="button"
+            className="link"
+            onClick={() => change('The stream was not deleted', () => desktop!.deleteRtmpProfile(id))}
+          >
+            Delete
+          </button>
+        )}
+      </li>
+    ))}
+  </ul>
+);
 
 function health({ state, message, outputId, encodedFps, droppedFrames }: RtmpStatus): string {
   if (state === 'error') return `▲ ${message}`;
