@@ -1,3 +1,5 @@
+import { recordOf } from '../../shared/looseValues.ts';
+
 /** What a music player tells of itself, to the pages of its account and to paired computers. */
 export interface MusicState {
   now: MusicNow | null;
@@ -32,7 +34,6 @@ export interface ListedTrack {
 }
 
 type Told = Record<string, unknown>;
-const recordOf = (value: unknown): Told => (typeof value === 'object' && value ? (value as Told) : {});
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 const number = (value: unknown, other = 0) => (Number.isFinite(value) ? Number(value) : other);
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

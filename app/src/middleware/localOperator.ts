@@ -3,7 +3,7 @@ import type { Request } from 'express';
 import { isDesktopRuntime } from '../config/index.ts';
 import { readDesktopSession } from '../desktop/desktopSession.ts';
 import type { UserRecord, UserRepository } from '../repositories/UserRepository.ts';
-import { isOwnAddress } from '../utils/web/ownAddress.ts';
+import { isLoopback, isOwnAddress } from '../utils/web/ownAddress.ts';
 import { isRenderHost } from './renderDomain.ts';
 
 /** What a request or a WebSocket handshake tells about where it comes from. */
@@ -59,11 +59,9 @@ export function findLocalOperator(caller: Caller, users: UserRepository): UserRe
   return isDesktopRuntime() && isLocalOperator(caller) ? resolveDesktopSessionUser(users) : null;
 }
 
-const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
-
 /** Behind a proxy on this computer every connection begins here: whom it speaks for must be here too. */
 export const isFromThisComputer = ({ socket, ip }: Pick<Request, 'socket' | 'ip'>): boolean =>
-  [socket.remoteAddress, ip].every((address) => LOOPBACK.includes(address ?? ''));
+  isLoopback(socket.remoteAddress) && isLoopback(ip);
 
 /** A caller on this computer that named this computer. */
 export function isLocalOperator(caller: Caller): boolean {

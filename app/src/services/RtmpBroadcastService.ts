@@ -3,7 +3,7 @@ import type { Unread } from '../../shared/looseValues.ts';
 import type { RtmpConfig } from '../../shared/outputs.ts';
 import type { NdiService } from '../ndi/NdiService.ts';
 import type { NdiLogger } from '../ndi/settings.ts';
-import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
+import { coded, codeOf, messageOf, type ServiceError } from '../utils/errors.ts';
 import { ffmpegExecutable } from '../utils/ffmpegExecutable.ts';
 import { type HelperLauncher, startBridgeEncoder } from './rtmp/bridgeEncoder.ts';
 import { DEFAULT_RTMP_CONFIG, draftRtmpConfig, normalizeRtmpConfig } from './rtmp/config.ts';
@@ -268,7 +268,6 @@ export class RtmpBroadcastService extends EventEmitter<{ status: [RtmpBroadcastS
   }
 }
 
-const coded = (message: string, code: string) => new ServiceError(message, { code });
 /** The fields that a caller gave; the others keep their stored value. */
 const given = (input: Unread<RtmpConfig>): Unread<RtmpConfig> =>
   Object.fromEntries(Object.entries(input ?? {}).filter(([, value]) => value !== undefined));

@@ -6,6 +6,7 @@ import { DISCOVERY_PORT } from '../services/musicNetwork/Discovery.ts';
 import { MusicNetworkService } from '../services/musicNetwork/MusicNetworkService.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
+import { isLoopback } from '../utils/web/ownAddress.ts';
 import { accountOf, type Heard, type HubServer, type HubSocket } from './hubState.ts';
 import { musicRoom } from './rooms.ts';
 
@@ -20,11 +21,10 @@ export interface MusicDevice {
   networkEligible: boolean;
 }
 
-const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
 /** Many desktops are heard at nearly the same moment. */
 const GATHERING_MS = 100;
 
-export const isOnThisComputer = (socket: HubSocket) => LOOPBACK.includes(socket.handshake.address);
+export const isOnThisComputer = (socket: HubSocket) => isLoopback(socket.handshake.address);
 
 /** Brings the pages of an account together with its music players, and on a desktop with those of the network. */
 export class MusicRelay {

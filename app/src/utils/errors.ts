@@ -32,6 +32,9 @@ export function refusal(message: string, statusCode = 400): ServiceError {
   return new ServiceError(message, { statusCode });
 }
 
+/** An error that callers and diagnostics know by its code. */
+export const coded = (message: string, code: string) => new ServiceError(message, { code });
+
 /** What a caller did wrong is his to know and no failure of ours. */
 export function isRefusal(error: unknown): boolean {
   return error instanceof ServiceError && error.statusCode !== undefined && error.statusCode < 500;

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { NdiSource } from '../../../shared/outputs.ts';
-import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
+import { coded, type SerializedError, serializeError } from '../../utils/errors.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import { endHelper, logHelperOutput, postTo, type Start, watchStart } from '../helpers.ts';
 import { isOutputId } from '../outputIds.ts';
@@ -21,7 +21,6 @@ interface Finder extends Start {
 }
 
 const now = () => new Date().toISOString();
-const coded = (message: string, code: string) => new ServiceError(message, { code });
 
 export function assertRunning({ started, starting }: EngineCore): void {
   if (started || starting) return;

@@ -1,5 +1,5 @@
 import type { NdiSource } from '../../../shared/outputs.ts';
-import { ServiceError } from '../../utils/errors.ts';
+import { coded } from '../../utils/errors.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import type { NdiReceiverState } from '../EngineState.ts';
@@ -17,8 +17,6 @@ interface Road {
   send(frame: NdiLiveInputFrame): boolean;
 }
 
-const refused = (message: string, code: string) => new ServiceError(message, { code });
-
 /** What the controller page and the engine's live input have to do with each other. */
 export class LiveInputBridge {
   private readonly operations = new SerialQueue<'receiver'>();
@@ -34,7 +32,7 @@ export class LiveInputBridge {
       const source = await this.find(wanted);
       const own = Object.values(service.getStatus().outputs).map(({ sourceName }) => sourceName);
       if (own.includes(source.name)) {
-        throw refused('A Torva NDI output cannot be selected as its own Live Input.', 'NDI_FEEDBACK_LOOP');
+        throw coded('A Torva NDI output cannot be selected as its own Live Input.', 'NDI_FEEDBACK_LOOP');
       }
       return service.startReceiver({
         source,
@@ -57,7 +55,7 @@ export class LiveInputBridge {
     const service = this.road.service();
     const found = service.listSources().find(isWanted) ?? (await service.refresh(LOOK_AGAIN_MS)).find(isWanted);
     if (found) return found;
-    throw refused(`NDI source is no longer available: ${name}`, 'NDI_SOURCE_NOT_FOUND');
+    throw coded(`NDI source is no longer available: ${name}`, 'NDI_SOURCE_NOT_FOUND');
   }
 
   show(frame: NdiLiveInputFrame): void {
@@ -92,8 +90,8 @@ function sourceIn(request: unknown): NdiSource {
   const { name, urlAddress } = isRecord(request) ? request : { name: request, urlAddress: '' };
   const source = { name: asText(name).trim(), urlAddress: asText(urlAddress).trim() };
   if (!source.name || source.name.length > 512) {
-    throw refused('A valid discovered NDI source name is required.', 'NDI_INVALID_SOURCE');
+    throw coded('A valid discovered NDI source name is required.', 'NDI_INVALID_SOURCE');
   }
-  if (source.urlAddress.length > 1024) throw refused('The NDI source address is invalid.', 'NDI_INVALID_SOURCE');
+  if (source.urlAddress.length > 1024) throw coded('The NDI source address is invalid.', 'NDI_INVALID_SOURCE');
   return source;
 }

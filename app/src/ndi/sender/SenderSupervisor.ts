@@ -1,4 +1,4 @@
-import { type SerializedError, ServiceError, serializeError } from '../../utils/errors.ts';
+import { coded, type SerializedError, serializeError } from '../../utils/errors.ts';
 import type { EngineCore } from '../EngineCore.ts';
 import type { NdiAudioFrame } from '../frames.ts';
 import { endHelper } from '../helpers.ts';
@@ -233,5 +233,3 @@ export class SenderSupervisor {
     this.core.reportError('sender', serializeError(coded(message, code), code));
   }
 }
-
-const coded = (message: string, code: string) => new ServiceError(message, { code });

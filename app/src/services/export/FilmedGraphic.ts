@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { DisconnectedError } from '../../platform/browser/DevTools.ts';
 import { FilmPage, type FilmPageOptions } from '../../platform/film/FilmPage.ts';
+import { within } from '../../utils/turns/within.ts';
 import { isLocalAddress } from '../dataSources/publicNetwork.ts';
 import type { ExportSettings } from './exportSettings.ts';
 
@@ -60,7 +61,7 @@ export class FilmedGraphic {
     await this.loadPage();
     await this.whenPageIsReady();
     const stable = this.run(`${this.command()}; return __torvaWaitForItemStable(${this.itemId})`);
-    await within(READY_MS, stable, '[Recorder] Template iframe never became ready').catch((error: Error) => {
+    await inTime(READY_MS, stable, '[Recorder] Template iframe never became ready').catch((error: Error) => {
       if (error.cause) error.message = `The graphic could not be shown: ${error.message}`;
       throw error;
     });
@@ -101,18 +102,18 @@ export class FilmedGraphic {
   takePicture(): Promise<Buffer | undefined> {
     const taken = this.page.takePicture(this.isStill);
     this.isStill = true;
-    return within(ANSWER_MS, taken, 'The graphic does not show a picture any more');
+    return inTime(ANSWER_MS, taken, 'The graphic does not show a picture any more');
   }
 
   /** Runs in the render page; `graphic` is what the template's page offers. */
   run(code: string): Promise<unknown> {
     const graphic = `document.querySelector('#graphics > iframe')?.contentWindow.ografComponent`;
     const answered = this.page.run(`(async () => { const graphic = ${graphic}; ${code} })()`).catch(withoutStack);
-    return within(ANSWER_MS, answered, 'The graphic does not answer any more');
+    return inTime(ANSWER_MS, answered, 'The graphic does not answer any more');
   }
 
   private loadPage(): Promise<void> {
-    return within(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
+    return inTime(LOAD_MS, this.page.load(this.url), 'The render page did not load in time');
   }
 
   private async whenPageIsReady(): Promise<void> {
@@ -143,11 +144,7 @@ function withoutStack(error: Error): never {
   throw new Error(error.message.split(/\n\s+at /)[0]!.replace(/^(Error: )+/, ''), { cause: error });
 }
 
-async function within<Result>(ms: number, work: Promise<Result>, problem: string): Promise<Result> {
-  const over = new AbortController();
-  const late = pause(ms, undefined, over).then(() => {
+const inTime = <Result>(ms: number, work: Promise<Result>, problem: string): Promise<Result> =>
+  within(ms, work, () => {
     throw new Error(problem);
   });
-  late.catch(() => {});
-  return Promise.race([work, late]).finally(() => over.abort());
-}

@@ -1,6 +1,7 @@
 import { ServiceError } from '../../utils/errors.ts';
 import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
+import { within } from '../../utils/turns/within.ts';
 import { type Contents, readContents, type Version } from './readContents.ts';
 
 const MOST_AT_ONCE = 2;
@@ -22,6 +23,7 @@ const known = new LatestMap<string, Contents>(REMEMBERED);
 const looks = new Map<string, Look>();
 const listings = new SerialQueue();
 let counted = 0;
+const nothing = () => null;
 let warnedAt = Number.NEGATIVE_INFINITY;
 
 const keyOf = ({ path, size, changedAt }: Version) => [path, size, changedAt.getTime()].join('\0');
@@ -55,14 +57,14 @@ export const contentsForListing = (file: Version): Promise<Contents | null> =>
 
 /** The same for an operator who is on air: he waits for no other look, and not for long, the opening of the file included. */
 export const contentsForTake = (opening: Version | Promise<Version>): Promise<Contents | null> =>
-  within(TAKE_MS, contentsSoon(opening));
+  within(TAKE_MS, contentsSoon(opening), nothing);
 
 async function contentsSoon(opening: Version | Promise<Version>): Promise<Contents | null> {
   const file = await opening;
   const found = known.get(keyOf(file));
   if (found) return found;
   const { contents, begunAt } = lookInto(file, { yields: false });
-  return within(begunAt + TAKE_MS - performance.now(), contents);
+  return within(begunAt + TAKE_MS - performance.now(), contents, nothing);
 }
 
 /** One that hangs is waited for until it is gone, but by nobody who asked. */
@@ -71,7 +73,7 @@ function lookInto(file: Version, { yields = true } = {}): Look {
   const running = looks.get(key);
   if (running) return running;
   const gone = readContents(file, { yields, deadlineMs: TIMEOUT_MS }).catch(() => null);
-  const contents = within(TIMEOUT_MS, gone).then((found) => {
+  const contents = within(TIMEOUT_MS, gone, nothing).then((found) => {
     if (found) known.set(key, found);
     setTimeout(() => looks.delete(key), found ? 0 : REST_MS).unref();
     return found;
@@ -79,16 +81,6 @@ function lookInto(file: Version, { yields = true } = {}): Look {
   const look = { contents, begunAt: performance.now(), gone };
   looks.set(key, look);
   return look;
-}
-
-async function within<Result>(milliseconds: number, answer: Promise<Result>): Promise<Result | null> {
-  let impatience: NodeJS.Timeout | undefined;
-  const late = new Promise<null>((resolve) => {
-    impatience = setTimeout(resolve, milliseconds, null);
-  });
-  const first = await Promise.race([answer, late]);
-  clearTimeout(impatience);
-  return first;
 }
 
 function busy(): ServiceError {

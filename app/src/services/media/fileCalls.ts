@@ -1,5 +1,6 @@
 import fs, { type ReadStream, type WriteStream } from 'node:fs';
 import { ServiceError } from '../../utils/errors.ts';
+import { within } from '../../utils/turns/within.ts';
 import { runQueuedTask, type TaskQueues } from './taskQueues.ts';
 
 const AT_ONCE = { concurrency: 2 };
@@ -46,17 +47,10 @@ export async function whileAnswering<Result>(root: string, work: Promise<Result>
 }
 
 /** The same for somebody who waits for the answer: he is told when the source is silent. */
-export async function askFiles<Result>(root: string, call: () => Promise<Result>): Promise<Result> {
-  let impatience: NodeJS.Timeout | undefined;
-  const silence = new Promise<never>((_, reject) => {
-    impatience = setTimeout(() => reject(silent()), FILE_PATIENCE_MS);
+export const askFiles = <Result>(root: string, call: () => Promise<Result>): Promise<Result> =>
+  within(FILE_PATIENCE_MS, callFiles(root, call), () => {
+    throw silent();
   });
-  try {
-    return await Promise.race([callFiles(root, call), silence]);
-  } finally {
-    clearTimeout(impatience);
-  }
-}
 
 /** Reads a file of a source in large pieces, each when it is the source's turn. */
 export const readMedia = (root: string, path: string, range: { start?: number; end?: number } = {}): ReadStream =>

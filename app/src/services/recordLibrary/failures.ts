@@ -1,4 +1,5 @@
 import { ServiceError } from '../../utils/errors.ts';
+import { within as waitWithin } from '../../utils/turns/within.ts';
 
 /** A failure of the library's side. */
 export const connectionError = (message: string, code?: string): ServiceError =>
@@ -7,23 +8,14 @@ export const connectionError = (message: string, code?: string): ServiceError =>
 export const NOT_APPROVED = 'RECORD_CERTIFICATE_APPROVAL_REQUIRED';
 
 /** Ends a wait that takes too long; what was waited for has to be ended by `end`. */
-export async function within<Result>(
+export const within = <Result>(
   limitMs: number,
   message: string,
   waited: Promise<Result>,
   end: (late: Error) => void,
-): Promise<Result> {
-  let impatience: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    impatience = setTimeout(() => {
-      const failure = connectionError(message);
-      end(failure);
-      reject(failure);
-    }, limitMs);
+): Promise<Result> =>
+  waitWithin(limitMs, waited, () => {
+    const failure = connectionError(message);
+    end(failure);
+    throw failure;
   });
-  try {
-    return await Promise.race([waited, late]);
-  } finally {
-    clearTimeout(impatience);
-  }
-}

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { RtmpConfig } from '../../../shared/outputs.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
-import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
+import { coded, codeOf, messageOf } from '../../utils/errors.ts';
 import { replaceFileSync, setAside } from '../../utils/files/onDisk.ts';
 import { asText, isRecord } from '../../utils/looseValues.ts';
 import { DEFAULT_RTMP_CONFIG } from './config.ts';
@@ -24,7 +24,6 @@ const profileId = (value: unknown, fallback = '') => {
   const id = asText(value).trim().slice(0, 120);
   return /^[\w-]+$/.test(id) ? id : fallback;
 };
-const coded = (message: string, code: string) => new ServiceError(message, { code });
 
 function makeProfile(id: string, values: Partial<Stored> = {}): Stored {
   const time = now();

@@ -7,6 +7,11 @@ const KNOWN_FOR_MS = 1000;
 let own = new BlockList();
 let knownUntil = 0;
 
+const LOOPBACK = ['127.0.0.1', '::1', '::ffff:127.0.0.1'];
+
+/** Whether a connection came by the address that no other computer can use. */
+export const isLoopback = (address: string | undefined): boolean => address !== undefined && LOOPBACK.includes(address);
+
 /** Whether a connection to or from this address stays on this computer, however the address is written. */
 export function isOwnAddress(text: string): boolean {
   const address = text.replace(/%.*$/, '');
