@@ -1,11 +1,11 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { isFilmedWhole } from '../../shared/exports.ts';
 import { desktop } from '../shared/desktop.ts';
 import { useNow } from '../shared/now.ts';
 import { clock, timeOfDay } from '../shared/time.ts';
+import { useCloseOutside } from '../shared/useCloseOutside.ts';
 import { cancelExport, type FilmExport, films } from './exports.ts';
 import { folderText, shortReason } from './film.ts';
-import { useCloseOutside } from './useCloseOutside.ts';
 
 /** Every export of this window, in the order in which they are made. */
 export function ExportList() {
@@ -107,10 +107,9 @@ function Action({ film }: { film: FilmExport }) {
 
 function Details({ reason }: { reason: string }) {
   const [isOpen, setOpen] = useState(false);
-  const around = useRef<HTMLDivElement>(null);
-  useCloseOutside(around, isOpen, () => setOpen(false));
+  useCloseOutside(isOpen, () => setOpen(false));
   return (
-    <div ref={around}>
+    <div>
       <button type="button" className="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         Details
       </button>

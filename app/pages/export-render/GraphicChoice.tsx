@@ -1,7 +1,7 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { desk } from '../controller/state/desk.ts';
+import { useCloseOutside } from '../shared/useCloseOutside.ts';
 import type { Graphic } from './film.ts';
-import { useCloseOutside } from './useCloseOutside.ts';
 
 interface Props {
   graphic: Graphic;
@@ -10,10 +10,9 @@ interface Props {
 
 export function GraphicChoice({ graphic, graphics }: Props) {
   const [isOpen, setOpen] = useState(false);
-  const around = useRef<HTMLDivElement>(null);
-  useCloseOutside(around, isOpen, () => setOpen(false));
+  useCloseOutside(isOpen, () => setOpen(false));
   return (
-    <div ref={around} className="graphic-choice">
+    <div className="graphic-choice">
       <button type="button" className="name" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
         <em>{graphic.number}</em>
         <b dir="auto">{graphic.name}</b>

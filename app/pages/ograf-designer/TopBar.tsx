@@ -1,4 +1,5 @@
-import { type ReactNode, useEffect } from 'react';
+import type { ReactNode } from 'react';
+import { useCloseOutside } from '../shared/useCloseOutside.ts';
 import { bench, lossOf } from './bench.ts';
 import { Opener } from './Opener.tsx';
 
@@ -18,18 +19,7 @@ const setOpen = (isOpening: boolean) => bench.set({ isOpening });
 /** Every view begins with it: the name of the work, which opens another, and how far it is saved. */
 export function TopBar({ title, state, more, children }: Props) {
   const { leave, isOpening: isOpen } = bench.use((now) => now);
-  useEffect(() => {
-    const turnAway = ({ target }: Event) => {
-      if (!(target instanceof Element && target.closest('.opener, .title'))) setOpen(false);
-    };
-    const press = ({ key }: KeyboardEvent) => key === 'Escape' && setOpen(false);
-    window.addEventListener('pointerdown', turnAway);
-    window.addEventListener('keydown', press);
-    return () => {
-      window.removeEventListener('pointerdown', turnAway);
-      window.removeEventListener('keydown', press);
-    };
-  }, []);
+  useCloseOutside(isOpen, () => setOpen(false), '.opener, .title');
   return (
     <header className="top">
       <button type="button" className="title" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>

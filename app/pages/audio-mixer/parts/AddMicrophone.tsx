@@ -1,5 +1,5 @@
-import { useEffect } from 'react';
 import { OUTPUTS } from '../../../shared/air.ts';
+import { useCloseOutside } from '../../shared/useCloseOutside.ts';
 import { microphonesOn } from '../model/strips.ts';
 import { engine } from '../state/engine.ts';
 import { addMicrophone, microphones, removeMicrophone } from '../state/microphones.ts';
@@ -8,18 +8,7 @@ import { addMicrophone, microphones, removeMicrophone } from '../state/microphon
 export function AddMicrophone({ close }: { close: () => void }) {
   const devices = microphones.use((state) => state.devices);
   const status = engine.use((state) => state.status);
-  useEffect(() => {
-    const press = ({ target }: PointerEvent) => {
-      if (!(target instanceof Element && target.closest('.sheet, [aria-expanded=true]'))) close();
-    };
-    const leave = ({ key }: KeyboardEvent) => key === 'Escape' && close();
-    window.addEventListener('pointerdown', press);
-    window.addEventListener('keydown', leave);
-    return () => {
-      window.removeEventListener('pointerdown', press);
-      window.removeEventListener('keydown', leave);
-    };
-  }, [close]);
+  useCloseOutside(true, close);
   return (
     <section className="sheet mics" aria-label="Microphones of this computer">
       <ul>
