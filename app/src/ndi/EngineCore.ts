@@ -2,7 +2,7 @@ import type { EventEmitter } from 'node:events';
 import type { NdiMediaStartedEvent } from '../../shared/media.ts';
 import type { NdiSource } from '../../shared/outputs.ts';
 import type { DesktopPlatform } from '../platform/DesktopPlatform.ts';
-import { type SerializedError, ServiceError, serializeError } from '../utils/errors.ts';
+import { coded, type SerializedError, serializeError } from '../utils/errors.ts';
 import { clockNow } from './clock.ts';
 import { EngineState, type NdiReceiverState } from './EngineState.ts';
 import type { NdiLiveInputFrame, NdiReceiverNotice } from './liveInput/receiverMessages.ts';
@@ -51,8 +51,13 @@ export class EngineCore extends EngineState {
   }
 
   get platform(): EnginePlatform {
-    if (this.desktop) return this.desktop;
-    throw new ServiceError('The NDI service requires the desktop main process', { code: 'NDI_DESKTOP_REQUIRED' });
+    this.assertDesktop();
+    return this.desktop!;
+  }
+
+  /** Only a desktop can paint outputs and start helper processes. */
+  assertDesktop(): void {
+    if (!this.desktop) throw coded('The NDI service requires the desktop main process', 'NDI_DESKTOP_REQUIRED');
   }
 
   /** A listener that fails is logged; the outputs go on. */

@@ -103,7 +103,7 @@ export class NdiService extends EventEmitter<NdiEvents> {
 
   private async run(options: NdiStartOptions): Promise<NdiServiceStatus> {
     const { core } = this;
-    void core.platform;
+    core.assertDesktop();
     core.session = session(options, core.settings);
     keepPictureMemory();
     this.eventLoop.start();

@@ -1,5 +1,4 @@
 import type { NdiSource } from '../../shared/outputs.ts';
-import { codeOf, ServiceError } from '../utils/errors.ts';
 import type { PictureLayout } from './frames.ts';
 
 /** What the helper processes ask of an NDI binding. */
@@ -94,31 +93,3 @@ export interface ReceivedAudio {
 }
 
 export type ReceivedFrame = ReceivedVideo | ReceivedAudio;
-
-/** The binding to the NDI runtime that operators install to reach the whole network. */
-const PUBLISHED_BINDING = 'grandiose';
-export const LOOPBACK_BINDING = 'loopback-ndi';
-
-/** Loads a binding and starts its runtime. Without a name: the published one where it is installed, else our own. */
-export async function startBinding(name: string): Promise<NdiBinding> {
-  const binding = await load(name);
-  if (binding.isSupportedCPU?.() === false) {
-    throw new ServiceError('This CPU is not supported by the NDI runtime', { code: 'NDI_UNSUPPORTED_CPU' });
-  }
-  if (!binding.initialize?.()) {
-    throw new ServiceError('The native NDI runtime could not initialize', { code: 'NDI_INITIALIZE_FAILED' });
-  }
-  return binding;
-}
-
-async function load(name: string): Promise<NdiBinding> {
-  if (name === LOOPBACK_BINDING) return import('./loopback-ndi/index.ts') as Promise<NdiBinding>;
-  try {
-    const loaded = (await import(name || PUBLISHED_BINDING)) as NdiBinding & { default?: NdiBinding };
-    return loaded.default ?? loaded;
-  } catch (error) {
-    if (!['ERR_MODULE_NOT_FOUND', 'MODULE_NOT_FOUND'].includes(codeOf(error) ?? '')) throw error;
-    if (!name) return load(LOOPBACK_BINDING);
-    throw new ServiceError(error instanceof Error ? error.message : String(error), { code: 'NDI_MODULE_UNAVAILABLE' });
-  }
-}

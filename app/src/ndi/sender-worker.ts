@@ -1,6 +1,6 @@
 import { constants, setPriority } from 'node:os';
 import { ServiceError, serializeError } from '../utils/errors.ts';
-import { type NdiBinding, type NdiSender, startBinding } from './binding.ts';
+import type { NdiBinding, NdiSender } from './binding.ts';
 import { toBuffer, validateAudioFrame, validateVideoFrame } from './frame-validation.ts';
 import { isShared, type NdiVideoFrame } from './frames.ts';
 import { openParentChannel } from './helperChannel.ts';
@@ -8,6 +8,7 @@ import { unpremultiplyBgra } from './pictures/pixels.ts';
 import { type SendTiming, SerializedSendBuffer } from './send-buffer.ts';
 import type { NdiSenderConfig, ReadyOutput, SenderCommand, SenderReport } from './sender/senderMessages.ts';
 import { PictureReader } from './sender/sharedPictures.ts';
+import { startBinding } from './startBinding.ts';
 
 // Owns every native NDI sender. A crash of native code ends this process, never the desktop.
 

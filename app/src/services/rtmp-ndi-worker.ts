@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
-import { type NdiBinding, type ReceivedAudio, type ReceivedVideo, startBinding } from '../ndi/binding.ts';
+import type { NdiBinding, ReceivedAudio, ReceivedVideo } from '../ndi/binding.ts';
 import { clockNow } from '../ndi/clock.ts';
 import { openParentChannel } from '../ndi/helperChannel.ts';
+import { startBinding } from '../ndi/startBinding.ts';
 import { codeOf, messageOf, ServiceError } from '../utils/errors.ts';
 import type { BridgeCommand, BridgeConfig, BridgeReport } from './rtmp/bridgeMessages.ts';
 import { Feeder } from './rtmp/Feeder.ts';

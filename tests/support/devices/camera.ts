@@ -1,6 +1,7 @@
 import sharp from 'sharp';
-import { type NdiBinding, startBinding } from '../../../app/src/ndi/binding.ts';
+import type { NdiBinding } from '../../../app/src/ndi/binding.ts';
 import { FOURCC_BGRA, FRAME_TYPE_PROGRESSIVE } from '../../../app/src/ndi/frames.ts';
+import { startBinding } from '../../../app/src/ndi/startBinding.ts';
 
 // A camera on a quay that turns slowly and never stands still, as an NDI source.
 

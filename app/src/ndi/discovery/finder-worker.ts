@@ -1,7 +1,8 @@
 import { serializeError } from '../../utils/errors.ts';
 import { limited } from '../../utils/looseValues.ts';
-import { type NdiFinder, startBinding } from '../binding.ts';
+import type { NdiFinder } from '../binding.ts';
 import { openParentChannel } from '../helperChannel.ts';
+import { startBinding } from '../startBinding.ts';
 import type { FinderCommand, FinderReport, NdiFinderConfig } from './finderMessages.ts';
 import { sourceList } from './sources.ts';
 

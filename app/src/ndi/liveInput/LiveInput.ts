@@ -80,7 +80,7 @@ export class LiveInput {
 
   private async begin(config: NdiReceiverConfig): Promise<NdiReceiverState> {
     const fresh = { pid: null, frames: 0, droppedFrames: 0, restarts: 0, lastFrameAt: null, message: null };
-    void this.core.platform;
+    this.core.assertDesktop();
     this.desired = config;
     this.change({ ...fresh, state: 'starting', source: { ...config.source }, lastError: null });
     try {

@@ -1,9 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import { messageOf } from '../../utils/errors.ts';
 import { limited } from '../../utils/looseValues.ts';
-import { type NdiReceiver, type ReceivedVideo, startBinding } from '../binding.ts';
+import type { NdiReceiver, ReceivedVideo } from '../binding.ts';
 import { clockNow } from '../clock.ts';
 import { openParentChannel } from '../helperChannel.ts';
+import { startBinding } from '../startBinding.ts';
 import { Presentation, Thinning } from './evenPace.ts';
 import { normalizeBufferMode, VideoJitterBuffer } from './jitter-buffer.ts';
 import { KvmControl } from './KvmControl.ts';

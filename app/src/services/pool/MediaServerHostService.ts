@@ -8,7 +8,7 @@ import { messageOf, refusal } from '../../utils/errors.ts';
 import { statIfThere } from '../../utils/files/onDisk.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { askFiles } from '../media/fileCalls.ts';
-import type { SourceFolder } from '../media/sources/folderFiles.ts';
+import type { SourceFolder } from '../media/sources/SourceFolder.ts';
 import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import type { TricasterConnectionService } from '../switchers/TricasterConnectionService.ts';
 import { makePool } from './makePool.ts';

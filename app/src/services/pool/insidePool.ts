@@ -1,6 +1,7 @@
 import { inside } from '../../utils/files/paths.ts';
 import { askFiles } from '../media/fileCalls.ts';
-import { type SourceFolder, staysInside } from '../media/sources/folderFiles.ts';
+import { staysInside } from '../media/sources/folderFiles.ts';
+import type { SourceFolder } from '../media/sources/SourceFolder.ts';
 
 /**
  * The full path of something in the pool, named by a path below it or by a full one; null when it lies elsewhere, also

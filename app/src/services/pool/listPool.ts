@@ -3,8 +3,8 @@ import type { PoolClip } from '../../../shared/mediaServer.ts';
 import { statIfThere } from '../../utils/files/onDisk.ts';
 import { callFiles, whileAnswering } from '../media/fileCalls.ts';
 import { inferMediaType } from '../media/mediaPaths.ts';
-import type { SourceFolder } from '../media/sources/folderFiles.ts';
 import { entriesOf, nameBelow } from '../media/sources/folderListing.ts';
+import type { SourceFolder } from '../media/sources/SourceFolder.ts';
 
 const MOST_CLIPS = 1200;
 

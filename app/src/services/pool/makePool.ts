@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { askFiles } from '../media/fileCalls.ts';
-import type { SourceFolder } from '../media/sources/folderFiles.ts';
+import type { SourceFolder } from '../media/sources/SourceFolder.ts';
 
 /** Makes the pool's folder, also again when somebody has removed it. */
 export const makePool = ({ root }: SourceFolder): Promise<unknown> =>

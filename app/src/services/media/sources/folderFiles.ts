@@ -11,16 +11,12 @@ import { sanitizeMediaFileName } from '../mediaNames.ts';
 import { inferMediaType } from '../mediaPaths.ts';
 import { canBeListed } from './folderListing.ts';
 import type { MediaFile, NewMedia } from './MediaSource.ts';
+import type { SourceFolder } from './SourceFolder.ts';
 
 /** A file that isn't whole yet. */
 const HIDDEN = /^\.torva-[\da-f-]{36}$/;
 const MOST_LOOKS = 20;
 const LOOK_MS = 250;
-
-/** Where this computer finds the files of a source: a folder, or a share. */
-export interface SourceFolder {
-  root: string;
-}
 
 /** A file below the root, or null when it isn't there. Links are never listed, and none leads out of the root. */
 export async function openFile({ root }: SourceFolder, path: string, outside: string): Promise<MediaFile | null> {

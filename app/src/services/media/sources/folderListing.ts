@@ -6,8 +6,8 @@ import type { MediaClip } from '../../../../shared/media.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { callFiles, whileAnswering } from '../fileCalls.ts';
 import { inferMediaType } from '../mediaPaths.ts';
-import type { SourceFolder } from './folderFiles.ts';
 import { MEDIA_RESULT_LIMIT, type MediaListing } from './MediaSource.ts';
+import type { SourceFolder } from './SourceFolder.ts';
 
 const MOST_FOLDERS = 1200;
 /** So many files are examined before other work has its turn. */

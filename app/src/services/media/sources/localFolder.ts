@@ -8,17 +8,10 @@ import { contentsForListing } from '../contents.ts';
 import { askFiles } from '../fileCalls.ts';
 import { buildStableMediaId } from '../mediaId.ts';
 import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
-import {
-  confirmedSize,
-  deleteMedia,
-  makeCollection,
-  moveFile,
-  openFile,
-  placeFile,
-  type SourceFolder,
-} from './folderFiles.ts';
+import { confirmedSize, deleteMedia, makeCollection, moveFile, openFile, placeFile } from './folderFiles.ts';
 import { type FoundFile, listFolder, nameBelow } from './folderListing.ts';
 import type { ListingOptions, MediaSource } from './MediaSource.ts';
+import type { SourceFolder } from './SourceFolder.ts';
 
 const OUTSIDE = 'Media path is outside the selected local folder';
 const MISSING = 'Media file no longer exists in the Media Library';

@@ -11,17 +11,10 @@ import { listFiles, withDurations } from '../tricaster/listFiles.ts';
 import { SCANNED, SHARES } from '../tricaster/mediaShares.ts';
 import { OUTSIDE, POOL, placeOf, poolOf } from '../tricaster/shareFiles.ts';
 import { mayBeNamed } from '../tricaster/toldFiles.ts';
-import {
-  confirmedSize,
-  deleteMedia,
-  makeCollection,
-  moveFile,
-  openFile,
-  placeFile,
-  type SourceFolder,
-} from './folderFiles.ts';
+import { confirmedSize, deleteMedia, makeCollection, moveFile, openFile, placeFile } from './folderFiles.ts';
 import { nameBelow } from './folderListing.ts';
 import type { MediaFile, MediaListing, MediaSource, PlacedMedia } from './MediaSource.ts';
+import type { SourceFolder } from './SourceFolder.ts';
 
 const MANAGED_MEDIA_POOL_ROOT = `D:\\Media\\${POOL}`;
 const MISSING = 'Media file no longer exists in the Media Library';

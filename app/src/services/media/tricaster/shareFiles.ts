@@ -3,7 +3,8 @@ import { inside } from '../../../utils/files/paths.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { resolveTricasterShareRoot } from '../../switchers/tricaster/shares.ts';
 import { askFiles } from '../fileCalls.ts';
-import { makeCollection, type SourceFolder } from '../sources/folderFiles.ts';
+import { makeCollection } from '../sources/folderFiles.ts';
+import type { SourceFolder } from '../sources/SourceFolder.ts';
 import { resolveMediaShare } from './mediaShares.ts';
 
 export const OUTSIDE = 'Media path is outside the shares of the TriCaster';
