@@ -1,14 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import Database from 'better-sqlite3';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 import type { Show } from '../../shared/show.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const home = ownHome();
 const file = join(home, 'database.sqlite');
-Object.assign(process.env, { HOME: home, APPDATA: home, HOST: '127.0.0.1', PORT: '19156', DATABASE_PATH: file });
+Object.assign(process.env, { HOST: '127.0.0.1', PORT: '19156', DATABASE_PATH: file });
 await import('./environment.ts');
 const { LocalServer } = await import('./LocalServer.ts');
 const { writeDesktopSession } = await import('./desktopSession.ts');
@@ -16,7 +16,6 @@ const keyStore = { available: () => true, encrypt: Buffer.from, decrypt: String 
 const server = new LocalServer(undefined, keyStore);
 after(async () => {
   await server.close();
-  rmSync(home, { recursive: true });
 });
 
 test('a start that failed because another program held the database succeeds once that is gone', async () => {

@@ -1,18 +1,14 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { after, beforeEach, mock, test } from 'node:test';
+import { beforeEach, mock, test } from 'node:test';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 import type { DesktopWindow, WindowOptions } from '../platform/DesktopPlatform.ts';
 import type { DesktopSession } from './desktopSession.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-windows-'));
-Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true' });
+ownHome();
 const { writeDesktopSession, clearDesktopSession } = await import('./desktopSession.ts');
 const { StartRecovery } = await import('./startRecovery.ts');
 const { SIGN_IN_PAGE, Windows } = await import('./Windows.ts');
-after(() => rmSync(home, { recursive: true }));
 for (const level of ['log', 'info', 'warn', 'error'] as const) mock.method(console, level, () => {});
 
 /** A window whose page loads when the test says so. */

@@ -1,18 +1,14 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { after, afterEach, mock, test } from 'node:test';
+import { afterEach, mock, test } from 'node:test';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/DesktopPlatform.ts';
 import { createGuards } from './guards.ts';
 import { getLocalNetworkHost } from './localNetwork.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-guards-'));
-Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true' });
+const _home = ownHome();
 const { createWindowPolicy } = await import('./policy.ts');
 const { isDesktopSignedOut } = await import('./signedOut.ts');
-after(() => rmSync(home, { recursive: true }));
 
 const controller = { destroyed: false } as DesktopWindow;
 const popup = { destroyed: false } as DesktopWindow;

@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, rmSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, test } from 'node:test';
+import { test } from 'node:test';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-log-'));
-Object.assign(process.env, { HOME: home, TORVA_DESKTOP: 'true' });
+const home = ownHome();
 const { appendMainLog, capMainLog, flushMainLog, MAIN_LOG_MAX_BYTES } = await import('./mainLog.ts');
 const file = join(home, '.torva/desktop-main.log');
-after(() => rmSync(home, { recursive: true }));
 
 async function written(lines: number): Promise<string[]> {
   for (;;) {

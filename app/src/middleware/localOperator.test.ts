@@ -1,12 +1,11 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { networkInterfaces, tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { after, beforeEach, test } from 'node:test';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 
-// The data folder is decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const home = ownHome();
 const FOLDER_OF_OLDER_VERSIONS = join(home, '.torva');
 mkdirSync(FOLDER_OF_OLDER_VERSIONS, { mode: 0o755 });
 const { config } = await import('../config/index.ts');
@@ -17,10 +16,7 @@ const { findLocalOperator, isLocalOperator } = await import('./localOperator.ts'
 
 const { database, cleanUp } = openTestDatabase();
 const users = new UserRepository(database);
-after(() => {
-  cleanUp();
-  rmSync(home, { recursive: true });
-});
+after(cleanUp);
 beforeEach(clearDesktopSession);
 
 const here = { peerAddress: '127.0.0.1', host: 'localhost:9156' };

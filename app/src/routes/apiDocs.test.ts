@@ -1,26 +1,15 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { Validator } from '@seriousme/openapi-schema-validator';
 import { load } from 'js-yaml';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 
-// The data folder is decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, {
-  TORVA_DESKTOP: 'true',
-  HOME: home,
-  APPDATA: home,
-  TORVA_KALVO_ORIGIN: 'http://localhost',
-});
+ownHome({ TORVA_KALVO_ORIGIN: 'http://localhost' });
 const { app, server, closeServer } = await import('../../server.ts');
-after(async () => {
-  await closeServer();
-  rmSync(home, { recursive: true });
-});
+after(closeServer);
 
 interface Operation {
   security?: object[];

@@ -1,21 +1,18 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import type { ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 import express, { type RequestHandler } from 'express';
 import { saying, startChatProvider } from '../../../tests/support/devices/chatProvider.ts';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 import { emptyDocument } from '../../shared/designer/newLayer.ts';
 import type { AuthMiddleware } from '../middleware/AuthMiddleware.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { HOME: home, APPDATA: home, TORVA_DESKTOP: 'true' });
+ownHome();
 const { openDatabase } = await import('../database/openDatabase.ts');
 const { UserRepository } = await import('../repositories/UserRepository.ts');
 const { register } = await import('./assistant.ts');
@@ -36,7 +33,6 @@ after(() => {
   server.close();
   provider.close();
   database.close();
-  rmSync(home, { recursive: true });
 });
 
 const ask = (path: string, body?: object, more: { headers?: Record<string, string>; signal?: AbortSignal } = {}) =>

@@ -1,24 +1,17 @@
 import assert from 'node:assert/strict';
 import { type EventEmitter, once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { connectPage } from '../../../tests/support/accounts.ts';
+import { ownHome } from '../../../tests/support/ownHome.ts';
 import { COMMAND_HEADER, UNTIL_HEADER } from '../../shared/show.ts';
 
-// The data folder is decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+ownHome();
 const { app, container, server, closeServer } = await import('../../server.ts');
 const { writeDesktopSession } = await import('../desktop/desktopSession.ts');
 await once(server.listen(0, '127.0.0.1'), 'listening');
-after(async () => {
-  await closeServer();
-  rmSync(home, { recursive: true });
-});
+after(closeServer);
 
 /** Unlike `fetch`, names any `Host`. */
 function play(itemId: string, headers: Record<string, string>): Promise<unknown> {

@@ -1,13 +1,13 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import type {
   CatalogChange,
   CatalogChangeAnswer,
@@ -20,9 +20,7 @@ import type {
 } from '../../../shared/mediaCatalog.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+const home = ownHome();
 const { server, container, closeServer } = await import('../../../server.ts');
 
 const pool = container.resolve('mediaServerHostService').defaultPoolPath;
@@ -41,10 +39,7 @@ before(async () => {
     if (event === 'libraryChanged') news.push([user, action]);
   });
 });
-after(async () => {
-  await closeServer();
-  rmSync(home, { recursive: true });
-});
+after(closeServer);
 
 /** Each test has a catalog of its own. */
 async function newAccount(): Promise<TestAccount> {

@@ -1,25 +1,14 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { connectPage, postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import type { MediaCatalogPage } from '../../../shared/mediaCatalog.ts';
 import type { MediaServerAnswer, PoolListing, PoolUploadResult } from '../../../shared/mediaServer.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, TMPDIR: home, TEMP: home, TMP: home });
+const home = ownHome();
 const { server, container, closeServer, io } = await import('../../../server.ts');
 const { portOf } = await import('../../listening.ts');
 
@@ -51,7 +40,6 @@ before(async () => {
 after(async () => {
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 const ask = (path: string, { headers, ...init }: RequestInit = {}) =>

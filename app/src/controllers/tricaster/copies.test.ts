@@ -1,21 +1,18 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { CopyStatusAnswer, RundownCopies } from '../../../shared/mediaCopies.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const home = ownHome();
 const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const LONG = 40_000_000;
@@ -48,7 +45,6 @@ after(async () => {
   peer.close();
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 const read = async <Answer>(path: string, init: RequestInit = {}) =>

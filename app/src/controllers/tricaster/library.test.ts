@@ -1,22 +1,13 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type {
   LibraryChangedEvent,
@@ -27,10 +18,7 @@ import type {
   PublishAnswer,
 } from '../../../shared/mediaLibrary.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const home = ownHome();
 const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const folder = join(home, 'Clips');
@@ -63,7 +51,6 @@ before(async () => {
 after(async () => {
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 async function upload(files: Record<string, string>[], fields: Record<string, string> = {}) {

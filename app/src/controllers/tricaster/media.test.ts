@@ -1,21 +1,19 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import type { FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
-// The data folder is decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
+const home = ownHome();
 const copies = join(home, 'copies');
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TORVA_NDI_ALPHA_CACHE_DIR: copies };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+process.env.TORVA_NDI_ALPHA_CACHE_DIR = copies;
 const { server, container, closeServer } = await import('../../../server.ts');
 
 const folder = join(home, 'Média 素材');
@@ -46,10 +44,7 @@ before(async () => {
   const { id } = service.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
   source = `${sources}/${id}`;
 });
-after(async () => {
-  await closeServer();
-  rmSync(home, { recursive: true });
-});
+after(closeServer);
 
 const read = async <Answer>(url: string) => (await (await fetch(url, { headers: operator.headers })).json()) as Answer;
 const stream = (path: string, more = '', init: RequestInit = {}) =>

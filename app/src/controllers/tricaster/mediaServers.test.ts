@@ -1,23 +1,20 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const home = ownHome();
 const { server, container, closeServer, io } = await import('../../../server.ts');
 const { mediaServer } = await import('../../services/media/sources/mediaServer.ts');
 
@@ -53,7 +50,6 @@ after(async () => {
   peer.close();
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 const get = (address: string, init: RequestInit = {}) => fetch(address, { headers: operator.headers, ...init });

@@ -1,23 +1,20 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { inspect } from 'node:util';
 import { registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { CertificateReview, RecordCollectionsAnswer } from '../../../shared/recordLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const home = ownHome();
 const { server, container, closeServer, io } = await import('../../../server.ts');
 const { OPTIONAL_MS } = await import('../../services/recordLibrary/RecordReads.ts');
 
@@ -68,7 +65,6 @@ after(async () => {
   library.close();
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 test('an operator compares the certificate, adds the library, and finds out when it has changed', async () => {

@@ -1,18 +1,14 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import type { RequestListener, ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type AtemStandIn, startAtem } from '../../../../tests/support/devices/atem.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 
-// The data folder is decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home });
+ownHome();
 const { server, closeServer } = await import('../../../server.ts');
 
 let sources: string;
@@ -34,7 +30,6 @@ after(async () => {
   tricaster?.close();
   atem?.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 type Answer = Record<string, unknown> & { error?: string };

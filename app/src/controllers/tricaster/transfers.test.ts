@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, beforeEach, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { TransferAnswer } from '../../../shared/mediaLibrary.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
-Object.assign(process.env, { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, ...caches });
+const home = ownHome();
 const leftByKilled = join(home, 'torva-record-transfer-99999999-a');
 mkdirSync(leftByKilled);
 const { server, container, closeServer, io } = await import('../../../server.ts');
@@ -51,7 +48,6 @@ after(async () => {
   peer.close();
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 test('what a killed transfer left is gone after the next start', { timeout: 20_000 }, async () => {

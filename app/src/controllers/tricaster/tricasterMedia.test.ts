@@ -1,31 +1,19 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 
-// The folders are decided when the settings load: they come after this.
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-const caches = { XDG_CACHE_HOME: join(home, 'cache'), LOCALAPPDATA: home, TMPDIR: home, TEMP: home, TMP: home };
+const home = ownHome();
 const shares = join(home, 'shares');
-const desktop = { TORVA_DESKTOP: 'true', HOME: home, APPDATA: home, TORVA_TRICASTER_SHARES: shares };
-Object.assign(process.env, desktop, caches);
+process.env.TORVA_TRICASTER_SHARES = shares;
 const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const disk = join(shares, '127.0.0.2');
@@ -55,7 +43,6 @@ after(async () => {
   device.close();
   io.close();
   await closeServer();
-  rmSync(home, { recursive: true });
 });
 
 const get = (address: string, init: RequestInit = {}) =>

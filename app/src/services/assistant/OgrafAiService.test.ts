@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { after, beforeEach, test } from 'node:test';
 import {
   type ChatReply,
@@ -10,12 +8,11 @@ import {
   saying,
   startChatProvider,
 } from '../../../../tests/support/devices/chatProvider.ts';
+import { ownHome } from '../../../../tests/support/ownHome.ts';
 import { emptyDocument, newLayer } from '../../../shared/designer/newLayer.ts';
 
-const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
 const [groq, own] = await Promise.all([startChatProvider(), startChatProvider()]);
-// The providers' addresses are settled when the settings load.
-Object.assign(process.env, { HOME: home, APPDATA: home, TORVA_DESKTOP: 'true', TORVA_GROQ_ORIGIN: groq.origin });
+ownHome({ TORVA_GROQ_ORIGIN: groq.origin });
 const { openDatabase } = await import('../../database/openDatabase.ts');
 const { UserRepository } = await import('../../repositories/UserRepository.ts');
 const { OgrafAiService } = await import('./OgrafAiService.ts');
@@ -28,7 +25,6 @@ after(() => {
   groq.close();
   own.close();
   database.close();
-  rmSync(home, { recursive: true });
 });
 
 const SECRET = 'gsk-of-the-lighthouse';
