@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { Protocol } from 'devtools-protocol';
 import { WINDOW_HELD } from '../../../shared/desktop.ts';
 import { type Attached, refuse } from '../browser/Browser.ts';
+import type { DevToolsSession } from '../browser/DevTools.ts';
 import { PageContent } from '../browser/PageContent.ts';
 import type { DesktopWindow, WindowEvents, WindowOptions } from '../DesktopPlatform.ts';
 import { BINDING, bridgeScript, deliver, readPageMessage, type ShellMessage } from './pageLink.ts';
@@ -187,15 +188,21 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
 
   /** Everything that must be there before the page's first script. */
   private async furnish(page: OpenedWindow): Promise<OpenedWindow> {
-    const { session, targetId } = page;
     this.page = page;
     this.contexts.clear();
-    this.content = new PageContent(page, targetId, (event, ...values) => {
+    this.content = new PageContent(page, page.targetId, (event, ...values) => {
       if (!this.blankLoaded) this.emit(event, ...(values as never));
       else if (event === 'loaded') this.blankLoaded();
     });
+    this.hear(page);
+    this.once('loaded', () => this.firstLoaded());
+    await this.prepare(page.session);
+    return page;
+  }
+
+  private hear({ session, browser }: OpenedWindow): void {
     session.once('detached', () => {
-      if (page.browser.running) this.end();
+      if (browser.running) this.end();
     });
     session.on('Page.windowOpen', ({ url }) => {
       this.asked = url;
@@ -214,7 +221,9 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     );
     session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
     session.on('Runtime.bindingCalled', (call) => this.takeMessage(call));
-    this.once('loaded', () => this.firstLoaded());
+  }
+
+  private async prepare(session: DevToolsSession): Promise<void> {
     const commands = [
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -228,7 +237,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> implements Desktop
     }
     commands.push(session.send('Runtime.runIfWaitingForDebugger'));
     await Promise.all(commands);
-    return page;
   }
 
   private firstLoaded(): void {
