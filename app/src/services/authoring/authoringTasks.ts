@@ -10,7 +10,7 @@ import { isFile } from '../../utils/files/onDisk.ts';
 import { readPieces } from '../../utils/files/readPieces.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { taken } from '../templates/customTemplates.ts';
-import { PLACEMENT_FILE } from '../templates/templateFolders.ts';
+import { PLACEMENT_FILE } from '../templates/folderSettings.ts';
 import { readLoosely } from '../templates/templateMetadata.ts';
 import { designerFiles } from './designerFiles.ts';
 import { simpleFiles } from './simpleFiles.ts';

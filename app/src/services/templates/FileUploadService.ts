@@ -13,9 +13,9 @@ import { entriesOf } from '../../utils/files/filesBelow.ts';
 import { replaceFile } from '../../utils/files/onDisk.ts';
 import { sizeBelow, storeInRoom } from '../../utils/files/storageRoom.ts';
 import { findCustomTemplate, finishInterrupted, placeTemplate, removeTemplate, taken } from './customTemplates.ts';
+import { PLACEMENT_FILE } from './folderSettings.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
 import type { OgrafPackageService, PackageInspection, PackageMode } from './OgrafPackageService.ts';
-import { PLACEMENT_FILE } from './templateFolders.ts';
 import { readLoosely } from './templateMetadata.ts';
 import { deleteFont, type FontEntry, listFonts, saveFont } from './userFonts.ts';
 

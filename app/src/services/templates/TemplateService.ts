@@ -6,7 +6,8 @@ import { isRefusal, messageOf } from '../../utils/errors.ts';
 import type { ConfigService } from '../ConfigService.ts';
 import type { BucketInfo, BucketService } from './BucketService.ts';
 import type { OgrafCatalogService } from './OgrafCatalogService.ts';
-import { readTemplates, type TemplateEntry } from './templateFolders.ts';
+import type { TemplateEntry } from './templateEntries.ts';
+import { readTemplates } from './templateFolders.ts';
 
 export interface Template extends Omit<TemplateEntry, 'templateDescriptor'> {
   isLivinghold: boolean;

@@ -5,8 +5,9 @@ import { filesBelow, namesIn } from '../../utils/files/filesBelow.ts';
 import { readForeignJson, replaceFileSync } from '../../utils/files/onDisk.ts';
 import { isRecord, numericReading } from '../../utils/looseValues.ts';
 import type { CustomTemplate } from './customTemplates.ts';
+import { defaultsOf, PLACEMENT_FILE } from './folderSettings.ts';
 import { isHidden } from './OgrafCatalogService.ts';
-import { defaultsOf, FOLDER_MANIFEST, manifestOfPage, PLACEMENT_FILE } from './templateFolders.ts';
+import { FOLDER_MANIFEST, manifestOfPage } from './templateFolders.ts';
 
 type Document = Record<string, unknown>;
 
