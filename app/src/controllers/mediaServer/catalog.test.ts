@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import type {
   CatalogChange,
   CatalogChangeAnswer,
@@ -20,8 +18,7 @@ import type {
 } from '../../../shared/mediaCatalog.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 
-const home = ownHome();
-const { server, container, closeServer } = await import('../../../server.ts');
+const { home, container, url, close } = await openServerHere();
 
 const pool = container.resolve('mediaServerHostService').defaultPoolPath;
 const accounts: TestAccount[] = [];
@@ -30,16 +27,13 @@ const news: [number, string][] = [];
 let root: string;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   root = `${url}/api/media-server/catalog`;
   const hub = container.resolve('socketHandler');
   mock.method(hub, 'emitToUser', (event: string, { action }: { action: string }, user: number) => {
     if (event === 'libraryChanged') news.push([user, action]);
   });
 });
-after(closeServer);
+after(close);
 
 /** Each test has a catalog of its own. */
 async function newAccount(): Promise<TestAccount> {

@@ -1,25 +1,21 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { connectPage, postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import type { MediaCatalogPage } from '../../../shared/mediaCatalog.ts';
 import type { MediaServerAnswer, PoolListing, PoolUploadResult } from '../../../shared/mediaServer.ts';
 
-const home = ownHome();
-const { server, container, closeServer, io } = await import('../../../server.ts');
-const { portOf } = await import('../../listening.ts');
+const { home, container, url: server, close } = await openServerHere();
+const url = `${server}/api/media-server`;
 
 const pool = join(home, 'Pool');
 const outside = join(home, 'outside.mp4');
-let url: string;
 let token: string;
 let operator: TestAccount;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   mkdirSync(join(pool, 'News/Today'), { recursive: true });
   for (const name of ['Banana.mov', 'apple.mov', 'notes.txt', '.hidden.mov', 'News/Today/clip.mp4']) {
     writeFileSync(join(pool, name), Buffer.from(Array.from({ length: 1000 }, (_, index) => index)));
@@ -30,16 +26,13 @@ before(async () => {
   symlinkSync(outside, join(pool, 'link.mp4'));
   symlinkSync(join(pool, 'apple.mov'), join(pool, 'inner.mov'));
   symlinkSync(join(home, 'Outside'), join(pool, 'Away'));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  url = `http://127.0.0.1:${portOf(server)}/api/media-server`;
-  operator = await registerAccount(new URL(url).origin, 'operator@example.com');
+  operator = await registerAccount(server, 'operator@example.com');
   await postJson(`${url}/pool-path`, { poolPath: pool }, operator.headers);
   const started = (await (await postJson(`${url}/start`, {}, operator.headers)).json()) as MediaServerAnswer;
   token = started.token;
 });
 after(async () => {
-  io.close();
-  await closeServer();
+  await close();
 });
 
 const ask = (path: string, { headers, ...init }: RequestInit = {}) =>

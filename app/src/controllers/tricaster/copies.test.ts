@@ -1,19 +1,16 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { CopyStatusAnswer, RundownCopies } from '../../../shared/mediaCopies.ts';
 
-const home = ownHome();
-const { server, container, closeServer, io } = await import('../../../server.ts');
+const { home, container, url, close } = await openServerHere();
 
 const LONG = 40_000_000;
 const pool = join(home, 'Pool');
@@ -24,15 +21,12 @@ let gallery: number;
 let atem: number;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   mkdirSync(pool);
   const picture = ['-f', 'lavfi', '-i', 'color=red@0.5:size=320x180:rate=25:duration=2,format=yuva444p10le'];
   const sound = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=2'];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...picture, ...sound, '-c:v', 'prores_ks', join(pool, 'Été.MOV')]);
   writeFileSync(join(pool, 'short.mp4'), '0123456789');
   writeFileSync(join(pool, 'long.mp4'), Buffer.alloc(LONG, 'x'));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
   peer = await sharePool(container, url, pool);
@@ -43,8 +37,7 @@ before(async () => {
 });
 after(async () => {
   peer.close();
-  io.close();
-  await closeServer();
+  await close();
 });
 
 const read = async <Answer>(path: string, init: RequestInit = {}) =>

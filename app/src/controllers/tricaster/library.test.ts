@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type {
   LibraryChangedEvent,
@@ -18,8 +16,7 @@ import type {
   PublishAnswer,
 } from '../../../shared/mediaLibrary.ts';
 
-const home = ownHome();
-const { server, container, closeServer, io } = await import('../../../server.ts');
+const { home, container, url, close } = await openServerHere();
 
 const folder = join(home, 'Clips');
 const staging = join(home, 'torva-media-uploads');
@@ -30,12 +27,9 @@ let sources: string;
 let source: string;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   mkdirSync(folder);
   writeFileSync(join(home, 'outside.mp4'), 'secret');
   symlinkSync(join(home, 'outside.mp4'), join(folder, 'link.mp4'));
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   operator = await registerAccount(url, 'operator@example.com');
   sources = `${url}/api/tricaster-connections`;
   const connections = container.resolve('tricasterConnectionService');
@@ -49,8 +43,7 @@ before(async () => {
   });
 });
 after(async () => {
-  io.close();
-  await closeServer();
+  await close();
 });
 
 async function upload(files: Record<string, string>[], fields: Record<string, string> = {}) {

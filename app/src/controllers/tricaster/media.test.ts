@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import type { FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
 
-const home = ownHome();
+const { home, container, url, close } = await openServerHere();
 const copies = join(home, 'copies');
 process.env.TORVA_NDI_ALPHA_CACHE_DIR = copies;
-const { server, container, closeServer } = await import('../../../server.ts');
 
 const folder = join(home, 'Média 素材');
 const sound = join(folder, 'News/2024/été.wav');
@@ -24,7 +21,6 @@ let operator: TestAccount;
 let stranger: TestAccount;
 
 before(async () => {
-  for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
   for (const path of [join(folder, 'News/2024'), join(folder, '$RECYCLE.BIN'), copies])
     mkdirSync(path, { recursive: true });
   for (const name of ['b.MP4', 'a1.2#3.png', 'notes.txt', '.hidden.mov', '$RECYCLE.BIN/$R1.mp4'])
@@ -34,8 +30,6 @@ before(async () => {
   const tone = ['-f', 'lavfi', '-i', 'sine=frequency=440:duration=2', '-ac', '2', sound];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...tone]);
 
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
   stranger = await registerAccount(url, 'stranger@example.com');
@@ -44,7 +38,7 @@ before(async () => {
   const { id } = service.addConnection(operator.id, null, 'Clips', folder, { sourceType: 'local_folder' });
   source = `${sources}/${id}`;
 });
-after(closeServer);
+after(close);
 
 const read = async <Answer>(url: string) => (await (await fetch(url, { headers: operator.headers })).json()) as Answer;
 const stream = (path: string, more = '', init: RequestInit = {}) =>

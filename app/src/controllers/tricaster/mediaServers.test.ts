@@ -1,21 +1,18 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
-const home = ownHome();
-const { server, container, closeServer, io } = await import('../../../server.ts');
+const { home, container, url, close } = await openServerHere();
 const { mediaServer } = await import('../../services/media/sources/mediaServer.ts');
 
 const pool = join(home, 'Pool');
@@ -26,7 +23,6 @@ let source: string;
 let locked: string;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   mkdirSync(join(pool, 'News'), { recursive: true });
   writeFileSync(join(pool, 'b.mp4'), '0123456789');
   writeFileSync(join(pool, 'notes.txt'), 'no media');
@@ -34,8 +30,6 @@ before(async () => {
   const codecs = ['-c:v', 'prores_ks', '-profile:v', '4444', '-c:a', 'pcm_s16le'];
   const lavfi = inputs.flatMap((input) => ['-f', 'lavfi', '-i', input]);
   execFileSync('ffmpeg', ['-loglevel', 'error', ...lavfi, ...codecs, join(pool, clip)]);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   operator = await registerAccount(url, 'operator@example.com');
   peer = await sharePool(container, url, pool);
   const connections = container.resolve('tricasterConnectionService');
@@ -48,8 +42,7 @@ before(async () => {
 });
 after(async () => {
   peer.close();
-  io.close();
-  await closeServer();
+  await close();
 });
 
 const get = (address: string, init: RequestInit = {}) => fetch(address, { headers: operator.headers, ...init });

@@ -1,21 +1,18 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
 import { inspect } from 'node:util';
 import { registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { CertificateReview, RecordCollectionsAnswer } from '../../../shared/recordLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
-const home = ownHome();
-const { server, container, closeServer, io } = await import('../../../server.ts');
+const { home, container, url, close } = await openServerHere();
 const { OPTIONAL_MS } = await import('../../services/recordLibrary/RecordReads.ts');
 
 /** Everything that anybody was told, on the way out of the server or in its log. */
@@ -56,15 +53,12 @@ before(async () => {
   library.records.addAsset({ path: join(home, 'clip.mov') });
   library.records.addAsset({ path: join(home, 'horn.wav') });
   library.records.addAsset({ path: join(home, 'clip.mp4'), title: 'Unusable', fileId: '../clip.mp4' });
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
 });
 after(async () => {
   library.close();
-  io.close();
-  await closeServer();
+  await close();
 });
 
 test('an operator compares the certificate, adds the library, and finds out when it has changed', async () => {

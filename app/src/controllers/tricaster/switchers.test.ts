@@ -1,15 +1,13 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import type { RequestListener, ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type AtemStandIn, startAtem } from '../../../../tests/support/devices/atem.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 
-ownHome();
-const { server, closeServer } = await import('../../../server.ts');
+const { server, url, close } = await openServerHere();
 
 let sources: string;
 let operator: TestAccount;
@@ -18,9 +16,6 @@ let tricaster: TricasterStandIn;
 let atem: AtemStandIn;
 
 before(async () => {
-  for (const level of ['warn', 'error'] as const) mock.method(console, level, () => {});
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
   stranger = await registerAccount(url, 'stranger@example.com');
@@ -29,7 +24,7 @@ before(async () => {
 after(async () => {
   tricaster?.close();
   atem?.close();
-  await closeServer();
+  await close();
 });
 
 type Answer = Record<string, unknown> & { error?: string };

@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { after, before, beforeEach, mock, test } from 'node:test';
+import { after, before, beforeEach, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { TransferAnswer } from '../../../shared/mediaLibrary.ts';
 
-const home = ownHome();
+const { home, container, url, close } = await openServerHere();
 const leftByKilled = join(home, 'torva-record-transfer-99999999-a');
 mkdirSync(leftByKilled);
-const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const [clips, archive, pool] = ['Clips', 'Archive', 'Pool'].map((name) => join(home, name)) as [string, string, string];
 const mediaId = `media_${'a'.repeat(64)}`;
@@ -25,11 +22,8 @@ let operator: TestAccount;
 let sources: string;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   for (const folder of [clips, archive, pool]) mkdirSync(folder);
   writeFileSync(join(clips, 'a.mp4'), content);
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   sources = `${url}/api/tricaster-connections`;
   operator = await registerAccount(url, 'operator@example.com');
   peer = await sharePool(container, url, pool);
@@ -46,8 +40,7 @@ before(async () => {
 beforeEach(() => peer.instead.clear());
 after(async () => {
   peer.close();
-  io.close();
-  await closeServer();
+  await close();
 });
 
 test('what a killed transfer left is gone after the next start', { timeout: 20_000 }, async () => {

@@ -1,20 +1,17 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { after, before, mock, test } from 'node:test';
+import { after, before, test } from 'node:test';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { startTricaster, type TricasterStandIn } from '../../../../tests/support/devices/tricaster.ts';
-import { ownHome } from '../../../../tests/support/ownHome.ts';
+import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { MediaUploadAnswer, PublishAnswer } from '../../../shared/mediaLibrary.ts';
 
-const home = ownHome();
+const { home, container, url, close } = await openServerHere();
 const shares = join(home, 'shares');
 process.env.TORVA_TRICASTER_SHARES = shares;
-const { server, container, closeServer, io } = await import('../../../server.ts');
 
 const disk = join(shares, '127.0.0.2');
 let device: TricasterStandIn;
@@ -22,7 +19,6 @@ let operator: TestAccount;
 let source: string;
 
 before(async () => {
-  for (const level of ['log', 'warn', 'error'] as const) mock.method(console, level, () => {});
   for (const folder of ['Media/Clips', 'Sessions/Harbour', 'Users/Public']) {
     mkdirSync(join(disk, folder), { recursive: true });
   }
@@ -32,8 +28,6 @@ before(async () => {
   const still = ['-f', 'lavfi', '-i', 'testsrc2=size=320x180', '-frames:v', '1'];
   execFileSync('ffmpeg', ['-loglevel', 'error', ...still, join(disk, 'Sessions/Harbour/Talk.png')]);
   device = await startTricaster();
-  await once(server.listen(0, '127.0.0.1'), 'listening');
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   operator = await registerAccount(url, 'operator@example.com');
   const connections = container.resolve('tricasterConnectionService');
   const { id } = connections.addConnection(operator.id, null, 'Desk', device.url, { sourceType: 'tricaster' });
@@ -41,8 +35,7 @@ before(async () => {
 });
 after(async () => {
   device.close();
-  io.close();
-  await closeServer();
+  await close();
 });
 
 const get = (address: string, init: RequestInit = {}) =>
