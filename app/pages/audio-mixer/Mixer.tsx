@@ -1,5 +1,5 @@
 import { OUTPUTS } from '../../shared/air.ts';
-import { useNow } from '../shared/now.ts';
+import { Clock } from '../shared/parts/Clock.tsx';
 import { Foot } from './parts/Foot.tsx';
 import { OutputDesk } from './parts/OutputDesk.tsx';
 import { Settings } from './parts/Settings.tsx';
@@ -30,5 +30,3 @@ export function Mixer() {
     </>
   );
 }
-
-const Clock = () => <div className="clock">{new Date(useNow()).toLocaleTimeString('en-GB')}</div>;

@@ -1,5 +1,5 @@
 import { desk } from '../controller/state/desk.ts';
-import { useNow } from '../shared/now.ts';
+import { Clock } from '../shared/parts/Clock.tsx';
 import { AllKeys } from './parts/AllKeys.tsx';
 import { Ask } from './parts/Ask.tsx';
 import { Deck } from './parts/Deck.tsx';
@@ -18,7 +18,7 @@ export function Player() {
   return (
     <>
       <Heads watched={watched} />
-      <div className="clock">{new Date(useNow()).toLocaleTimeString('en-GB')}</div>
+      <Clock />
       {isPlayer && !watched ? <Here /> : <There watched={watched} />}
       <section className="side" inert={hasKeys}>
         <Players watched={watched} />

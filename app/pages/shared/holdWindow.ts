@@ -1,7 +1,7 @@
 import { WINDOW_HELD } from '../../shared/desktop.ts';
 
 /** The browser asks before a page is left while something would be lost with it. Gives back what ends that. */
-export function holdPage(isLost: () => boolean): () => void {
+export function askBeforeLeaving(isLost: () => boolean): () => void {
   const hold = (event: Event) => {
     if (isLost()) event.preventDefault();
   };
@@ -21,7 +21,7 @@ export function holdWindow(lossOf: () => string, ask: (loss: string, close: () =
     window.close(); // the browser asks the page before this returns
     isLeaving = false;
   };
-  holdPage(() => lossOf() !== '' && !isLeaving);
+  askBeforeLeaving(() => lossOf() !== '' && !isLeaving);
   window.addEventListener(WINDOW_HELD, () => {
     const loss = lossOf();
     if (loss) ask(loss, close);

@@ -1,7 +1,7 @@
 import { Copy, Globe, Group, StickyNote, Trash2 } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { titleOf } from '../../../shared/rundown.ts';
-import { useNow } from '../../shared/now.ts';
+import { Clock } from '../../shared/parts/Clock.tsx';
 import { timeOfDay } from '../../shared/time.ts';
 import { HOLD_MS } from '../model/keys.ts';
 import { desk } from '../state/desk.ts';
@@ -93,5 +93,3 @@ function Team() {
     </button>
   );
 }
-
-const Clock = () => <div className="clock">{new Date(useNow()).toLocaleTimeString('en-GB')}</div>;

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { MOST_FIELDS } from '../../../shared/designer/simpleGraphic.ts';
 import { slugOf } from '../../../shared/designer/slug.ts';
 import { ApiError, post, wordsOf } from '../../shared/api.ts';
+import { timeOfDay } from '../../shared/time.ts';
 import { bench, take } from '../bench.ts';
 import { TopBar } from '../TopBar.tsx';
 import { type Form, graphicOf, newForm } from './form.ts';
@@ -21,7 +22,7 @@ export function ShortForm() {
   const [form, setForm] = useState(newForm);
   const latest = useRef(form);
   latest.current = form;
-  const [savedAt, setSavedAt] = useState<Date | null>(null);
+  const [savedAt, setSavedAt] = useState<number | null>(null);
   const [isSaving, setSaving] = useState(false);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
 
@@ -37,7 +38,7 @@ export function ShortForm() {
       await addToLibrary(form);
       // What was typed meanwhile isn't in the library.
       if (latest.current === form) {
-        setSavedAt(new Date());
+        setSavedAt(Date.now());
         bench.set({ isChanged: false, leave: null });
       }
     } catch (error) {
@@ -52,7 +53,7 @@ export function ShortForm() {
     <div className="short-form">
       <TopBar
         title="New from a short form"
-        state={savedAt ? `In the library since ${timeOf(savedAt)}` : 'Not saved yet'}
+        state={savedAt ? `In the library since ${timeOfDay(savedAt)}` : 'Not saved yet'}
       />
       <Pictures graphic={graphicOf(form)} />
       <section className="panel">
@@ -104,8 +105,6 @@ const Warning = ({ words }: { words: string }) => (
     ▲ {words}
   </p>
 );
-
-const timeOf = (date: Date) => date.toTimeString().slice(0, 5);
 
 function addToLibrary(form: Form): Promise<unknown> {
   const { name, seconds } = form;

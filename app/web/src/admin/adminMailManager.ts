@@ -1,4 +1,4 @@
-import { holdPage } from '../../../pages/shared/holdWindow.ts';
+import { askBeforeLeaving } from '../../../pages/shared/holdWindow.ts';
 import { BROADCAST_CLICKS, bindBroadcasts, loadAudiences, loadCampaigns } from './broadcasts/broadcasts.ts';
 import { BUILDER_CLICKS, startBuilder } from './broadcasts/builder.ts';
 import { isKept } from './broadcasts/kept.ts';
@@ -44,7 +44,7 @@ async function initialize(): Promise<void> {
   bindBroadcasts();
   startBuilder();
   followAddress();
-  holdPage(isAnythingWritten);
+  askBeforeLeaving(isAnythingWritten);
 
   const loaded = await Promise.all([reload(), loadAudiences()]);
   if (loaded.flat().every((answered) => answered === false)) setSystemStatus('Mail service unavailable', 'error');

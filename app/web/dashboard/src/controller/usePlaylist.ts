@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { holdPage } from '../../../../pages/shared/holdWindow.ts';
+import { askBeforeLeaving } from '../../../../pages/shared/holdWindow.ts';
 import { type ControllerRow, newRow } from './ControllerRow.ts';
 import { rowChanges } from './rowChanges.ts';
 
@@ -11,7 +11,7 @@ export function usePlaylist() {
   const [selectedId, select] = useState<string>();
   const selectedAt = rows.findIndex(({ id }) => id === selectedId); // -1 also once that row is deleted
   const isWritten = rows.some(({ fields }) => Object.values(fields).some(Boolean));
-  useEffect(() => holdPage(() => isWritten), [isWritten]);
+  useEffect(() => askBeforeLeaving(() => isWritten), [isWritten]);
   return {
     rows,
     ...rowChanges(setRows),
