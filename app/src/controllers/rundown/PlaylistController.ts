@@ -115,7 +115,7 @@ export class PlaylistController {
 
   readonly import = refusing('message', (request, response) => {
     const userId = this.authMiddleware.getUserId(request);
-    console.log(`[PlaylistImport] userId=${userId} ${callerOf(request)}`);
+    console.log(`[PlaylistImport] userId=${userId} ${loggedCaller(request)}`);
     const { playlist: rows, newsSuitePalette } = bodyOf(request);
     needFilled('missing playlist array', rows);
     const { turn } = this.openRundowns.desk(userId);
@@ -163,7 +163,7 @@ function savedRundownOf(request: Request): string {
   return percentDecoded((request.get('X-Torva-Rundown-Filename') ?? '').trim());
 }
 
-function callerOf(request: Request): string {
+function loggedCaller(request: Request): string {
   const address = request.get('X-Forwarded-For') || request.socket.remoteAddress || 'unknown';
   return `ip=${address} ua=${request.get('User-Agent')?.slice(0, 80) || 'unknown'}`;
 }
