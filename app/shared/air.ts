@@ -89,7 +89,7 @@ function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now
   // A clip that is played again begins anew, as the latest.
   if (action === 'play') next.delete(itemId);
   for (const key of clipsMeant(clip, itemId, clipsIn(next))) {
-    if (action === 'mute') next.set(key, withSound(air.get(key)!, clip.muted !== true));
+    if (action === 'mute') next.set(key, withSound(air.get(key)!, clip));
     else takeFrom(next, key, named);
   }
   if (action === 'play') next.set(itemId, { command, outputs: alsoOn(named, air.get(itemId)), since: now });
@@ -99,10 +99,10 @@ function afterClip(air: Air, command: ClipCommand, named: readonly Output[], now
 export const clipsIn = (air: Air) =>
   [...air].flatMap(([key, { command }]) => (command.ndiVideo ? [[key, command.ndiVideo] as const] : []));
 
-const withSound = (item: OnAir, on: boolean): OnAir => ({
-  ...item,
-  command: { ...item.command, ndiVideo: { ...item.command.ndiVideo!, muted: !on } },
-});
+function withSound({ command, ...item }: OnAir, { muted, gain }: NdiVideoCommand): OnAir {
+  const ndiVideo = { ...command.ndiVideo!, muted: muted === true, ...(gain !== undefined && { gain }) };
+  return { ...item, command: { ...command, ndiVideo } };
+}
 
 export const alsoOn = (named: readonly Output[], before: OnAir | undefined) =>
   OUTPUTS.filter((output) => named.includes(output) || before?.outputs.includes(output));

@@ -101,7 +101,7 @@ export const covers = (clip: NdiVideoCommand) => isSeen(clip) && !clip.preserveA
  * reaches the engine, which sends the sound, and the render pages, which show the picture.
  */
 export interface NdiVideoCommand {
-  /** Everything but `play` and `mute` stops: the item, or its group, or, with neither, all media of the output. */
+  /** `mute` sets the sound, its level included. Everything but that and `play` stops: the item, or its group, or, with neither, all media of the output. */
   action: 'play' | 'mute' | 'stop';
   /** The rundown row, as text. */
   itemId?: string;

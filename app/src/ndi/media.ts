@@ -51,7 +51,7 @@ export interface NdiMediaItem extends Commanded {
   readonly soundIsOver: boolean;
   /** Its page is heard on this computer's speakers. */
   readonly isHeardHere: boolean;
-  mute(muted: boolean): void;
+  setSound(sound: Pick<Partial<NdiVideoCommand>, 'muted' | 'gain'>): void;
   /** Tells its page whether it is heard here. */
   applyLocalAudio(): void;
   /** What its page found out. */

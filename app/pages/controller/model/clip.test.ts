@@ -6,7 +6,7 @@ import { type Known, nameInCatalog, pathInSource } from '../../shared/media/cata
 import { fileKey } from '../../shared/media/files.ts';
 import { nameOfFile, shelfOf } from '../../shared/media/shelf.ts';
 import { aimAt, NO_AIM } from './aim.ts';
-import { clipIn, inBounds, lasting, muteCommand, ofLength, playCommand, playingPart, rowOf } from './clip.ts';
+import { clipIn, inBounds, lasting, ofLength, playCommand, playingPart, rowOf, soundCommand } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
 import { inPlaceOf, leftToTell, takeOver } from './places.ts';
@@ -81,8 +81,8 @@ describe('a clip', () => {
     let air = afterCommand(new Map(), playCommand(clip), 1, 0);
     const edited = { ...clip, muted: true, gain: 0.5, renderTarget: 2 as const };
     const changes = () => changesOf(edited, undefined, air.get('1'), LOOK).map(({ label, was }) => `${label}: ${was}`);
-    assert.deepEqual(changes(), ['Sound: with sound']);
-    air = afterCommand(air, muteCommand(edited), 1, 1000);
+    assert.deepEqual(changes(), ['Sound: with sound', 'Level: 0 dB']);
+    air = afterCommand(air, soundCommand(edited), 1, 1000);
     assert.deepEqual(changes(), []);
     assert.equal(air.get('1')?.command.ndiVideo?.action, 'play');
     assert.equal(afterCommand(air, stopCommand('1'), 1, 2000).size, 0);

@@ -133,8 +133,8 @@ export function playCommand(row: Row, late = 0): GraphicCommand & { ndiVideo: Nd
 }
 
 /** Only its sound can change while it plays. */
-export const muteCommand = (row: Row): GraphicCommand => ({
+export const soundCommand = (row: Row): GraphicCommand => ({
   itemId: keyOf(row),
   template: CLIP_TEMPLATE,
-  ndiVideo: { action: 'mute', itemId: keyOf(row), muted: clipIn(row).muted },
+  ndiVideo: { action: 'mute', itemId: keyOf(row), muted: clipIn(row).muted, gain: clipIn(row).gain },
 });

@@ -6,6 +6,7 @@ import { recordOf } from '../../../shared/looseValues.ts';
 import { isStill, type NdiVideoCommand } from '../../../shared/media.ts';
 import type { GraphicCommand } from '../../../shared/protocol.ts';
 import { getSchemaDefaults } from '../../../shared/schemaDefaults.ts';
+import { decibels } from '../../shared/decibels.ts';
 import { clock } from '../../shared/time.ts';
 import { clipIn } from './clip.ts';
 import { pageChanges, pageCommand } from './page.ts';
@@ -102,7 +103,11 @@ function fieldChanges(row: Row, template: Template | undefined, command: Graphic
 
 /** All but the sound of a clip counts from its next start. */
 function clipChanges(row: Row, clip: NdiVideoCommand): Change[] {
-  const { muted = false } = clip;
-  if (isStill(clip) || clipIn(row).muted === muted) return [];
-  return [{ name: 'muted', label: 'Sound', was: muted ? 'without sound' : 'with sound' }];
+  if (isStill(clip)) return [];
+  const { muted = false, gain = 1 } = clip;
+  const now = clipIn(row);
+  const changes: Change[] = [];
+  if (now.muted !== muted) changes.push({ name: 'muted', label: 'Sound', was: muted ? 'without sound' : 'with sound' });
+  if (now.gain !== gain) changes.push({ name: 'gain', label: 'Level', was: decibels(gain) });
+  return changes;
 }

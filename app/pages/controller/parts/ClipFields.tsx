@@ -16,13 +16,14 @@ import { preparation } from '../state/media/preparation.ts';
 interface Props {
   row: Row;
   onAir: OnAir | undefined;
-  /** The sound that is on air is another. */
-  change: Change | undefined;
+  /** How its sound differs on air. */
+  changeOf: (name: string) => Change | undefined;
   set: (patch: Record<string, unknown>) => void;
 }
 
 /** What of a file plays, and how. */
-export function ClipFields({ row, onAir, change, set }: Props) {
+export function ClipFields({ row, onAir, changeOf, set }: Props) {
+  const [sound, level] = ['muted', 'gain'].map(changeOf);
   const clip = clipIn(row);
   const { type, full, from, to, muted, transparent, fadesMusic } = clip;
   const isBeingMade = preparation.use(({ making }) => transparent && making.has(fileKey(clip)));
@@ -45,7 +46,7 @@ export function ClipFields({ row, onAir, change, set }: Props) {
         <span className="label">Play</span>
         <div className="toggles">
           {type === 'video' && (
-            <Toggle isOn={!muted} isChanged={Boolean(change)} press={() => set({ muted: !muted })}>
+            <Toggle isOn={!muted} isChanged={Boolean(sound)} press={() => set({ muted: !muted })}>
               Sound
             </Toggle>
           )}
@@ -68,19 +69,12 @@ export function ClipFields({ row, onAir, change, set }: Props) {
             </Toggle>
           )}
         </div>
-        {isBeingMade && !change && (
+        {isBeingMade && !sound && (
           <span className="was">
             <span>The outputs’ light copy is still being made</span>
           </span>
         )}
-        {change && (
-          <span className="was">
-            <span>On air: {change.was}</span>
-            <button type="button" onClick={() => set({ muted: !muted })}>
-              Undo
-            </button>
-          </span>
-        )}
+        {sound && <Was change={sound} undo={() => set({ muted: !muted })} />}
       </div>
       {type !== 'image' && (
         <div className="f inline">
@@ -88,6 +82,7 @@ export function ClipFields({ row, onAir, change, set }: Props) {
           <div className="level">
             <LevelFader gain={clip.gain} set={(gain) => set({ gain })} />
           </div>
+          {level && <Was change={level} undo={() => set({ gain: onAir?.command.ndiVideo?.gain ?? 1 })} />}
         </div>
       )}
       <div className="f inline">
@@ -97,6 +92,15 @@ export function ClipFields({ row, onAir, change, set }: Props) {
     </>
   );
 }
+
+const Was = ({ change, undo }: { change: Change; undo: () => void }) => (
+  <span className="was">
+    <span>On air: {change.was}</span>
+    <button type="button" onClick={undo}>
+      Undo
+    </button>
+  </span>
+);
 
 interface ToggleProps {
   isOn: boolean;

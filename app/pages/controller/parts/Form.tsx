@@ -119,7 +119,7 @@ function RowForm({ row, template, onAir, gone, set }: RowFormProps) {
         {onAir && <strong>ON AIR</strong>}
       </h2>
       <div className={`fields ${fields.length > FEW || isLayout(row) ? 'many' : ''}`} ref={list}>
-        {type === 'clip' && <ClipFields row={row} onAir={onAir} change={changeOf('muted')} set={set} />}
+        {type === 'clip' && <ClipFields row={row} onAir={onAir} changeOf={changeOf} set={set} />}
         {type === 'cut' && <CutFields row={row} set={set} />}
         {type === 'page' && <PageFields row={row} onAir={onAir} changeOf={changeOf} set={set} />}
         {fields.map((field) => (

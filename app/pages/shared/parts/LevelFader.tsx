@@ -1,4 +1,5 @@
 import type { CSSProperties } from 'react';
+import { decibels } from '../decibels.ts';
 
 /** Near the middle a pulled fader catches the file's own level; the arrow keys would never leave it. */
 const CATCH = 0.06;
@@ -9,7 +10,6 @@ const levelOf = (fader: HTMLInputElement) => {
 
 /** From nothing to twice the file's own level. */
 export function LevelFader({ gain, set }: { gain: number; set: (gain: number) => void }) {
-  const decibels = (20 * Math.log10(gain)).toFixed(1).replace(/\.0$/, '').replace('-', '−');
   return (
     <>
       <input
@@ -25,7 +25,7 @@ export function LevelFader({ gain, set }: { gain: number; set: (gain: number) =>
         // The arrow keys are for the list again.
         onPointerUp={({ currentTarget }) => currentTarget.blur()}
       />
-      <output>{gain ? `${decibels} dB` : 'off'}</output>
+      <output>{decibels(gain)}</output>
     </>
   );
 }

@@ -113,9 +113,9 @@ export class MediaItem implements NdiMediaItem {
     core.emitStatus();
   }
 
-  mute(muted: boolean): void {
-    this.command.muted = muted;
-    if (this.sound) this.sound.muted = muted;
+  setSound({ muted, gain = this.command.gain }: Command): void {
+    Object.assign(this.command, { muted: muted === true, gain });
+    this.sound?.setLevel(this.command);
     this.applyLocalAudio();
   }
 

@@ -58,8 +58,8 @@ export class MediaSound implements NdiMediaAudioSource {
   playbackReady = false;
   ended = false;
   finished = false;
-  muted: boolean;
-  gain: number;
+  muted = false;
+  gain = 1;
   presence = 0;
   hasBegun = false;
   startSample: bigint;
@@ -98,12 +98,16 @@ export class MediaSound implements NdiMediaAudioSource {
       .split(/[\\/]/)
       .at(-1);
     this.name = (asText(command.name) || file || id).slice(0, LONGEST_NAME);
-    this.muted = command.muted === true;
-    this.gain = limited(command.gain, 0, 2, 1);
+    this.setLevel(command);
     this.fadeIn = fadeOf(secondsOf(command.crossfadeSeconds));
     this.firstSecond = options.resumes?.seconds ?? secondsOf(command.trimStart);
     this.decodedFrom = this.firstSecond;
     this.startSample = options.resumes?.atSample ?? output.timeline.sound;
+  }
+
+  setLevel({ muted, gain }: Commanded['command']): void {
+    this.muted = muted === true;
+    this.gain = limited(gain, 0, 2, 1);
   }
 
   get isDecoding(): boolean {

@@ -41,7 +41,7 @@ function play(core: EngineCore, output: NdiOutput, id: string, command: Partial<
 }
 
 function mute(output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {
-  for (const item of itemsMeant(output, command, id)) item.mute(command.muted === true);
+  for (const item of itemsMeant(output, command, id)) item.setSound(command);
 }
 
 function stop(core: EngineCore, output: NdiOutput, id: string, command: Partial<NdiVideoCommand>): void {

@@ -3,7 +3,7 @@ import type { GraphicCommand } from '../../../../shared/protocol.ts';
 import { CUT_LATE_MS } from '../../../../shared/show.ts';
 import { foot, type Notice, note, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
-import { muteCommand } from '../../model/clip.ts';
+import { soundCommand } from '../../model/clip.ts';
 import { commandFor, outputsFor } from '../../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../../model/deck.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../../model/places.ts';
@@ -153,7 +153,7 @@ function sendChanges(key: string): void {
   if (!row || !item) return;
   const press = { failure: `${namedIn(scene, key)} was not changed on air`, isTrue: (air: Air) => air.has(key) };
   if (item.command.ndiVideo) {
-    relay([{ command: muteCommand(row), target: targetOf(item.outputs) }], press);
+    relay([{ command: soundCommand(row), target: targetOf(item.outputs) }], press);
     return;
   }
   const values = commandFor(row, scene.templates.get(row.template), scene.look);
