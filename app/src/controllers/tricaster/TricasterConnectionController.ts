@@ -1,3 +1,4 @@
+import { join, sep } from 'node:path';
 import type { Request } from 'express';
 import type { LibraryChange, LibraryChangedEvent } from '../../../shared/mediaLibrary.ts';
 import type { RecordRouteStatus } from '../../../shared/recordLibrary.ts';
@@ -18,6 +19,7 @@ import type {
 import { KnownInputs } from '../../services/switchers/tricaster/KnownInputs.ts';
 import type { SocketHandler } from '../../socket/SocketHandler.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
+import { inside } from '../../utils/files/paths.ts';
 import { leadingInteger } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 
@@ -71,9 +73,21 @@ export class TricasterConnectionController {
 
   /** Whatever names the file is told its new place. */
   async tellMoved({ id, user_id: owner }: TricasterConnection, from: string, to: string): Promise<void> {
-    if (await this.rundowns.followFile(owner, id, from, to))
-      this.hub.emitToUser('playlist:update', this.rundowns.getUserPlaylist(owner), owner);
+    if (await this.rundowns.followFile(owner, id, from, to)) this.tellRows(owner);
     this.emitLibraryChanged(owner, { action: 'move', connectionId: id, from, to });
+  }
+
+  /** A stick has another letter today, or a folder was moved: whatever names its files finds them there. */
+  async followFolder({ id, user_id: owner, url }: TricasterConnection, folder: string): Promise<void> {
+    // of a folder in the other one the files lie where they did
+    if (url === folder || inside(url, folder) || inside(folder, url)) return;
+    const [from, to] = [join(url, sep), join(folder, sep)];
+    this.service.moveMediaFolder(id, from, to);
+    if (await this.rundowns.followFolder(owner, id, from, to)) this.tellRows(owner);
+  }
+
+  private tellRows(owner: number): void {
+    this.hub.emitToUser('playlist:update', this.rundowns.getUserPlaylist(owner), owner);
   }
 
   /** Open lists of media load again. */

@@ -61,6 +61,8 @@ export function connectionRoutes(sources: TricasterConnectionController) {
         const flags = { useTricasterMediaPlayer, useNdiVideo, chosenElsewhere: isElsewhere(request) };
         const change = { ...settings, name, url: location, sourceType, ...flags };
         if (!service.updateConnection(stored.id, change)) throw refusal('Media source not found', 404);
+        if (sourceType === 'local_folder' && sourceTypeOf(stored) === sourceType)
+          await sources.followFolder(stored, location);
         await sources.forgetConnection(stored);
         const connection = sources.publicSettingsConnection(service.getConnection(stored.id)!);
         response.json({ success: true, connection });

@@ -150,6 +150,32 @@ test('every rundown that plays a file follows it into another folder', async () 
   }
 });
 
+test('rows, names and tags follow a source whose folder has another place today', async () => {
+  const [stick, again] = [join(home, 'Stick'), join(home, 'Stick 1')];
+  for (const path of [stick, again, join(again, 'Inner')]) mkdirSync(path);
+  const service = container.resolve('tricasterConnectionService');
+  const { id } = service.addConnection(operator.id, null, 'Stick', stick, { sourceType: 'local_folder' });
+  const said = { name: 'Opening', tags: ['promo'] };
+  service.upsertMediaLibraryItem(operator.id, null, id, join(stick, 'DCIM/a.mp4'), said);
+  const rundowns = container.resolve('projectService');
+  const row = { id: 1, template: '__tricaster__', connectionId: id, tricasterPath: join(stick, 'DCIM/a.mp4') };
+  rundowns.savePlaylist(operator.id, 'Trip', [row]);
+  for (const [url, place] of [
+    [again, again],
+    [join(again, 'Inner'), again],
+    [again, again],
+    [stick, stick],
+  ] as const) {
+    const body = JSON.stringify({ name: 'Stick', url, sourceType: 'local_folder' });
+    const headers = { ...operator.headers, 'Content-Type': 'application/json' };
+    assert.equal((await fetch(`${sources}/${id}`, { method: 'PUT', body, headers })).status, 200);
+    const path = join(place, 'DCIM/a.mp4');
+    const known = service.getMediaLibraryItem(operator.id, null, id, path);
+    const [played] = rundowns.loadPlaylist(operator.id, 'Trip');
+    assert.deepEqual([played!.tricasterPath, known?.name, known?.tags], [path, 'Opening', ['promo']], url);
+  }
+});
+
 test('a rundown brings each of its media to a target once, and never a file that has changed', async () => {
   const shared = join(home, 'Shared');
   mkdirSync(shared);

@@ -1,4 +1,5 @@
 import type { Connection } from '../../database/connection.ts';
+import { movedFolder } from '../movedFolder.ts';
 
 /** A file that the library knows, as it is stored. */
 export interface StoredMedia {
@@ -112,6 +113,20 @@ export class MediaLibraryRepository {
     this.db.transaction(() => {
       this.delete(scope, connectionId, to);
       this.db.prepare(sql).run({ ...scope, connectionId, from, to });
+    })();
+  }
+
+  /** The same for all files of a folder. */
+  moveFolder(connectionId: number, from: string, to: string): void {
+    const { newPath, isInside } = movedFolder('path');
+    const moved = `connection_id = @connectionId AND ${isInside}`;
+    const earlier = `connection_id = @connectionId AND path IN (SELECT ${newPath} FROM ${ITEMS} WHERE ${moved})`;
+    this.db.transaction(() => {
+      for (const sql of [
+        `DELETE FROM ${ITEMS} WHERE ${earlier}`,
+        `UPDATE ${ITEMS} SET path = ${newPath} WHERE ${moved}`,
+      ])
+        this.db.prepare(sql).run({ connectionId, from, to });
     })();
   }
 

@@ -3,6 +3,7 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import { refusal } from '../../utils/errors.ts';
 import { countValues } from '../../utils/looseValues.ts';
+import { movedFolder } from '../movedFolder.ts';
 
 /** A rundown's row as it is stored. */
 export interface RundownRow {
@@ -44,6 +45,9 @@ export function refuseManyRows(rows: number, before = 0): void {
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
+const PLAYS_FROM_SOURCE = `playlist_id = @playlistId AND template = '${CLIP_TEMPLATE}' AND json_valid(data)
+  AND CAST(json_extract(data, '$.connectionId') AS INTEGER) = @connectionId`;
+const FILE_OF_ROW = `ifnull(json_extract(data, '$.tricasterPath'), json_extract(data, '$.path'))`;
 const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
 /** Rundowns and their rows. Every statement about a row names its rundown or its own key. */
@@ -192,9 +196,15 @@ export class PlaylistRepository {
   /** Gives the rows that play a file its new place; tells how many there are. */
   moveFile(playlistId: number, connectionId: number, from: string, to: string): number {
     const sql = `UPDATE playlist_items SET data = json_set(data, '$.tricasterPath', @to)
-      WHERE playlist_id = @playlistId AND template = '${CLIP_TEMPLATE}' AND json_valid(data)
-        AND CAST(json_extract(data, '$.connectionId') AS INTEGER) = @connectionId
-        AND ifnull(json_extract(data, '$.tricasterPath'), json_extract(data, '$.path')) = @from`;
+      WHERE ${PLAYS_FROM_SOURCE} AND ${FILE_OF_ROW} = @from`;
+    return this.db.prepare(sql).run({ playlistId, connectionId, from, to }).changes;
+  }
+
+  /** The same for all files of a folder, which both end with a separator. */
+  moveFolder(playlistId: number, connectionId: number, from: string, to: string): number {
+    const { newPath, isInside } = movedFolder(FILE_OF_ROW);
+    const sql = `UPDATE playlist_items SET data = json_set(data, '$.tricasterPath', ${newPath})
+      WHERE ${PLAYS_FROM_SOURCE} AND ${isInside}`;
     return this.db.prepare(sql).run({ playlistId, connectionId, from, to }).changes;
   }
 

@@ -171,16 +171,23 @@ export class PlaylistService {
     return this.change(userId, playlistId, (rundown) => releaseRows(this.rows, rundown, bucketId, itemIds));
   }
 
-  /**
-   * All rundowns follow a file that was moved; tells whether any plays it. The working one comes first and last:
-   * meanwhile it may be saved, or another one opened.
-   */
-  async followFile(userId: number, connectionId: number, from: string, to: string): Promise<boolean> {
+  /** All rundowns follow a file that was moved; tells whether any plays it. */
+  followFile(userId: number, connectionId: number, from: string, to: string): Promise<boolean> {
+    return this.inAllRundowns(userId, (rundown) => this.rows.moveFile(rundown, connectionId, from, to));
+  }
+
+  /** The same for a folder, given with its last separator. */
+  followFolder(userId: number, connectionId: number, from: string, to: string): Promise<boolean> {
+    return this.inAllRundowns(userId, (rundown) => this.rows.moveFolder(rundown, connectionId, from, to));
+  }
+
+  /** The working one comes first and last: meanwhile it may be saved, or another one opened. */
+  private async inAllRundowns(userId: number, change: (rundown: number) => number): Promise<boolean> {
     const working = this.ensureDefaultPlaylist(userId);
     const all = this.rows.listByName(userId).map(({ id }) => id);
     let rows = 0;
     for (const rundown of [working, ...all, working]) {
-      rows += this.rows.moveFile(rundown, connectionId, from, to);
+      rows += change(rundown);
       await setImmediate();
     }
     return rows > 0;

@@ -113,6 +113,10 @@ export class MediaLibraryStore {
     this.library.move({ userId, teamId }, connectionId, from.trim(), to.trim());
   }
 
+  moveMediaFolder(connectionId: number, from: string, to: string): void {
+    this.library.moveFolder(connectionId, from, to);
+  }
+
   deleteMediaLibraryItem(userId: number, teamId: number | null, connectionId: number, mediaPath: string): boolean {
     return this.library.delete({ userId, teamId }, connectionId, mediaPath.trim());
   }
