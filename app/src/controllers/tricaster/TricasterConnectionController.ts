@@ -86,6 +86,11 @@ export class TricasterConnectionController {
     if (await this.rundowns.followFolder(owner, id, from, to)) this.tellRows(owner);
   }
 
+  /** A folder that was a source before has its rows back. */
+  async adoptRows({ id, user_id: owner, url }: TricasterConnection): Promise<void> {
+    if (await this.rundowns.adoptRows(owner, id, join(url, sep))) this.tellRows(owner);
+  }
+
   private tellRows(owner: number): void {
     this.hub.emitToUser('playlist:update', this.rundowns.getUserPlaylist(owner), owner);
   }

@@ -40,6 +40,7 @@ export function connectionRoutes(sources: TricasterConnectionController) {
         if (sourceType === 'record_library') settings.auth = buildRecordLibraryAuth(location, settings);
         const chosen = { ...settings, chosenElsewhere: isElsewhere(request) };
         const connection = service.addConnection(request.user!.id, null, name, location, chosen);
+        if (sourceType === 'local_folder') await sources.adoptRows(connection);
         response.status(201).json({ success: true, connection: sources.publicSettingsConnection(connection) });
       },
       'Create',

@@ -174,6 +174,12 @@ test('rows, names and tags follow a source whose folder has another place today'
     const [played] = rundowns.loadPlaylist(operator.id, 'Trip');
     assert.deepEqual([played!.tricasterPath, known?.name, known?.tags], [path, 'Opening', ['promo']], url);
   }
+
+  await fetch(`${sources}/${id}`, { method: 'DELETE', headers: operator.headers });
+  const body = { name: 'Stick', url: stick, sourceType: 'local_folder' };
+  const added = (await (await postJson(sources, body, operator.headers)).json()) as { connection: { id: number } };
+  const [adopted] = rundowns.loadPlaylist(operator.id, 'Trip');
+  assert.deepEqual([added.connection.id > id, adopted!.connectionId], [true, added.connection.id], 'added anew');
 });
 
 test('a rundown brings each of its media to a target once, and never a file that has changed', async () => {

@@ -45,8 +45,9 @@ export function refuseManyRows(rows: number, before = 0): void {
 const CONTENT = 'item_id, template, placement, render_target, duration, fields, pool_id, bucket_id, data, position';
 const COLUMNS = `id, ${CONTENT}`;
 const COPIED = `${CONTENT}, created_at, updated_at`;
-const PLAYS_FROM_SOURCE = `playlist_id = @playlistId AND template = '${CLIP_TEMPLATE}' AND json_valid(data)
-  AND CAST(json_extract(data, '$.connectionId') AS INTEGER) = @connectionId`;
+const IS_CLIP = `playlist_id = @playlistId AND template = '${CLIP_TEMPLATE}' AND json_valid(data)`;
+const SOURCE_OF_ROW = `CAST(json_extract(data, '$.connectionId') AS INTEGER)`;
+const PLAYS_FROM_SOURCE = `${IS_CLIP} AND ${SOURCE_OF_ROW} = @connectionId`;
 const FILE_OF_ROW = `ifnull(json_extract(data, '$.tricasterPath'), json_extract(data, '$.path'))`;
 const RUNDOWN_ORDER = 'position IS NULL, position, created_at, id';
 
@@ -206,6 +207,14 @@ export class PlaylistRepository {
     const sql = `UPDATE playlist_items SET data = json_set(data, '$.tricasterPath', ${newPath})
       WHERE ${PLAYS_FROM_SOURCE} AND ${isInside}`;
     return this.db.prepare(sql).run({ playlistId, connectionId, from, to }).changes;
+  }
+
+  /** Gives the rows whose source was deleted to one that has their files again; tells how many there are. */
+  adoptRows(playlistId: number, connectionId: number, folder: string): number {
+    const sql = `UPDATE playlist_items SET data = json_set(data, '$.connectionId', @connectionId)
+      WHERE ${IS_CLIP} AND ${movedFolder(FILE_OF_ROW).isInside}
+        AND ${SOURCE_OF_ROW} NOT IN (SELECT id FROM tricaster_connections)`;
+    return this.db.prepare(sql).run({ playlistId, connectionId, from: folder }).changes;
   }
 
   /** Moves a row into a pool or group without counting as a change of the row itself. */

@@ -181,6 +181,11 @@ export class PlaylistService {
     return this.inAllRundowns(userId, (rundown) => this.rows.moveFolder(rundown, connectionId, from, to));
   }
 
+  /** Who deletes a source and adds its folder anew finds the rows playing from it. */
+  adoptRows(userId: number, connectionId: number, folder: string): Promise<boolean> {
+    return this.inAllRundowns(userId, (rundown) => this.rows.adoptRows(rundown, connectionId, folder));
+  }
+
   /** The working one comes first and last: meanwhile it may be saved, or another one opened. */
   private async inAllRundowns(userId: number, change: (rundown: number) => number): Promise<boolean> {
     const working = this.ensureDefaultPlaylist(userId);
