@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import sharp from 'sharp';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { openServerHere } from '../../../../tests/support/openServerHere.ts';
 import type { FileFaultAnswer, MediaClip, MediaListingAnswer } from '../../../shared/media.ts';
@@ -234,6 +235,24 @@ test('what a file holds decides how an output gets it, and its row says when nob
   const measured = await postJson(`${source}/duration`, { path: 'late.aac' }, operator.headers);
   const { duration } = (await measured.json()) as { duration: number };
   assert.equal(Math.round(duration), 5, 'its silent beginning doesn’t make it longer');
+});
+
+test('a scanned TIFF is red and upright on the output and in the list', async () => {
+  const scan = sharp({ create: { width: 320, height: 180, channels: 3, background: 'red' } });
+  await scan
+    .tiff({ compression: 'jpeg', tile: true })
+    .withMetadata({ orientation: 6 })
+    .toFile(join(folder, 'scan.tif'));
+  const icon = fetch(`${source}/icon?path=scan.tif&res=96`, { headers: operator.headers });
+  for (const [answer, size] of [
+    [await stream('scan.tif', '&ndi=1'), [180, 320]],
+    [await icon, [96, 171]],
+  ] as const) {
+    const picture = sharp(await answer.arrayBuffer());
+    const { width, height } = await picture.metadata();
+    const [red, green] = (await picture.stats()).channels.map(({ mean }) => mean);
+    assert.deepEqual([width, height, red! > 240, green! < 15], [...size, true, true]);
+  }
 });
 
 test('a clip has a picture and a sound its waveform, kept until the file changes', async () => {

@@ -12,6 +12,7 @@ import { type Form, formFor } from '../../services/media/forms.ts';
 import { buildNdiTranscodeArgs } from '../../services/media/ndiTranscodes.ts';
 import { sharedTranscode } from '../../services/media/SharedTranscode.ts';
 import type { MediaFile } from '../../services/media/sources/MediaSource.ts';
+import { tiffPicture } from '../../services/media/tiffPicture.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
 import { ffmpegExecutable } from '../../utils/ffmpegExecutable.ts';
 import { limited } from '../../utils/looseValues.ts';
@@ -29,6 +30,7 @@ export const startIn = ({ query }: Request): number => limited(query.start, 0, L
 
 /** How a live form is called, and what it is. */
 const H264 = { name: 'h264-fast', type: 'video/mp4' };
+const LARGEST_STILL = { width: 3840, height: 2160, format: 'png' } as const;
 const MADE = {
   h264: H264,
   silent: H264,
@@ -94,15 +96,13 @@ function refuseTheRest(request: Request): void {
   if (wantsTheRest(request)) throw refusal('What is made while it plays can’t be continued', 410);
 }
 
-async function sendMade(
-  request: Request,
-  response: Response,
-  { input }: MediaFile,
-  form: keyof typeof MADE,
-): Promise<void> {
+async function sendMade(request: Request, response: Response, file: MediaFile, form: keyof typeof MADE): Promise<void> {
+  const { name, type } = MADE[form];
+  const picture = form === 'png' && (await tiffPicture(file, LARGEST_STILL));
+  if (picture) return void response.set({ ...LIVE, 'Content-Type': type, [FORM]: name }).end(picture);
   requireFfmpeg();
   refuseTheRest(request);
-  const { name, type } = MADE[form];
+  const { input } = file;
   const run = runFfmpeg(buildNdiTranscodeArgs(input, form, startIn(request)), { purpose: `${name} stream` });
   response.set({ ...LIVE, 'Content-Type': type, [FORM]: name });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);

@@ -9,6 +9,7 @@ import type { TricasterConnection } from '../../switchers/TricasterConnectionSer
 import { mediaSourceOf } from '../sources/index.ts';
 import type { MediaFile, MediaSource, Picture } from '../sources/MediaSource.ts';
 import { runQueuedTask, type TaskQueues } from '../taskQueues.ts';
+import { tiffPicture } from '../tiffPicture.ts';
 import { type FrameWish, readFfmpegFrameThumbnail } from './frames.ts';
 import { isInCloud } from './isInCloud.ts';
 import { type KeptPreview, KeptPreviews } from './KeptPreviews.ts';
@@ -92,7 +93,9 @@ export class MediaPreviews {
   private icon(connection: TricasterConnection, file: MediaFile, wish: FrameWish): Promise<KeptPreview> {
     const key = keyOf(connection, file, wish);
     const make = async () => {
-      const bytes = await readFfmpegFrameThumbnail(file.input, wish, file.bounds);
+      const bytes =
+        (await tiffPicture(file, { ...wish, format: 'jpeg' })) ??
+        (await readFfmpegFrameThumbnail(file.input, wish, file.bounds));
       if (bytes) return { bytes, format: 'jpg' } as const;
       throw refusal('Local media thumbnail unavailable', 404);
     };
