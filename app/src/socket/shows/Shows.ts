@@ -296,9 +296,9 @@ const webPageIn = (air: Air) => [...air.values()].find(isWebPage);
 function noteLeaving(show: Programme, { air: before }: Programme, isUnseen = false): void {
   const { air, left, played, believed, players } = show;
   for (const known of [believed, players]) for (const key of known.keys()) if (!air.has(key)) known.delete(key);
-  for (const [key, item] of before) {
-    const outputs = item.outputs.filter((output) => !air.get(key)?.outputs.includes(output));
-    if (isUnseen || !outputs.length) continue;
+  if (isUnseen) return;
+  for (const [key, { outputs }] of before) {
+    if (outputs.every((output) => air.get(key)?.outputs.includes(output))) continue;
     left.set(key, now());
     if (!air.has(key)) played.set(key, now());
   }

@@ -29,7 +29,7 @@ export class StayingClips {
 
   private play(key: string, clip: NdiVideoCommand, air: Air): string[] {
     this.leave(key); // played again, it leaves the picture at once
-    const there = clipsIn(air).filter(([other]) => other !== key && this.shows(air.get(other)));
+    const there = clipsIn(air).filter(([other]) => other !== key && this.isOn(air.get(other)));
     const replaced = clipsMeant(clip, key, there);
     const unseen = replaced.filter((other) => this.coming.has(other));
     for (const other of replaced)
@@ -55,14 +55,14 @@ export class StayingClips {
 
   /** The air with what is still in the picture because all that was to replace it has left unseen. */
   under(air: Air): Air {
-    for (const key of this.coming.keys()) if (!this.shows(air.get(key))) this.coming.delete(key);
+    for (const key of this.coming.keys()) if (!this.isOn(air.get(key))) this.coming.delete(key);
     const leaving = new Set([...this.coming.values()].flatMap((taken) => [...taken]));
     const back = [...this.clips].filter(([key]) => !leaving.has(key));
     for (const [key] of back) this.clips.delete(key);
     return back.reduce((next, [key, item]) => putBack(next, key, item), air);
   }
 
-  private shows = (item: OnAir | undefined) => item?.outputs.includes(this.output) ?? false;
+  private isOn = (item: OnAir | undefined) => item?.outputs.includes(this.output) ?? false;
 }
 
 /** In its old place: what came later lies over it. */
