@@ -25,7 +25,9 @@ const GRAPHIC_PATIENCE_MS = 10_000;
 
 const address = readAddress(location, document.documentElement.dataset.output === '2' ? 2 : 1);
 const plane = (id: string) => document.getElementById(id)!;
-const tellEnded = (itemId: string, ago?: number) => !address.preview && socket?.emit('item:auto-stop', { itemId, ago });
+/** Pictures of an output inside a controller tell nothing. */
+const server = () => (address.preview ? null : socket);
+const tellEnded = (itemId: string, ago?: number) => server()?.emit('item:auto-stop', { itemId, ago });
 const stage = new Stage({
   layer: plane('graphics'),
   patience: address.headless ? 'film' : GRAPHIC_PATIENCE_MS,
@@ -34,10 +36,10 @@ const stage = new Stage({
 });
 let film: GraphicFilm | undefined;
 const clips = new Clips(plane('media'), address, {
-  onBegun: (clip) => !address.preview && socket?.emit('air:began', clip),
-  onUnseen: (itemId) => !address.preview && socket?.emit('air:unseen', itemId),
+  onBegun: (clip) => server()?.emit('air:began', clip),
+  onUnseen: (itemId) => server()?.emit('air:unseen', itemId),
   onEnded: tellEnded,
-  onMissed: () => !address.preview && tellAir('air:shown'),
+  onMissed: () => tellAir('air:shown'),
   onTrouble: tellTrouble,
 });
 const socket = address.headless ? null : connect();
@@ -47,7 +49,7 @@ if (isAtTheDesktop && !address.headless) void showWebPage(plane('graphics'), add
 
 function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLate'> = {}): void {
   if (film) film.trouble ??= trouble;
-  if (!address.preview) socket?.emit('template:size', { itemId: AIR, row, trouble, ...more });
+  server()?.emit('template:size', { itemId: AIR, row, trouble, ...more });
 }
 
 function handleUpdate(command: GraphicCommand): void {
@@ -103,7 +105,7 @@ function tellAir(event: 'air:shown' | 'template:size'): void {
 }
 
 function tell(event: 'air:shown' | 'template:size', news: AirReport | PictureReport): void {
-  if (socket?.connected) socket.emit(event, withoutPictures(news));
+  if (server()?.connected) socket!.emit(event, withoutPictures(news));
 }
 
 function tellOfPicture(channel: HubSocket): void {
