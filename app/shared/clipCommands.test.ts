@@ -15,6 +15,8 @@ test('a command means the same clips for the engine, the pages and the show', ()
     [{ action: 'play', sourceGroupId: 'x' }, 'new', ''],
     [{ action: 'play', sourceGroupId: 'x', replaceGroupOnReady: true }, 'new', 'ab'],
     [{ action: 'play', replaceGroupOnReady: true }, 'new', ''],
+    [{ action: 'play', replaces: ['c', 'd'] }, 'd', 'c'],
+    [{ action: 'play', replaces: ['c'], sourceGroupId: 'x', replaceGroupOnReady: true }, 'new', 'abc'],
     [{ action: 'play', replaceAllOnReady: true }, 'new', 'abcd'],
     [{ action: 'play', replaceAllOnReady: true }, 'c', 'ab'],
   ];

@@ -67,7 +67,10 @@ export function clipsMeant(command: Clip, id: string, clips: Iterable<readonly [
     case 'play': {
       const before = ids.includes(id) ? ids.slice(0, ids.indexOf(id)) : ids;
       if (command.replaceAllOnReady === true) return before;
-      return command.replaceGroupOnReady === true ? before.filter((_, at) => isInGroup(at)) : [];
+      const named = Array.isArray(command.replaces) ? command.replaces : [];
+      return before.filter(
+        (each, at) => named.includes(each) || (command.replaceGroupOnReady === true && isInGroup(at)),
+      );
     }
     case 'mute':
       return ids.filter((each, at) => each === id || isInGroup(at));

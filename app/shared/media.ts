@@ -124,6 +124,8 @@ export interface NdiVideoCommand {
   /** What else of the group, or of the output, is on air stays there until this one shows, and then leaves. */
   replaceGroupOnReady?: boolean;
   replaceAllOnReady?: boolean;
+  /** So do these items. */
+  replaces?: readonly string[];
   /** Seconds into the file where it begins. */
   trimStart?: number;
   /**

@@ -9,7 +9,7 @@ import { aimAt, NO_AIM } from './aim.ts';
 import { clipIn, inBounds, lasting, ofLength, playCommand, playingPart, rowOf, soundCommand } from './clip.ts';
 import { changesOf, type Look } from './command.ts';
 import { type Act, deckOf } from './deck.ts';
-import { inPlaceOf, leftToTell, takeOver } from './places.ts';
+import { leftToTell, takeOver } from './places.ts';
 import type { Row } from './rundown.ts';
 import type { Scene } from './scene.ts';
 
@@ -107,7 +107,7 @@ describe('a clip after a clip', () => {
       const scene: Scene = { ...SCENE, rows, air, current, selected: String(id), picked: true };
       const act: Act = deckOf({ ...scene, aim: aimAt(scene, 0) })[key].act!;
       const coming = rows.find((each) => String(each.id) === act.in)!;
-      const command = takeOver(coming, act.out ?? [], air);
+      const command = takeOver(coming, act.out ?? []);
       const out = leftToTell(command, coming, act.out ?? [], air);
       air = afterCommand(air, command, coming.renderTarget, 0);
       for (const leaving of out) air = afterCommand(air, stopCommand(leaving.key), 1, 0);
@@ -124,19 +124,10 @@ describe('a clip after a clip', () => {
     assert.deepEqual(show(['in', 5], ['in', 1]), { onAir: ['5 on 2', '1 on 1'], told: [] });
   });
 
-  it('takes out the same when it is played again before it shows', () => {
-    const [opaque, , transparent] = rows as [Row, Row, Row];
-    const play = (coming: Row, air: Air) => takeOver(coming, inPlaceOf(coming, { ...SCENE, air }), air);
-    const before = afterCommand(new Map(), play(transparent, new Map()), 1, 0);
-    const once = play(opaque, before);
-    const twice = play(opaque, afterCommand(before, once, 1, 0));
-    assert.equal(twice.ndiVideo.sourceGroupId, once.ndiVideo.sourceGroupId);
-  });
-
   it('tells a web page to go out only where that would stay in the picture', () => {
     const [opaque, , transparent] = rows as [Row, Row, Row];
     const air = afterCommand(new Map(), { itemId: '9', template: '', action: 'web', animation: 'animate-in' }, 1, 0);
-    const told = (coming: Row) => leftToTell(takeOver(coming, [], air), coming, [{ key: '9', outputs: [1] }], air);
+    const told = (coming: Row) => leftToTell(takeOver(coming, []), coming, [{ key: '9', outputs: [1] }], air);
     assert.deepEqual([told(opaque).length, told(transparent).length], [0, 1]);
   });
 
@@ -145,7 +136,7 @@ describe('a clip after a clip', () => {
     const again = show(['in', 3], ['in', 1], ['in', 3]);
     assert.deepEqual(again, { onAir: ['1 on 1', '3 on 1'], told: [] }, 'what took its place then');
     assert.deepEqual(show(['in', 4], ['in', 1], ['next', 2]), { onAir: ['4 on 1', '2 on 1'], told: [] });
-    assert.deepEqual(show(['in', 1], ['in', 3], ['in', 2]), { onAir: ['2 on 1'], told: ['3'] });
+    assert.deepEqual(show(['in', 1], ['in', 3], ['in', 2]), { onAir: ['2 on 1'], told: [] });
     assert.deepEqual(show(['in', 1], ['next', 4]), { onAir: ['4 on 1'], told: ['1'] });
   });
 });

@@ -75,25 +75,15 @@ export function leftToTell(
   });
 }
 
-/** What opaque clips have in common: none is seen beside another. */
-const PICTURE_GROUP = 'picture';
+/** Of opaque clips one is seen, also when two windows play theirs at once. */
+const ALONE = { sourceGroupId: 'picture', replaceGroupOnReady: true };
 
 /** What plays a clip: those that make room for it stay until it shows, and leave by that. */
-export function takeOver(row: Row, out: readonly Leaving[], air: Air, late = 0) {
+export function takeOver(row: Row, out: readonly Leaving[], late = 0) {
   const { ndiVideo, ...play } = playCommand(row, late);
-  const clips = out.flatMap(({ key }) => air.get(key)?.command.ndiVideo ?? []);
-  const seen = isSeen(ndiVideo) ? clips.filter(isSeen) : [];
-  // Played again, it keeps its group: what it is to replace isn't on air any more, but still in the picture.
-  const before = air.get(keyOf(row))?.command.ndiVideo ?? seen.find(covers) ?? seen[0];
-  const beside = neighboursOf(row, air).filter(({ key }) => !out.some((leaving) => leaving.key === key));
-  const taken = beside.map(({ item }) => item.command.ndiVideo?.sourceGroupId);
-  const sourceGroupId = untaken(before?.sourceGroupId ?? (covers(ndiVideo) ? PICTURE_GROUP : keyOf(row)), taken);
-  return { ...play, ndiVideo: { ...ndiVideo, sourceGroupId, replaceGroupOnReady: true } };
+  const replaces = isSeen(ndiVideo) ? out.map(({ key }) => key) : [];
+  return { ...play, ndiVideo: { ...ndiVideo, replaces, ...(covers(ndiVideo) && ALONE) } };
 }
-
-/** Another clip has the name of a group from what it replaced, also when that is played again beside it. */
-const untaken = (name: string, taken: readonly (string | undefined)[]): string =>
-  taken.includes(name) ? untaken(`${name}+`, taken) : name;
 
 /** What a graphic lies over when it fills the frame, and what it may cover when somebody else drew one of the two. */
 export function beneath(row: Row, { air, templates }: Around): Leaving[] {

@@ -176,6 +176,11 @@ describe('a clip', () => {
         [clip('new', group), clip('new', { sourceGroupId: 'y' })],
         ['old stop'],
       ],
+      [
+        'it was played again by a key that knew of nothing to replace any more',
+        [clip('new', { replaces: ['old'] }), clip('new')],
+        ['old stop'],
+      ],
       ['a still ends no sound', [clip('new', { ...group, mediaType: 'image' })], ['old stop']],
       [
         'a still comes by itself',

@@ -122,7 +122,7 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const airedFor = timeline?.late !== undefined && { airedFor: timeline.late };
   const command: GraphicCommand =
     type === 'clip'
-      ? takeOver(row, out, scene.air, lateStart(timeline))
+      ? takeOver(row, out, lateStart(timeline))
       : { ...commandFor(row, scene.templates.get(row.template), scene.look), animation: 'animate-in', ...airedFor };
   const left = goings(leftToTell(command, row, out, scene.air));
   const patience = type === 'cut' ? CUT_LATE_MS - (timeline?.late ?? 0) : undefined;
