@@ -255,6 +255,18 @@ test('a scanned TIFF is red and upright on the output and in the list', async ()
   }
 });
 
+test('a phone’s clip for bright screens is as bright on the output as any other', async () => {
+  const white = ['-f', 'lavfi', '-i', 'color=0xBFBFBF:size=320x180:duration=0.2', '-pix_fmt', 'yuv420p'];
+  const tags = ['-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67', '-colorspace', 'bt2020nc'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...white, ...tags, join(folder, 'phone.mp4')]);
+  const answer = await stream('phone.mp4', '&ndi=1');
+  const made = join(home, 'phone.mp4');
+  writeFileSync(made, Buffer.from(await answer.arrayBuffer()));
+  const first = ['-loglevel', 'error', '-i', made, '-frames:v', '1', '-f', 'image2pipe', '-c:v', 'png', '-'];
+  const [level] = (await sharp(execFileSync('ffmpeg', first)).stats()).channels;
+  assert.equal(Math.round(level!.mean / 10), 24);
+});
+
 test('a clip has a picture and a sound its waveform, kept until the file changes', async () => {
   const clip = encodeURIComponent('News/half.mov');
   const preview = async (address: string) => {

@@ -103,7 +103,8 @@ async function sendMade(request: Request, response: Response, file: MediaFile, f
   requireFfmpeg();
   refuseTheRest(request);
   const { input } = file;
-  const run = runFfmpeg(buildNdiTranscodeArgs(input, form, startIn(request)), { purpose: `${name} stream` });
+  const isHlg = (await contentsForTake(file))?.isHlg;
+  const run = runFfmpeg(buildNdiTranscodeArgs(input, form, startIn(request), isHlg), { purpose: `${name} stream` });
   response.set({ ...LIVE, 'Content-Type': type, [FORM]: name });
   const { code, stopped, failure, words } = await pipeFfmpeg(run, response);
   const tag = '[TricasterConnectionController] NDI transcoder';

@@ -25,8 +25,22 @@ export const alphaCodec = (mostThreads: number): string[] => [
 const FRAGMENTS = ['-movflags', 'frag_keyframe+empty_moov+default_base_moof'];
 /** AAC begins one frame before its sound. Before the clip it would put the picture off, and the engine's sound comes first. */
 const AFTER_FIRST_FRAME = ['-af', 'asetpts=PTS+1024/SR/TB'];
-const PICTURE = [
-  ...['-map', '0:v:0', '-vf', within(1920, 1080)],
+const FULL_HD = within(1920, 1080);
+
+/**
+ * Phones film for bright screens (HLG): on any other, white would be a dark grey. This sets it to nearly full, and what is
+ * brighter above that; the colours go along.
+ */
+const LIGHT = 'if(lt(ld(0),0.5),ld(0)*ld(0)/3,(exp((ld(0)-0.55991)/0.178833)+0.284669)/12)';
+const SHOWN = 'if(gt(ld(1),0.8),1-0.2*exp(4-5*ld(1)),ld(1))';
+const HLG_AS_USUAL = [
+  `lutyuv=y='st(0,max(val-16,0)/219);st(1,sqrt(${LIGHT}/0.265));16+219*${SHOWN}'`,
+  `u='128+(val-128)*1.12':v='128+(val-128)*1.12'`,
+].join(':');
+const FROM_HLG = `${FULL_HD},format=yuv420p,${HLG_AS_USUAL},setparams=color_trc=bt709`;
+
+const film = (filter: string) => [
+  ...['-map', '0:v:0', '-vf', filter],
   ...['-c:v', 'libx264', '-preset', 'ultrafast', '-tune', 'zerolatency'],
   ...['-profile:v', 'baseline', '-level', '4.0', '-pix_fmt', 'yuv420p', '-crf', '23', '-g', '30'],
 ];
@@ -39,21 +53,23 @@ const AAC = [
 const TRANSPARENT = [...alphaCodec(8), '-cluster_time_limit', '500', '-live', '1'];
 const PNG = ['-map', '0:v:0', '-frames:v', '1', '-c:v', 'png', '-compression_level', '1', '-f', 'image2pipe'];
 
-const MADE = {
-  h264: [...PICTURE, ...SOUND, ...GROWING],
-  silent: [...PICTURE, ...GROWING],
+const makes = (filter: string) => ({
+  h264: [...film(filter), ...SOUND, ...GROWING],
+  silent: [...film(filter), ...GROWING],
   sound: AAC,
   transparent: TRANSPARENT,
   png: PNG,
-};
+});
+type Made = keyof ReturnType<typeof makes>;
 
 /** Nothing tells where in these a whole picture is, from which the others can be made: reading begins earlier. */
 const WITHOUT_INDEX = /\.(m?ts|m2ts|mpe?g|m2v|vob)$/i;
 const EARLIER_SECONDS = 10;
 
 /** What ffmpeg makes of a file for the page of an output, while it plays. */
-export function buildNdiTranscodeArgs(path: string, form: keyof typeof MADE, start = 0): string[] {
+export function buildNdiTranscodeArgs(path: string, form: Made, start = 0, isHlg = false): string[] {
   const isFilm = form === 'h264' || form === 'silent';
   const earlier = isFilm && WITHOUT_INDEX.test(path) ? Math.min(start, EARLIER_SECONDS) : 0;
-  return [...input(path, start - earlier), ...(earlier ? ['-ss', String(earlier)] : []), ...MADE[form], 'pipe:1'];
+  const made = makes(isHlg ? FROM_HLG : FULL_HD)[form];
+  return [...input(path, start - earlier), ...(earlier ? ['-ss', String(earlier)] : []), ...made, 'pipe:1'];
 }

@@ -15,6 +15,8 @@ export interface Contents {
   /** How its first pictures and its first sound are coded: "none" when nobody knows how, null when it has none. */
   picture: string | null;
   sound: string | null;
+  /** Its pictures are made for bright screens, as phones film them. */
+  isHlg: boolean;
 }
 
 /** One version of a file. */
@@ -42,7 +44,7 @@ async function stillIn({ path, read }: Version): Promise<Contents | null> {
     .catch(() => []);
   const beginning = Buffer.concat(bytes).toString('latin1');
   const [codec] = STILLS.find(([, expected]) => expected.test(beginning)) ?? [];
-  return codec ? { seconds: null, container: codec, picture: codec, sound: null } : null;
+  return codec ? { seconds: null, container: codec, picture: codec, sound: null, isHlg: false } : null;
 }
 
 async function readByFfmpeg({ input }: Version, limits: Limits): Promise<Contents | null> {
@@ -98,5 +100,6 @@ function contentsIn(words: string): Contents | null {
     container,
     picture: codecOf('Video'),
     sound: codecOf('Audio'),
+    isHlg: /^ *Stream #0:.*?: Video: .*arib-std-b67/m.test(words),
   };
 }
