@@ -631,6 +631,28 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await postJson(`${server.url}/api/playlist/reorder`, { order: [1, 2, 3] });
   await stands('One', 'Two', 'Three');
 
+  // so is what was typed, but for a colleague's words
+  await lines.getByText('One').click();
+  await page.keyboard.press('Alt+ArrowDown');
+  await stands('Two', 'One', 'Three');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Mine');
+  await page.keyboard.press('Escape');
+  await lines.getByText('Three').click();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Wrong row');
+  await page.keyboard.press('Escape');
+  await stands('Two', 'Mine', 'Wrong row');
+  const stored = page.waitForResponse(/uncouple$/);
+  await page.keyboard.press('Control+z');
+  await stands('Two', 'Mine', 'Three');
+  await stored;
+  await postJson(`${server.url}/api/playlist/update`, { id: 1, f0: 'One' });
+  await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });
+  await stands('Two', 'One', 'Three');
+  await page.keyboard.press('Control+z');
+  await stands('One', 'Two', 'Three');
+
   // who has chosen another row before the server answers keeps it
   await page.route('**/playlist/duplicate', async (request) => {
     const response = await request.fetch();

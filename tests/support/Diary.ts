@@ -20,6 +20,7 @@ interface Deed {
   typed?: Typed;
   deleted?: number;
   savedAs?: string;
+  takesBack?: boolean;
 }
 
 export interface SavedRundown {
@@ -43,10 +44,26 @@ export class Diary {
 
   async follow(page: Page): Promise<void> {
     let naming: Deed | undefined;
+    let takingBack: Deed | undefined;
     const ownDeeds: Deed[] = [];
+    const note = (deed: Deed) => {
+      for (const deeds of [ownDeeds, this.deeds]) deeds.push(deed);
+    };
     await page.exposeFunction('record', (deed: Deed) => {
       if (deed.savedAs) naming = deed;
-      else for (const deeds of [ownDeeds, this.deeds]) deeds.push(deed);
+      else if (deed.takesBack) takingBack = deed;
+      else note(deed);
+    });
+    // Nobody types a word that comes back; it is stored as if somebody had.
+    page.on('request', (request) => {
+      if (!takingBack || !request.url().endsWith('/playlist/update')) return;
+      const { id, ...words } = request.postDataJSON() as Record<string, unknown>;
+      for (const [field, key] of Object.entries(FIELDS)) {
+        const isSame = (typed?: Typed) => typed?.row === id && typed?.field === field;
+        const last = ownDeeds.findLast(({ typed }) => isSame(typed))?.typed;
+        if (last && key in words && words[key] !== last.value)
+          note({ ...takingBack, typed: { ...last, value: words[key] as string } });
+      }
     });
     page.on('response', async (response) => {
       const now = Date.now();

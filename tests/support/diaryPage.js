@@ -47,8 +47,9 @@ listen('input', ({ target }) => {
   if (row) record({ ...place, typed: { row, field, value: target.value } });
 });
 
-listen('keydown', ({ key, target }) => {
+listen('keydown', ({ key, ctrlKey, target }) => {
   if (key === 'Delete' && !target.matches('input') && selected()) record({ deleted: selected() });
+  if (key === 'z' && ctrlKey && !target.matches('input')) record({ takesBack: true });
 });
 
 function named({ target }) {

@@ -1,7 +1,8 @@
 import { groupKey, orderAfterReturn, type Row } from '../../model/rundown.ts';
 import { rowIn, rowsInOrder } from '../../model/scene.ts';
 import { desk } from '../desk.ts';
-import { idNow, rejoin } from './deletion.ts';
+import { rejoin } from './deletion.ts';
+import { idNow } from './newIds.ts';
 import { change } from './rows.ts';
 import { select } from './selection.ts';
 import { remember, stepping } from './undo.ts';

@@ -5,6 +5,7 @@ import { rowIn, rowsInOrder, titleIn } from '../../model/scene.ts';
 import { startTime } from '../../model/timeline.ts';
 import { leaveOut } from '../air/runs.ts';
 import { desk } from '../desk.ts';
+import { idNow, renew } from './newIds.ts';
 import { change } from './rows.ts';
 import { selectedRows, selectOnceDone } from './selection.ts';
 import { remember, stepping } from './undo.ts';
@@ -46,10 +47,6 @@ async function deleteSelected(): Promise<void> {
 const sayOnAir = (key: string) =>
   say({ text: `${titleIn(desk.get(), key)} is on air: take it out first`, isTrue: (air) => air.has(key) });
 
-/** Rows that came back have new ids. */
-const newIds = new Map<number, number>();
-export const idNow = (id: number): number => (newIds.has(id) ? idNow(newIds.get(id)!) : id);
-
 async function bringBack(row: Row, before: readonly Row[], turn: number | null): Promise<boolean> {
   const followers = before.slice(before.indexOf(row) + 1).map(({ id }) => idNow(id));
   const targetId = followers.find((id) => rowIn(desk.get(), String(id)));
@@ -58,7 +55,7 @@ async function bringBack(row: Row, before: readonly Row[], turn: number | null):
   const answer = await change('The row did not come back', 'add', { ...contentOf(row), insertAt }, turn);
   if (!answer) return false;
   const { id } = answer.item as Row;
-  newIds.set(row.id, id);
+  renew(row.id, id);
   if (row.bucketId) await rejoin(row, row.bucketId, turn);
   selectRow(String(id));
   return true;

@@ -7,6 +7,7 @@ import { numberIn, rowIn } from '../../model/scene.ts';
 import { aimAtEdited } from '../air/aim.ts';
 import { desk, forgetLoss, lose } from '../desk.ts';
 import { exchange, laidOver, layOver, type Patch, send, takeOff, takeOffAll } from './server.ts';
+import { rememberWriting } from './writing.ts';
 
 interface Edits {
   /** The rundown that it was typed in. */
@@ -36,7 +37,9 @@ let late = nothing(null);
 /** Shown at once, stored a moment later; nothing reaches the air before it is sent. */
 export function edit(id: number, patch: Patch): void {
   const row = rowIn(desk.get(), String(id));
-  if (row) type(id, patch, row);
+  if (!row) return;
+  rememberWriting(row, patch, (now, before) => type(now.id, before, now));
+  type(id, patch, row);
 }
 
 /** What a row's file turns out to be is stored as well, but nobody has typed it: no key aims at the row for that. */

@@ -6,10 +6,11 @@ export const remember = (step: Step) => offer([...desk.get().steps, step]);
 
 /** The last step can be taken back, then the one before it. */
 function offer(steps: readonly Step[]): void {
-  const text = steps.at(-1)?.text;
+  const last = steps.at(-1);
+  const text = last?.text;
   desk.set({ steps });
   say(null);
-  if (text) note(text, { label: 'Undo', run: undo });
+  if (text) note(text, { label: 'Undo', run: () => road(() => takeBack(last)) });
 }
 
 const underWay = new Set<Promise<unknown>>();
@@ -26,12 +27,12 @@ export async function stepping<Result>(work: () => Promise<Result>): Promise<Res
 }
 
 const road = inOrder();
-export const undo = () => road(takeBack);
+export const undo = () => road(() => takeBack());
 
-async function takeBack(): Promise<void> {
+async function takeBack(chosen?: Step): Promise<void> {
   await Promise.allSettled(underWay);
   const { steps, turn } = desk.get();
-  const last = steps.findLast((step) => !step.isPast?.());
+  const last = steps.findLast((step) => (chosen ? step === chosen : !step.isPast?.()));
   if (!last || !(await last.takeBack()) || desk.get().turn !== turn) return;
   offer(desk.get().steps.filter((step) => step !== last));
 }
