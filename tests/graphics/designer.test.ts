@@ -211,6 +211,12 @@ test('what another window has saved is not written over unasked', async () => {
   await state.here.waitFor();
   await drawnAndSaved(page);
   await state.here.waitFor();
+
+  // Deleted elsewhere, it is saved again without a question.
+  const deleted = await postJson(`${server.url}/api/templates/delete`, { name: 'shared-by-two' });
+  assert.equal(deleted.status, 200);
+  await drawnAndSaved(page);
+  await state.here.waitFor();
   await Promise.all([page, other].map((window) => window.context().close()));
 });
 

@@ -1,5 +1,6 @@
 import { Paperclip, X } from 'lucide-react';
 import { type ClipboardEvent, type KeyboardEvent, useRef } from 'react';
+import { commandKeyOf } from '../../shared/commandKey.ts';
 import { useNow } from '../../shared/now.ts';
 import { board, redo, undo } from '../drawing/state/board.ts';
 import { readExample } from '../drawing/state/photos.ts';
@@ -22,7 +23,7 @@ export function Ask({ model }: { model: string }) {
   const { draft, askedAt } = talk.use((state) => state);
   const files = useRef<HTMLInputElement>(null);
   const press = (event: KeyboardEvent) => {
-    const isUndo = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'z';
+    const isUndo = (event.ctrlKey || event.metaKey) && commandKeyOf(event).toLowerCase() === 'z';
     if (isUndo && !draft.words) {
       event.preventDefault();
       if (event.shiftKey) redo();

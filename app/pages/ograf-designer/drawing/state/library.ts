@@ -62,7 +62,11 @@ function folderOf(manifestUrl: string): string | null {
   return file.includes('/') ? null : folder;
 }
 
-const stampAt = async (address: string) => (await fetch(address, { method: 'HEAD' })).headers.get('ETag') ?? '';
+/** Empty when nothing lies there: answers that say so have a stamp, too. */
+async function stampAt(address: string): Promise<string> {
+  const { ok, headers } = await fetch(address, { method: 'HEAD' });
+  return (ok && headers.get('ETag')) || '';
+}
 
 async function storedBeside(manifestUrl: string): Promise<Stored | null> {
   const address = manifestUrl.replace(/[^/]*$/, 'designer.json');
