@@ -77,6 +77,8 @@ test('somebody new exports a lower third from the rundown and lays it over a pic
   await page.getByLabel('Hold').fill('1');
   await page.getByRole('button', { name: 'Export', exact: true }).click();
   await page.getByText(/^(Done|Failed)/).waitFor({ timeout: 0 });
+  const [question] = await Promise.all([page.waitForEvent('dialog'), page.close({ runBeforeUnload: true })]);
+  await question.dismiss(); // no other window would lead to the film
   const address = await page.getByRole('link', { name: 'Download' }).getAttribute('href');
   assert.equal(decodeURIComponent(address!), '/exports/Lower third Dr Philippa Thistlewick.mov');
 

@@ -4,7 +4,7 @@ import { desktop } from '../shared/desktop.ts';
 import { useNow } from '../shared/now.ts';
 import { clock, timeOfDay } from '../shared/time.ts';
 import { useCloseOutside } from '../shared/useCloseOutside.ts';
-import { cancelExport, type FilmExport, films } from './exports.ts';
+import { cancelExport, type FilmExport, fetched, films } from './exports.ts';
 import { folderText, shortReason } from './film.ts';
 
 /** Every export of this window, in the order in which they are made. */
@@ -99,7 +99,7 @@ function Action({ film }: { film: FilmExport }) {
       Open folder
     </button>
   ) : (
-    <a className="button" href={`/exports/${encodeURIComponent(filename)}`} download>
+    <a className="button" href={`/exports/${encodeURIComponent(filename)}`} download onClick={() => fetched(id)}>
       Download
     </a>
   );

@@ -19,6 +19,8 @@ export interface FilmExport {
   endedAt: number | null;
   outputFile?: string | undefined;
   error?: string | undefined;
+  /** It was downloaded, by who has no folder of films. */
+  isFetched?: boolean;
 }
 
 type Ending = Pick<FilmExport, 'status' | 'outputFile' | 'error'> & { filename?: string | undefined };
@@ -35,6 +37,9 @@ const ASK_MS = 500;
 const DAY_MS = 24 * 60 * 60_000;
 
 export const waiting = () => films.get().list.filter(({ status }) => status === 'waiting');
+/** Only this window leads to them. */
+export const unfetched = () => films.get().list.filter((film) => film.status === 'complete' && !film.isFetched);
+export const fetched = (id: string) => change(id, { isFetched: true });
 const find = (id: string) => films.get().list.find((film) => film.id === id)!;
 
 function change(id: string, news: Partial<FilmExport>): void {

@@ -5,12 +5,13 @@ import { loadRundown, onOpened, onRows } from '../controller/state/rundown/rows.
 import { loadTemplates } from '../controller/state/templates.ts';
 import { get } from '../shared/api.ts';
 import { holdWithNote } from '../shared/closingNote.ts';
+import { desktop } from '../shared/desktop.ts';
 import { followExportedRow } from '../shared/exportWindow.ts';
 import { tellLoss } from '../shared/losses.ts';
 import { attempt } from '../shared/notices.ts';
 import { openSocket } from '../shared/socket.ts';
 import { createStore } from '../shared/store.ts';
-import { films, resumeExport, waiting } from './exports.ts';
+import { films, resumeExport, unfetched, waiting } from './exports.ts';
 
 /** The colours of the news graphics in this rundown. */
 export const news = createStore<{ palette: NewsSuitePalette }>({ palette: defaults() });
@@ -39,7 +40,7 @@ async function loadPalette(): Promise<void> {
 
 function lossOf(): string {
   const { length } = waiting();
-  if (!length) return '';
+  if (!length) return !desktop && unfetched().length ? 'A film was not downloaded yet.' : '';
   const what = length === 1 ? 'An export still waits' : `${length} exports still wait`;
   return `${what}. Closing this window ends that.`;
 }
