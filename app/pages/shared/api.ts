@@ -22,6 +22,10 @@ interface Request {
   cache?: RequestCache;
 }
 
+/** What the server says to who was signed in for too long, and what helps without a loss. */
+const NO_SESSION = 'Authentication required';
+const SIGNED_OUT = 'You are signed out. Sign in again in another tab, then go on here.';
+
 /** One request to the own server: JSON in, JSON out. A form goes as it is. */
 export async function request<T>(
   path: string,
@@ -41,7 +45,7 @@ export async function request<T>(
   const answer = await response.json().catch(() => null);
   if (!response.ok) {
     const words = answer?.error ?? answer?.message ?? `The server answered ${response.status}`;
-    throw new ApiError(words, response.status, answer);
+    throw new ApiError(words === NO_SESSION ? SIGNED_OUT : words, response.status, answer);
   }
   return answer as T;
 }
