@@ -119,7 +119,8 @@ function Input({ id, field, value, set }: InputProps) {
         onChange={typed}
       />
     );
-  if (kind === 'number') return <NumberField id={id} value={value} set={set} />;
+  // Without a number the graphic takes its own.
+  if (kind === 'number') return <NumberField id={id} value={value} set={set} placeholder={String(field.initial)} />;
   if (kind === 'colour') return <ColourField id={id} field={field} colour={String(chosen ?? '')} set={set} />;
   return (
     <input

@@ -1,6 +1,6 @@
 import { type ComponentProps, useState } from 'react';
 
-interface Props extends Pick<ComponentProps<'input'>, 'id' | 'min' | 'max' | 'aria-label'> {
+interface Props extends Pick<ComponentProps<'input'>, 'id' | 'min' | 'max' | 'placeholder' | 'aria-label'> {
   value: unknown;
   /** Given an empty text where no number stands. */
   set: (value: number | '') => void;

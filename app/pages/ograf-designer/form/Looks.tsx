@@ -1,3 +1,4 @@
+import { SIMPLE_DURATION } from '../../../shared/designer/simpleGraphic.ts';
 import type { Form } from './form.ts';
 
 const COLOURS = { accentColor: 'Edge', backgroundColor: 'Box', textColor: 'Text' } as const;
@@ -46,6 +47,7 @@ export function Looks({ form: { colours, layout, seconds }, change }: Props) {
             type="number"
             min={1}
             max={3600}
+            placeholder={String(SIMPLE_DURATION)}
             value={seconds || ''}
             onChange={({ target }) => change({ seconds: target.valueAsNumber || 0 })}
           />
