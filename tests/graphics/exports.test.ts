@@ -104,6 +104,7 @@ test('somebody new exports a lower third from the rundown and lays it over a pic
 test('one film is made at a time, each can be cancelled, and a window that is opened again goes on with it', async () => {
   const before = readdirSync(exportsOf(server));
   const context = await browser.newContext();
+  await context.addInitScript(`localStorage['torva-export-settings'] ??= '{"fps":'`); // it was cut off
   const open = async () => {
     const page = await context.newPage();
     await page.goto(`${server.url}/export-render.html`);

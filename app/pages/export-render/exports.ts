@@ -1,5 +1,6 @@
 import type { ExportJobState, ExportRequest, ExportResult } from '../../shared/exports.ts';
 import { ApiError, get, post, request, wordsOf } from '../shared/api.ts';
+import { readKept, writeKept } from '../shared/kept.ts';
 import { slowly } from '../shared/slowly.ts';
 import { createStore } from '../shared/store.ts';
 
@@ -132,5 +133,5 @@ function end(id: string, { filename = find(id).filename, ...ending }: Ending): v
   requests.delete(id);
 }
 
-const underWay = (): FilmExport | null => JSON.parse(localStorage.getItem(UNDER_WAY) ?? 'null');
-const keep = (id: string) => localStorage.setItem(UNDER_WAY, JSON.stringify(find(id)));
+const underWay = () => readKept<FilmExport>(UNDER_WAY);
+const keep = (id: string) => writeKept(UNDER_WAY, find(id));

@@ -1,4 +1,4 @@
-import { createStore } from '../shared/store.ts';
+import { createKeptStore } from '../shared/store.ts';
 
 interface Settings {
   fps: number;
@@ -6,13 +6,5 @@ interface Settings {
   folder: string | null;
 }
 
-const KEPT = 'torva-export-settings';
-
 /** They stay for the next film, also in another window. */
-export const settings = createStore<Settings>({
-  fps: 25,
-  folder: null,
-  ...JSON.parse(localStorage.getItem(KEPT) ?? '{}'),
-});
-
-settings.subscribe(() => localStorage.setItem(KEPT, JSON.stringify(settings.get())));
+export const settings = createKeptStore<Settings>('torva-export-settings', { fps: 25, folder: null });

@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '../../page-bridge.ts';
 import type { NdiBufferSettings, NdiStatus } from '../../shared/outputs.ts';
+import { readKept, writeKept } from './kept.ts';
 
 /** The engine forgets with the desktop what the mixer set; this computer's browser keeps it. */
 const SETTINGS = 'torva-output-settings';
@@ -19,7 +20,7 @@ export function settingsIn({ outputs }: NdiStatus): NdiBufferSettings | null {
 
 /** Whatever is missing in them goes back to what it was at first, so it is always all of them. */
 export async function changeSettings(desktop: DesktopBridge, settings: NdiBufferSettings): Promise<void> {
-  localStorage.setItem(SETTINGS, JSON.stringify(await desktop.setNdiBufferSettings(settings)));
+  writeKept(SETTINGS, await desktop.setNdiBufferSettings(settings));
 }
 
 export const areClipsHeardHere = () => localStorage.getItem(HEARD_HERE) === 'true';
@@ -31,7 +32,7 @@ export async function hearClipsHere(desktop: DesktopBridge, isHeard: boolean): P
 
 /** Outputs that have begun anew get what was set for the ones before. */
 export async function restoreSettings(desktop: DesktopBridge, status: NdiStatus): Promise<void> {
-  const kept: NdiBufferSettings | null = JSON.parse(localStorage.getItem(SETTINGS) ?? 'null');
+  const kept = readKept<NdiBufferSettings>(SETTINGS);
   const now = settingsIn(status);
   if (kept && now && !isSame(kept, now)) await desktop.setNdiBufferSettings(kept);
   if (areClipsHeardHere()) await desktop.setNdiLocalAudioEnabled(true);

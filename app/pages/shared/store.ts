@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react';
+import { readKept, writeKept } from './kept.ts';
 
 export interface Store<State> {
   get(): State;
@@ -24,4 +25,11 @@ export function createStore<State extends object>(initial: State): Store<State> 
     subscribe,
     use: (select) => useSyncExternalStore(subscribe, () => select(state)),
   };
+}
+
+/** A store that outlasts the page. */
+export function createKeptStore<State extends object>(name: string, initial: State): Store<State> {
+  const store = createStore<State>({ ...initial, ...readKept<Partial<State>>(name) });
+  store.subscribe(() => writeKept(name, store.get()));
+  return store;
 }

@@ -1,4 +1,5 @@
 import { holdWindow } from '../shared/holdWindow.ts';
+import { readKept } from '../shared/kept.ts';
 import { tellLoss } from '../shared/losses.ts';
 import { createStore } from '../shared/store.ts';
 import { planFrom, type Thing } from './plan.ts';
@@ -60,9 +61,9 @@ function goOnWith(form: string): void {
 
 function open(plan: unknown, title: string): void {
   const { things } = planFrom(plan);
-  const draft = sessionStorage.getItem(DRAFT);
+  const draft = readKept(DRAFT, sessionStorage);
   booking.set({ title, given: JSON.stringify({ things }) });
-  planner.set({ things: draft ? planFrom(JSON.parse(draft)).things : things, note: '' });
+  planner.set({ things: draft ? planFrom(draft).things : things, note: '' });
 }
 
 function leave(): void {

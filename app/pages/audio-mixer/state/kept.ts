@@ -1,4 +1,5 @@
 import { desktop } from '../../shared/desktop.ts';
+import { readKept, writeKept } from '../../shared/kept.ts';
 import { keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { ask } from './engine.ts';
 
@@ -18,8 +19,8 @@ interface Kept {
   gain?: number;
 }
 
-const kept = (): Record<string, Kept> => JSON.parse(localStorage.getItem(KEPT) ?? '{}');
-const store = (all: Record<string, Kept>) => localStorage.setItem(KEPT, JSON.stringify(all));
+const kept = () => readKept<Record<string, Kept>>(KEPT) ?? {};
+const store = (all: Record<string, Kept>) => writeKept(KEPT, all);
 
 export const keep = (microphone: Kept) => store({ ...kept(), [keyOf(microphone)]: microphone });
 

@@ -1,4 +1,5 @@
 import { OUTPUTS } from '../../../shared/air.ts';
+import { readKept, writeKept } from '../../shared/kept.ts';
 import { seat } from '../../shared/seats.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, keyOf, microphonesIn, type Strip } from '../model/strips.ts';
@@ -10,7 +11,7 @@ const KEPT = 'torva-mixer-keys';
 
 /** Microphones by their keys, F1 first. Each keeps its own, whatever comes or goes beside it. */
 export const keys = createStore<{ seats: readonly (string | null)[] }>({
-  seats: JSON.parse(sessionStorage.getItem(KEPT) ?? '[]'),
+  seats: readKept(KEPT, sessionStorage) ?? [],
 });
 
 export function listenToKeys(): void {
@@ -20,7 +21,7 @@ export function listenToKeys(): void {
     const { seats } = keys.get();
     const now = seat(seats, microphonesIn(status).map(keyOf), MICROPHONE_KEYS);
     if (now.join() === seats.join()) return;
-    sessionStorage.setItem(KEPT, JSON.stringify(now));
+    writeKept(KEPT, now, sessionStorage);
     keys.set({ seats: now });
   });
   window.addEventListener('keydown', (event) => {

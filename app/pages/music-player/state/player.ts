@@ -1,4 +1,4 @@
-import { createStore } from '../../shared/store.ts';
+import { createKeptStore } from '../../shared/store.ts';
 import { isSounding, nextOf, type Place, type Playing, type Track } from '../model/tracks.ts';
 
 interface Player {
@@ -14,21 +14,10 @@ interface Player {
   now: Playing | null;
 }
 
-const KEPT = 'torva-music';
 const FIRST: Player = { tracks: [], chosen: null, places: [1], crossfade: 3, gain: 1, now: null };
 
 /** The list, and what is on: it outlasts the page, as the music does. */
-export const player = createStore<Player>({ ...FIRST, ...kept() });
-
-function kept(): Partial<Player> {
-  try {
-    return JSON.parse(localStorage.getItem(KEPT) ?? '{}');
-  } catch {
-    return {}; // it was cut off while it was written
-  }
-}
-
-player.subscribe(() => localStorage.setItem(KEPT, JSON.stringify(player.get())));
+export const player = createKeptStore<Player>('torva-music', FIRST);
 
 /** What plays next by itself, or by its key. */
 export function nextTrack(): Track | undefined {

@@ -1,3 +1,4 @@
+import { readKept, writeKept } from '../../../../pages/shared/kept.ts';
 import { formatDate } from '../desk/dates.ts';
 import { state } from '../desk/state.ts';
 import { showToast } from '../desk/toast.ts';
@@ -33,7 +34,7 @@ export function saveLocalDraft(): void {
     savedAt: new Date().toISOString(),
   } satisfies BroadcastDraft;
   try {
-    localStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+    writeKept(DRAFT_KEY, draft);
     own = draft.savedAt;
     markKept();
     showToast('Draft saved in this browser.');
@@ -59,13 +60,7 @@ export function loadLocalDraft(): void {
   showToast(draft.savedAt ? `Draft restored from ${formatDate(draft.savedAt)}.` : 'Draft restored.');
 }
 
-function readDraft(): Partial<BroadcastDraft> | null {
-  try {
-    return JSON.parse(localStorage.getItem(DRAFT_KEY) ?? 'null');
-  } catch {
-    return null;
-  }
-}
+const readDraft = () => readKept<Partial<BroadcastDraft>>(DRAFT_KEY);
 
 /** An audience stays chosen where the draft has none; a sender that is gone has to be chosen anew. */
 function fill(name: (typeof CAMPAIGN_FIELDS)[number], value = ''): void {
