@@ -1,4 +1,4 @@
-import { holdWindow } from './holdWindow.ts';
+import { CLOSE_ALL_THE_SAME, holdWindow } from './holdWindow.ts';
 import { foot, note, unsay } from './notices.ts';
 
 /** Holds back the window while something would be lost with it, and says so at the foot for as long as it is true. */
@@ -7,7 +7,7 @@ export function holdWithNote(lossOf: () => string, stores: readonly { subscribe(
   let closeAllTheSame = () => {};
   const ask = (loss: string) => {
     said = loss;
-    note(loss, { label: 'Close all the same', run: closeAllTheSame });
+    note(loss, { label: CLOSE_ALL_THE_SAME, run: closeAllTheSame });
   };
   holdWindow(lossOf, (loss, close) => {
     closeAllTheSame = close;

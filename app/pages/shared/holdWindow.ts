@@ -9,6 +9,9 @@ export function askBeforeLeaving(isLost: () => boolean): () => void {
   return () => window.removeEventListener('beforeunload', hold);
 }
 
+/** The key that closes a window although something is lost with it. */
+export const CLOSE_ALL_THE_SAME = 'Close all the same';
+
 /**
  * Holds back a window of the operator's while `lossOf` says what would be lost with it. The desktop refuses the
  * browser's question, which would stop the page while it stands there, and says so: then `ask` puts it into the page,

@@ -1,5 +1,6 @@
 import { Redo2, Undo2 } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { CLOSE_ALL_THE_SAME } from '../shared/holdWindow.ts';
 import { booking, giveToForm, LOSS } from './booking.ts';
 import { ICONS } from './icons.ts';
 import { listenToKeys } from './keyboard.ts';
@@ -107,7 +108,7 @@ function Foot() {
           <>
             ▲ {LOSS}{' '}
             <button type="button" className="link" onClick={leave}>
-              Close all the same
+              {CLOSE_ALL_THE_SAME}
             </button>
           </>
         ) : (

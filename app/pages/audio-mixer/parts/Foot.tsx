@@ -1,5 +1,6 @@
 import { OUTPUTS } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { CLOSE_ALL_THE_SAME } from '../../shared/holdWindow.ts';
 import { idOf, keyOf, microphonesIn } from '../model/strips.ts';
 import { closing, lossOf } from '../state/closing.ts';
 import { ask, engine } from '../state/engine.ts';
@@ -44,7 +45,7 @@ function useTroubles(): Trouble[] {
   const inputs = microphonesIn(status);
   const troubles: Trouble[] = [];
   const loss = lossOf();
-  if (close && loss) troubles.push({ says: loss, act: { label: 'Close all the same', run: close } });
+  if (close && loss) troubles.push({ says: loss, act: { label: CLOSE_ALL_THE_SAME, run: close } });
   if (!status.available) {
     const start = () => ask('The outputs did not start', () => desktop!.refreshNdiSources());
     troubles.push({ says: 'The outputs are off: nothing is heard.', act: { label: 'Try again', run: start } });
