@@ -1,9 +1,8 @@
+import { type KeyNames, KeySheet } from '../../shared/parts/KeySheet.tsx';
 import { AIR_KEYS, CLEAR_HOLD_MS } from '../model/keys.ts';
 
 const isMac = navigator.platform.startsWith('Mac');
 export const DELETE_KEYS = isMac ? ['⌘', '⌫'] : ['Delete'];
-
-type KeyNames = readonly [caps: readonly string[], does: string][];
 
 const KEYS: KeyNames = [
   [[AIR_KEYS.in, AIR_KEYS.out, AIR_KEYS.next], 'In, out, next'],
@@ -22,20 +21,4 @@ const KEYS: KeyNames = [
   [['Ctrl', 'Z'], 'Take back the last step, then the one before'],
 ];
 
-/** What each key of a page does. */
-export const Keys = ({ keys = KEYS }: { keys?: KeyNames }) => (
-  <div className="sheet keys">
-    <dl>
-      {keys.map(([caps, does]) => (
-        <div key={does}>
-          <dt>
-            {caps.map((cap) => (
-              <kbd key={cap}>{cap}</kbd>
-            ))}
-          </dt>
-          <dd>{does}</dd>
-        </div>
-      ))}
-    </dl>
-  </div>
-);
+export const Keys = () => <KeySheet keys={KEYS} className="keys" />;

@@ -1,7 +1,9 @@
-import { DELETE_KEYS, Keys } from '../../controller/parts/Keys.tsx';
+import { DELETE_KEYS } from '../../controller/parts/Keys.tsx';
+import { KeySheet } from '../../shared/parts/KeySheet.tsx';
 
 export const AllKeys = () => (
-  <Keys
+  <KeySheet
+    className="keys"
     keys={[
       [['F1', 'F2', 'F3'], 'Play or pause, out, next'],
       [['↑', '↓'], 'Choose a track'],

@@ -1,4 +1,6 @@
-const KEYS = [
+import { type KeyNames, KeySheet } from '../../shared/parts/KeySheet.tsx';
+
+const KEYS: KeyNames = [
   [['Space'], 'Play, or stop'],
   [['1', '2', '3'], 'Go to Start, Hold, End'],
   [['Ctrl ←', '→'], 'One frame; with Shift ten'],
@@ -17,21 +19,6 @@ const KEYS = [
   [['Ctrl G'], 'Group'],
   [['Ctrl Z'], 'Undo, also the assistant; with Shift, redo'],
   [['Ctrl S'], 'Save'],
-] as const;
+];
 
-export const Help = () => (
-  <div className="sheet help">
-    <dl>
-      {KEYS.map(([keys, words]) => (
-        <div key={words}>
-          <dt>
-            {keys.map((key) => (
-              <kbd key={key}>{key}</kbd>
-            ))}
-          </dt>
-          <dd>{words}</dd>
-        </div>
-      ))}
-    </dl>
-  </div>
-);
+export const Help = () => <KeySheet keys={KEYS} className="help" />;
