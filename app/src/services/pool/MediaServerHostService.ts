@@ -73,11 +73,7 @@ export class MediaServerHostService {
     const settings = this.loadSettings();
     settings.enabled = true;
     settings.token ||= generateToken();
-    this.claimOwner(settings, userId, teamId);
-    // without it nothing is shared: a start that fails leaves the pool off
-    this.ensurePoolConnection(settings);
-    this.saveSettings(settings);
-    return this.getStatus(settings.ownerUserId, settings.ownerTeamId);
+    return this.keepFor(userId, teamId, settings);
   }
 
   /** The key stays: whoever has it is served again after the next start. */
@@ -91,7 +87,12 @@ export class MediaServerHostService {
     await makePool({ root: folder });
     const settings = this.loadSettings();
     settings.poolPath = folder;
+    return this.keepFor(userId, teamId, settings);
+  }
+
+  private keepFor(userId: unknown, teamId: unknown, settings: MediaServerSettings): Promise<MediaServerStatus> {
     this.claimOwner(settings, userId, teamId);
+    // without it nothing is shared: a start that fails leaves the pool off
     this.ensurePoolConnection(settings);
     this.saveSettings(settings);
     return this.getStatus(settings.ownerUserId, settings.ownerTeamId);
