@@ -188,7 +188,7 @@ test('takes a message as it was typed, and asks a new question when the old one 
   const token = () => page.locator('#securityToken').inputValue();
   const first = await token();
 
-  await send('99');
+  await send('٩٩'); // 99, as phones in Cairo write it
   await page.getByText('Please check your answer to the security question.').waitFor();
   await page.locator('#securityAnswer:focus').waitFor();
   assert.equal(await token(), first);

@@ -1,4 +1,5 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { plainDigits } from '../../shared/plainDigits.ts';
 import { formNameOf } from './formNames.ts';
 import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
@@ -224,7 +225,7 @@ const Time = ({ label, value, set }: TimeProps) => (
     placeholder="18:00"
     aria-label={label}
     value={value ?? ''}
-    onChange={(event) => set(event.target.value)}
+    onChange={(event) => set(plainDigits(event.target.value))}
   />
 );
 

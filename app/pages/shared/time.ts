@@ -1,3 +1,5 @@
+import { plainDigits } from '../../shared/plainDigits.ts';
+
 /** Seconds as an operator reads them: 0:08, 1:12, 1:02:05. Parts of a second count up, so nothing ends before 0:00. */
 export function clock(seconds: number): string {
   const whole = Math.max(0, Math.ceil(seconds - 0.001));
@@ -15,7 +17,7 @@ export function point(seconds: number): string {
 
 /** What somebody typed as a time: 8, 8.5, 8 s, 0:08, 1:12. Null when it is none. */
 export function readClock(text: string): number | null {
-  const parts = text.replace(/s\s*$/, '').trim().replace(',', '.').split(':');
+  const parts = plainDigits(text).replace(/s\s*$/, '').trim().replace(',', '.').split(':');
   if (parts.length > 3 || parts.some((part) => !/^\d+(\.\d+)?$/.test(part))) return null;
   return parts.reduce((sum, part) => sum * 60 + Number(part), 0);
 }

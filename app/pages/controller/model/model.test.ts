@@ -584,6 +584,8 @@ it('times are read and written as an operator does', () => {
     ['1:12', 72],
     ['1:02:05', 3725],
     ['2,5', 2.5],
+    ['١:١٢', 72],
+    ['１：１２', 72],
   ] as const) {
     assert.equal(readClock(text), seconds);
   }

@@ -1,5 +1,6 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import { memberOf, recordOf } from '../../../shared/looseValues.ts';
+import { plainDigits } from '../../../shared/plainDigits.ts';
 import type { Field, FieldSchema } from './field.ts';
 
 /** The value of a field in a row, or in a command, where objects are whole. */
@@ -93,6 +94,7 @@ function structureFrom(text: string): unknown {
 
 /** No number is better than a wrong one. */
 function numberFrom(value: unknown): number | undefined {
-  const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value ?? Number.NaN);
+  const given = typeof value === 'string' ? plainDigits(value).trim() || Number.NaN : value;
+  const number = Number(given ?? Number.NaN);
   return Number.isFinite(number) ? number : undefined;
 }

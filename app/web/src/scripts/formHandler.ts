@@ -1,4 +1,4 @@
-import { handleContactSubmit, initializeContactSubmitDelay } from './forms/contactForm.ts';
+import { handleContactSubmit, initializeContactSubmitDelay, takeAnyDigits } from './forms/contactForm.ts';
 import { showForgotPasswordModal } from './forms/forgotPasswordModal.ts';
 import { handleLinkSubmit } from './forms/linkForm.ts';
 import { handleLoginSubmit } from './forms/loginForm.ts';
@@ -44,7 +44,10 @@ function initializeFormHandlers(): void {
   if (linkedInvitation.get()) offerInvitedAccount();
 
   const contactForm = form('contactForm');
-  if (contactForm) initializeContactSubmitDelay(contactForm);
+  if (contactForm) {
+    initializeContactSubmitDelay(contactForm);
+    takeAnyDigits(contactForm);
+  }
   contactForm?.addEventListener('submit', handleContactSubmit);
 }
 

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useState } from 'react';
+import { plainDigits } from '../../../../shared/plainDigits.ts';
 
 interface LineProps {
   label?: string;
@@ -36,7 +37,7 @@ export function Figure({ label, name, value, range, set, unit = '', places = 0, 
   const give = (next: number) => set(Math.min(range[1], Math.max(range[0], Number(next.toFixed(places)))));
   const type = (text: string) => {
     setTyped(text);
-    const next = Number.parseFloat(text.replace(',', '.'));
+    const next = Number.parseFloat(plainDigits(text).replace(',', '.'));
     if (Number.isFinite(next)) give(next);
   };
   const press = (event: KeyboardEvent) => {

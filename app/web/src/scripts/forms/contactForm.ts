@@ -1,3 +1,4 @@
+import { plainDigits } from '../../../../shared/plainDigits.ts';
 import { postJson } from '../requests.ts';
 import type { ApiResponse } from '../types.ts';
 import { alertArea, FAILED, hideAlert, showAlert } from './alerts.ts';
@@ -22,6 +23,14 @@ export function initializeContactSubmitDelay(form: HTMLFormElement): void {
     key.classList.add('is-text-visible');
     lock(false);
   }, 2760);
+}
+
+/** Phones write digits as their language does, and the field takes ours only. */
+export function takeAnyDigits(form: HTMLFormElement): void {
+  const answer = form.querySelector<HTMLInputElement>('#securityAnswer')!;
+  answer.addEventListener('input', () => {
+    answer.value = plainDigits(answer.value);
+  });
 }
 
 export async function handleContactSubmit(event: SubmitEvent): Promise<void> {
