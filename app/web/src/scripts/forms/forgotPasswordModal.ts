@@ -15,7 +15,7 @@ const MARKUP = `
       </div>
       <div class="f">
         <label for="recoveryCode">Recovery code</label>
-        <input class="input mono" id="recoveryCode" placeholder="Recovery code" autocomplete="off" spellcheck="false">
+        <input class="input mono" id="recoveryCode" placeholder="Recovery code" autocomplete="off" autocapitalize="none" spellcheck="false">
       </div>
       <p class="wrong" role="alert" hidden></p>
       <div class="acts">
