@@ -600,6 +600,22 @@ test('of two who type into one field, each reads when the other’s word took th
   await Promise.all([first.context().close(), second.context().close()]);
 });
 
+test('what somebody sends on air his colleague knows at once, whose key would take it back', async () => {
+  await post('playlist/import', { playlist: guests(1) });
+  const [first, second] = [await open('/controller', (page) => page.clock.install()), await open('/controller')];
+  await row(first, 'Guest 1').click();
+  await first.keyboard.press('F1');
+  await keySays(second, /^F2 Out/);
+  await first.clock.pauseAt(Date.now() + 60_000); // nothing is told later
+  await nameField(first).selectText();
+  await first.keyboard.type('Ada');
+  await first.keyboard.press('F4');
+  await row(second, 'Ada').waitFor();
+  await keySays(second, /^F4 .*The air is up to date/);
+  await post('clear-all', {});
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
 test('three people on one account, all at once: each rundown holds what was last put into it', async () => {
   const diary = new Diary();
   const openController = () => open('/controller', (page) => diary.follow(page));

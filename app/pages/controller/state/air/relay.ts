@@ -9,7 +9,7 @@ import type { Leaving } from '../../model/places.ts';
 import { namedIn } from '../../model/scene.ts';
 import { desk, type Sent } from '../desk.ts';
 import { socket } from '../events.ts';
-import { flushEdits } from '../rundown/edits.ts';
+import { flushEdits, shareEdits } from '../rundown/edits.ts';
 import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 
@@ -35,6 +35,7 @@ export function relay(told: readonly Told[], { failure, isTrue, onHeard, patienc
     template: command.template || undefined, // what names none, render pages pass over
     renderTarget: target,
   }));
+  void shareEdits();
   queue({
     isRowRead: told.some(({ command }) => actionOf(command)),
     ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard, patience },

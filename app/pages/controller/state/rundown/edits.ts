@@ -90,6 +90,13 @@ export function flushEdits(): Promise<unknown> {
   return storeInOrder(edits);
 }
 
+/** What goes on air the other controllers have to know at once: their keys would offer to send what was there before. */
+export async function shareEdits(): Promise<void> {
+  if (!laidOver().size) return;
+  await flushEdits();
+  await tellOthers();
+}
+
 /** Another rundown takes the desk: what was typed last belongs to the one before. */
 export function leaveEdits(turn: number): void {
   void flushEdits();
@@ -155,6 +162,7 @@ function tellOthersIn(ms: number): void {
  * what comes from then on has every word that was stored before.
  */
 async function tellOthers(): Promise<void> {
+  clearTimeout(tellTimer);
   const stored = laidOver();
   for (const id of edits.rows.keys()) stored.delete(id);
   if (await exchange('Other controllers do not know it yet', 'uncouple', { bucketId: 'none' })) takeOff(stored);
