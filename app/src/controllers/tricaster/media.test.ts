@@ -255,6 +255,33 @@ test('a scanned TIFF is red and upright on the output and in the list', async ()
   }
 });
 
+test('what moves on a tape has no teeth on the output', async () => {
+  const tape = ['-f', 'lavfi', '-i', 'color=white:size=320x180:rate=50:duration=0.4', '-vf'];
+  const lines = `geq=lum='if(between(X,100*mod(N,2),100*mod(N,2)+99),16,235)':cb=128:cr=128,tinterlace=interleave_top`;
+  const coded = ['-pix_fmt', 'yuv420p', '-flags', '+ilme+ildct', '-x264-params', 'tff=1'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', ...tape, lines, ...coded, join(folder, 'tape.mp4')]);
+  const made = join(home, 'tape.mp4');
+  writeFileSync(made, Buffer.from(await (await stream('tape.mp4', '&ndi=1')).arrayBuffer()));
+  const picture = [
+    '-loglevel',
+    'error',
+    '-ss',
+    '0.1',
+    '-i',
+    made,
+    '-frames:v',
+    '1',
+    '-f',
+    'rawvideo',
+    '-pix_fmt',
+    'gray',
+    '-',
+  ];
+  const levels = execFileSync('ffmpeg', picture);
+  const [line, next] = [90, 91].map((y) => levels[y * 320 + 50]!);
+  assert.ok(Math.abs(line! - next!) < 30, `${line} and ${next}`);
+});
+
 test('a phone’s clip for bright screens is as bright on the output as any other', async () => {
   const white = ['-f', 'lavfi', '-i', 'color=0xBFBFBF:size=320x180:duration=0.2', '-pix_fmt', 'yuv420p'];
   const tags = ['-color_primaries', 'bt2020', '-color_trc', 'arib-std-b67', '-colorspace', 'bt2020nc'];

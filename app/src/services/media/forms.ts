@@ -23,6 +23,7 @@ export function formFor(path: string, contents: Contents | null, keepsAlpha: boo
     return isRead(SOUNDS, contents?.sound) ? 'file' : 'sound';
   // browsers show transparency only from WebM
   if (keepsAlpha) return /\.webm$/i.test(path) && isRead(PICTURES, contents?.picture) ? 'file' : 'transparent';
-  if (PICTURES.names.test(path) && isRead(PICTURES, contents?.picture) && !contents?.isHlg) return 'file';
+  const isAsShown = !contents?.isHlg && !contents?.isInterlaced;
+  if (PICTURES.names.test(path) && isRead(PICTURES, contents?.picture) && isAsShown) return 'file';
   return contents?.sound === 'none' ? 'silent' : 'h264';
 }

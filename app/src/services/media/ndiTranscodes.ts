@@ -25,7 +25,8 @@ export const alphaCodec = (mostThreads: number): string[] => [
 const FRAGMENTS = ['-movflags', 'frag_keyframe+empty_moov+default_base_moof'];
 /** AAC begins one frame before its sound. Before the clip it would put the picture off, and the engine's sound comes first. */
 const AFTER_FIRST_FRAME = ['-af', 'asetpts=PTS+1024/SR/TB'];
-const FULL_HD = within(1920, 1080);
+/** Moving things on tapes would have teeth. */
+const FULL_HD = `yadif=deint=interlaced,${within(1920, 1080)}`;
 
 /**
  * Phones film for bright screens (HLG): on any other, white would be a dark grey. This sets it to nearly full, and what is

@@ -17,6 +17,8 @@ export interface Contents {
   sound: string | null;
   /** Its pictures are made for bright screens, as phones film them. */
   isHlg: boolean;
+  /** Every second line of a picture is of another moment, as on tapes. */
+  isInterlaced: boolean;
 }
 
 /** One version of a file. */
@@ -44,7 +46,9 @@ async function stillIn({ path, read }: Version): Promise<Contents | null> {
     .catch(() => []);
   const beginning = Buffer.concat(bytes).toString('latin1');
   const [codec] = STILLS.find(([, expected]) => expected.test(beginning)) ?? [];
-  return codec ? { seconds: null, container: codec, picture: codec, sound: null, isHlg: false } : null;
+  return codec
+    ? { seconds: null, container: codec, picture: codec, sound: null, isHlg: false, isInterlaced: false }
+    : null;
 }
 
 async function readByFfmpeg({ input }: Version, limits: Limits): Promise<Contents | null> {
@@ -101,5 +105,6 @@ function contentsIn(words: string): Contents | null {
     picture: codecOf('Video'),
     sound: codecOf('Audio'),
     isHlg: /^ *Stream #0:.*?: Video: .*arib-std-b67/m.test(words),
+    isInterlaced: /^ *Stream #0:.*?: Video: .*\b(?:top|bottom) (?:coded )?first\b/m.test(words),
   };
 }
