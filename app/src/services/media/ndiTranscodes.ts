@@ -25,8 +25,11 @@ export const alphaCodec = (mostThreads: number): string[] => [
 const FRAGMENTS = ['-movflags', 'frag_keyframe+empty_moov+default_base_moof'];
 /** AAC begins one frame before its sound. Before the clip it would put the picture off, and the engine's sound comes first. */
 const AFTER_FIRST_FRAME = ['-af', 'asetpts=PTS+1024/SR/TB'];
-/** Moving things on tapes would have teeth. */
-const FULL_HD = `yadif=deint=interlaced,${within(1920, 1080)}`;
+/** Slow motion has more pictures than any output shows. */
+const AT_MOST_60 = "fps='if(between(source_fps,1,60),source_fps,60)'";
+/** What moves on tapes would have teeth. */
+const WHOLE_PICTURES = 'yadif=deint=interlaced';
+const FULL_HD = [AT_MOST_60, WHOLE_PICTURES, within(1920, 1080)].join(',');
 
 /**
  * Phones film for bright screens (HLG): on any other, white would be a dark grey. This sets it to nearly full, and what is
