@@ -79,6 +79,15 @@ test('a controller drives every stage timer, also one that comes late and those 
   await Promise.all([desk, first, late, remote].map((page) => page.close()));
 });
 
+test('a stage timer is seen whole on a phone', async () => {
+  const phone = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+  const page = await phone.newPage();
+  await page.goto(`${server.url}/stage-timer`);
+  const place = await page.locator('#stage').boundingBox();
+  assert.deepEqual([place?.x, place?.width], [0, 390]);
+  await phone.close();
+});
+
 test('the stage reads what is on air and comes next, whatever a second controller prepares', async () => {
   const rows = ['Ada', 'Bea', 'Cleo', 'Dora'].map((rowName, at) => ({
     ...{ id: at + 1, rowName, f0: rowName, duration: 0, renderTarget: 1 },
