@@ -8,6 +8,9 @@ export type RenderOutputId = 'render1' | 'render2';
 export const isOutputId = (id: unknown): id is OutputId => OUTPUT_IDS.includes(id as OutputId);
 export const isRenderOutput = (id: unknown): id is RenderOutputId => id === 'render1' || id === 'render2';
 
+/** What the operator reads of an output; the others are reported with the first. */
+export const areaOf = (id: OutputId) => (id === 'render2' ? 'Render 2' : 'Render 1');
+
 /** Render 1, Render 2 or, for anything else, both. */
 export function resolveNdiOutputTargets(target: unknown): RenderOutputId[] {
   const name = asText(target);

@@ -2,7 +2,7 @@ import type { Unread } from '../../shared/looseValues.ts';
 import type { TestPatternCommand } from '../../shared/outputs.ts';
 import { limited } from '../utils/looseValues.ts';
 import { clockNow } from './clock.ts';
-import { resolveNdiOutputTargets } from './outputIds.ts';
+import { areaOf, resolveNdiOutputTargets } from './outputIds.ts';
 import type { NdiOutput } from './outputs.ts';
 
 const START_DELAY_MS = 800;
@@ -35,6 +35,6 @@ export function commandTestPattern(outputs: Record<string, NdiOutput>, command: 
 export function testPatternForPage(output: NdiOutput): object {
   const { test } = output.sound;
   if (!test) return { enabled: false };
-  const outputLabel = output.id === 'render2' ? 'RENDER 2' : 'RENDER 1';
+  const outputLabel = areaOf(output.id).toUpperCase();
   return { enabled: true, startAtMs: test.startAtMs, frameRate: output.pace.frameRate, outputLabel };
 }

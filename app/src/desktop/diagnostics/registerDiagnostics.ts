@@ -1,14 +1,11 @@
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import type { DesktopEvents } from '../../../shared/desktop.ts';
 import type { DiagnosticEntry } from '../../../shared/diagnostics.ts';
 import { config } from '../../config/index.ts';
 import type { DesktopPlatform, DesktopWindow, PageBridge, Sender } from '../../platform/DesktopPlatform.ts';
-import { messageOf, ServiceError } from '../../utils/errors.ts';
-import { logMainWarn } from '../mainLog.ts';
+import { ServiceError } from '../../utils/errors.ts';
 import { DiagnosticLog } from './DiagnosticLog.ts';
-
-const PAGE = pathToFileURL(join(config.paths.base, 'diagnostic-terminal.html')).href;
+import { TerminalWindow } from './TerminalWindow.ts';
 
 export interface DiagnosticsShell {
   readonly platform: DesktopPlatform;
@@ -28,19 +25,18 @@ export interface Diagnostics {
 export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
   const { platform, assertTrustedLocalControllerIpc: assertController } = shell;
   const log = new DiagnosticLog(join(config.paths.data, 'diagnostic-terminal.jsonl'));
-  let diagnosticWindow: DesktopWindow | null = null;
+  const terminal = new TerminalWindow(shell);
   log.loadDiagnosticEntries();
 
-  const isTerminal = (from: Sender) => from.window === diagnosticWindow && from.url === PAGE;
   const assertTrustedDiagnosticIpc = (from: Sender) => {
-    if (!isTerminal(from)) assertController(from);
+    if (!terminal.isFrom(from)) assertController(from);
   };
 
   function sendDiagnosticRendererEvent<Channel extends keyof DesktopEvents>(
     channel: Channel,
     ...values: DesktopEvents[Channel]
   ): void {
-    for (const window of [shell.controllerWindow(), diagnosticWindow]) {
+    for (const window of [shell.controllerWindow(), terminal.window]) {
       if (window && !window.destroyed) window.send(channel, ...values);
     }
   }
@@ -49,31 +45,6 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
     const entry = log.appendDiagnosticEntry(input);
     if (entry) sendDiagnosticRendererEvent('diagnostics:entry', entry);
     return entry;
-  }
-
-  function openDiagnosticWindow(): void {
-    if (diagnosticWindow) {
-      diagnosticWindow.show();
-      return;
-    }
-    const window = platform.openWindow({
-      width: 700,
-      height: 760,
-      aside: true, // the tallies are on the right
-      title: 'Torva Diagnostic Terminal',
-      show: true,
-      bridge: shell.bridge,
-      onOpenWindow: () => null,
-      onNavigate: (url) => url === PAGE,
-    });
-    diagnosticWindow = window;
-    window.once('closed', () => {
-      diagnosticWindow = null;
-    });
-    shell.attachWindowLifecycleLogging(window);
-    window.load(PAGE).catch((error) => {
-      logMainWarn('[Diagnostics] Could not open detached terminal', { message: messageOf(error) });
-    });
   }
 
   platform.handle('diagnostics:get-entries', (from) => {
@@ -92,11 +63,11 @@ export function registerDiagnostics(shell: DiagnosticsShell): Diagnostics {
   });
   platform.handle('diagnostics:open-window', (from) => {
     assertController(from);
-    openDiagnosticWindow();
+    terminal.open();
     return { success: true };
   });
   platform.handle('diagnostics:set-always-on-top', (from) => {
-    if (!isTerminal(from)) {
+    if (!terminal.isFrom(from)) {
       throw new ServiceError('Always-on-top can only be changed by the Diagnostic Terminal window.', {
         code: 'TORVA_UNTRUSTED_IPC',
       });

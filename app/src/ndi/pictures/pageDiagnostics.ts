@@ -2,6 +2,7 @@ import { asText, isRecord, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore, NdiDiagnostic } from '../EngineCore.ts';
 import { type NdiMediaItem, parsePlaybackFrameRate } from '../media.ts';
+import { areaOf } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { handleVideoSyncSample } from '../playback/syncSamples.ts';
 
@@ -37,7 +38,7 @@ function parse(text: string): Record<string, unknown> | null {
 function pageDiagnostic(core: EngineCore, output: NdiOutput, message: Record<string, unknown>): void {
   core.diagnose({
     ...(message as unknown as NdiDiagnostic),
-    area: asText(message.area) || (output.id === 'render2' ? 'Render 2' : 'Render 1'),
+    area: asText(message.area) || areaOf(output.id),
     details: { ...(isRecord(message.details) ? message.details : {}), output: output.id },
   });
 }

@@ -1,5 +1,7 @@
+import type { PaintedPage } from '../../platform/DesktopPlatform.ts';
 import { codeOf, messageOf, ServiceError } from '../../utils/errors.ts';
 import type { EngineCore } from '../EngineCore.ts';
+import { areaOf } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { testPatternForPage } from '../testPattern.ts';
 import { capturePaint } from './capture.ts';
@@ -24,8 +26,17 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
   output.responsive = true;
   applyCaptureFrameRate(core, output, true);
   page.setAudible(core.localAudioEnabled);
+  hear(core, output, page);
+  try {
+    await page.load(renderUrl(core, output));
+  } catch (error) {
+    // a page that was replaced while it loaded is nobody's loss
+    if (output.window === page) throw error;
+  }
+}
 
-  // events of a page that was replaced, or of a stopped output, change nothing any more
+/** Events of a page that was replaced, or of a stopped output, change nothing any more. */
+function hear(core: EngineCore, output: NdiOutput, page: PaintedPage): void {
   const isCurrent = () => output.active && output.window === page;
   const whileCurrent =
     <Event extends unknown[]>(react: (...event: Event) => void) =>
@@ -76,18 +87,12 @@ export async function createRenderWindow(core: EngineCore, output: NdiOutput): P
     output.renderReady = false;
     scheduleRestart(core, output);
   });
-  try {
-    await page.load(renderUrl(core, output));
-  } catch (error) {
-    // a page that was replaced while it loaded is nobody's loss
-    if (output.window === page) throw error;
-  }
 }
 
 function reportMissingPicture(core: EngineCore, output: NdiOutput, url: string): void {
   core.diagnose({
     level: 'warning',
-    area: output.id === 'render2' ? 'Render 2' : 'Render 1',
+    area: areaOf(output.id),
     code: 'RENDER_PICTURE_MISSING',
     title: 'A picture is missing on the output',
     message: `${url} comes from another computer, and the output shows nothing from there.`,
