@@ -132,11 +132,12 @@ export const stopCommand = (itemId: string): GraphicCommand => ({
 export const goingOut = ({ itemId, template, ndiVideo, action }: GraphicCommand): GraphicCommand =>
   ndiVideo ? stopCommand(itemId) : { itemId, template, animation: 'animate-out', ...(!template && { action }) };
 
-/** What shows a graphic again where it isn't any more: as it was, behind all that came later. A clip goes on. */
+/** What shows a graphic again where it isn't any more: as it was, behind all that came later. A clip goes on, beside the others. */
 export function again({ command, since }: OnAir, now: number): GraphicCommand {
   if (!command.ndiVideo) return { ...command, animation: 'animate-in', airedFor: now - since };
   const clip = laterBy((now - since) / 1000, command.ndiVideo);
-  return { ...command, hold: clip.playbackDuration ?? 0, ndiVideo: clip };
+  const ndiVideo = { ...clip, replaceAllOnReady: false, replaceGroupOnReady: false, replaces: [] };
+  return { ...command, hold: clip.playbackDuration ?? 0, ndiVideo };
 }
 
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */

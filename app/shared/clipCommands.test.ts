@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { again } from './air.ts';
 import { clipsMeant, countedInFile, lengthOf } from './clipCommands.ts';
 import type { NdiVideoCommand } from './media.ts';
 
@@ -30,4 +31,11 @@ test('a part of a library’s file is as long as its command says, wherever in t
   assert.equal(countedInFile(part).trimStart, 62);
   assert.equal(lengthOf(countedInFile({ ...part, playbackDuration: 3 })), 3);
   assert.equal(lengthOf({ playbackDuration: 9_999_999 }), 0, 'that is for good');
+});
+
+test('a clip that comes back on an output whose page crashed takes nobody’s place there', () => {
+  const place = { sourceGroupId: 'x', replaceGroupOnReady: true, replaceAllOnReady: true, replaces: ['other'] };
+  const command = { itemId: 'clip', template: '', ndiVideo: { action: 'play', ...place } as const };
+  const { ndiVideo } = again({ command, outputs: [1], since: 0 }, 1000);
+  assert.deepEqual(clipsMeant(ndiVideo!, 'clip', [['other', { sourceGroupId: 'x' }]]), []);
 });
