@@ -60,7 +60,7 @@ export interface Show extends OutputStates {
   /** When rows of this rundown last went out. */
   played: readonly [key: string, at: number][];
   /** What was put on air last. */
-  current: string | null;
+  latest: string | null;
   /** Of the computer that plays the show. */
   trouble: Trouble | null;
   /** Running timelines by group. */
@@ -75,6 +75,9 @@ export interface Show extends OutputStates {
 
 /** A cut that comes later than this belongs to another moment: neither a controller nor the desktop's window sends it. */
 export const CUT_LATE_MS = 3000;
+
+/** What a controller remembers of a show, for a server that began anew. */
+export type Memory = Pick<Show, 'now' | 'items' | 'played' | 'latest' | 'runs' | 'desktop'>;
 
 /** What is said of a row whose page fails, after the row's title. */
 export const DID_NOT_LOAD = 'did not load';
@@ -118,7 +121,7 @@ export interface Press {
 }
 
 /** The same times, read on another clock. */
-export function onClock(told: Show, now: number): Show {
+export function onClock<Told extends Memory>(told: Told, now: number): Told {
   const lead = now - told.now;
   return {
     ...told,

@@ -11,7 +11,7 @@ export const REMEMBERED_ROWS = MOST_ROWS + 1000;
 export interface Programme extends OutputStates {
   air: Air;
   /** What was put on air last. */
-  current: string | null;
+  latest: string | null;
   /** Of this computer. */
   trouble: Trouble | null;
   runs: Readonly<Record<string, ServerRun>>;
@@ -43,7 +43,7 @@ export const noneStaying = (): Programme['staying'] => ({ 1: new StayingClips(1)
 /** It remembers so many rows that went out. */
 export const newProgramme = (remembered: number): Programme => ({
   air: new Map(),
-  current: null,
+  latest: null,
   silent: [],
   muted: [],
   trouble: null,
@@ -93,8 +93,8 @@ export function newsOf(programme: Programme, before: Programme, life: string, no
   };
 }
 
-function stateOf({ air, current, silent, muted, trouble, runs, changes }: Programme, life: string, now: number) {
+function stateOf({ air, latest, silent, muted, trouble, runs, changes }: Programme, life: string, now: number) {
   const told = Object.entries(runs).map(([group, { id, startedAt, played }]) => [group, { id, startedAt, played }]);
   const order = [...air.keys()];
-  return { life, changes, now, order, current, silent, muted, trouble, runs: Object.fromEntries(told) as Show['runs'] };
+  return { life, changes, now, order, latest, silent, muted, trouble, runs: Object.fromEntries(told) as Show['runs'] };
 }

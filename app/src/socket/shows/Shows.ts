@@ -20,7 +20,7 @@ import {
 import { clipsMeant } from '../../../shared/clipCommands.ts';
 import { isStill } from '../../../shared/media.ts';
 import type { GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
-import { type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
+import { type Memory, type OutputStates, onClock, type Show, type TimelineStep } from '../../../shared/show.ts';
 import { LatestMap } from '../../utils/kept/LatestMap.ts';
 import type { HubServer } from '../hubState.ts';
 import { deskRoom } from '../rooms.ts';
@@ -106,7 +106,7 @@ export class Shows {
           this.relay(room, stopCommand(still), output);
       if (!playsIn(command)) return { air };
       if (player !== undefined) before.players.set(key, player);
-      return { air, runs: withPlayed(before.runs, key), ...(!before.air.has(key) && { current: key }) };
+      return { air, runs: withPlayed(before.runs, key), ...(!before.air.has(key) && { latest: key }) };
     };
     this.change(room, hear, { by });
   }
@@ -189,8 +189,8 @@ export class Shows {
    * A controller was there before this server began, and tells what it heard last. It is joined with what happened
    * since: what was taken out, or has made room, stays out.
    */
-  join(room: string, heard: Show): void {
-    const { items, played, runs, current } = onClock(heard, now());
+  join(room: string, heard: Memory): void {
+    const { items, played, runs, latest } = onClock(heard, now());
     this.change(
       room,
       (before) => {
@@ -214,7 +214,7 @@ export class Shows {
             ...Object.fromEntries(running.map(([group, run]) => [group, { ...run, given: new Map() }])),
             ...before.runs,
           },
-          current: before.current ?? current,
+          latest: before.latest ?? latest,
         };
       },
       { isWhole: true },

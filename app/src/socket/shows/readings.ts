@@ -1,7 +1,7 @@
 import { itemOf, type OnAir, OUTPUTS, type Output } from '../../../shared/air.ts';
 import type { Sent } from '../../../shared/looseValues.ts';
 import type { AirReport, ClipStart, GraphicCommand } from '../../../shared/protocol.ts';
-import type { Outcome, Run, Show, TimelineStep } from '../../../shared/show.ts';
+import type { Memory, Outcome, Run, TimelineStep } from '../../../shared/show.ts';
 import { asText, isRecord, recordOf } from '../../utils/looseValues.ts';
 import { REMEMBERED_ROWS } from './Programme.ts';
 
@@ -49,14 +49,14 @@ export function timelineStep(told: Sent<TimelineStep>): TimelineStep {
   };
 }
 
-export function rememberedShow(told: Sent<Show>): Show | undefined {
-  const { now, items, played, runs, current } = recordOf(told);
+export function rememberedShow(told: Sent<Memory>): Memory | undefined {
+  const { now, items, played, runs, latest } = recordOf(told);
   if (!isTime(now)) return undefined;
   return {
-    ...{ life: '', changes: 0, isWhole: true, now, order: [], silent: [], muted: [], trouble: null },
+    now,
     items: namedIn(items).flatMap(([key, item]) => rememberedItem(key, item)),
     played: namedIn(played).filter((pair): pair is [string, number] => isTime(pair[1])),
-    current: typeof current === 'string' && isName(current) ? current : null,
+    latest: typeof latest === 'string' && isName(latest) ? latest : null,
     runs: Object.fromEntries(
       namedIn(Object.entries(recordOf(runs))).flatMap(([group, run]): [string, Run][] => {
         const { id, startedAt, played: done } = recordOf(run);

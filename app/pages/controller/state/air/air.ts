@@ -1,6 +1,6 @@
 import { type Air, endOf, type OnAir } from '../../../../shared/air.ts';
 import type { AirTrouble, PictureReport } from '../../../../shared/protocol.ts';
-import { onClock, type Show, WENT_BY_ITSELF } from '../../../../shared/show.ts';
+import { type Memory, onClock, type Show, WENT_BY_ITSELF } from '../../../../shared/show.ts';
 import { get, request } from '../../../shared/api.ts';
 import { type Claim, say, unsayUntrue } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
@@ -48,20 +48,9 @@ async function meet(told: Show): Promise<void> {
   take(joined);
 }
 
-function memory(): Show {
-  const { air, played, latest: current, runs } = desk.get();
-  const items = [...air];
-  const told = {
-    order: [],
-    silent: [],
-    muted: [],
-    trouble: null,
-    items,
-    played: Object.entries(played),
-    current,
-    runs,
-  };
-  return { ...held, isWhole: true, now: steady(), ...told };
+function memory(): Memory {
+  const { air, played, latest, runs } = desk.get();
+  return { now: steady(), items: [...air], played: Object.entries(played), latest, runs };
 }
 
 export function take(news: Show): void {
@@ -74,7 +63,7 @@ export function take(news: Show): void {
   const items = new Map(told.isWhole ? told.items : [...before.air, ...told.items]);
   const air = new Map(told.order.flatMap((key) => (items.has(key) ? [[key, items.get(key)!]] : [])));
   const played = { ...(told.isWhole ? {} : before.played), ...Object.fromEntries(told.played) };
-  const { runs, silent, muted, current: latest, desktop = told.isWhole ? null : before.desktop } = told;
+  const { runs, silent, muted, latest, desktop = told.isWhole ? null : before.desktop } = told;
   const sent = before.sent.filter(({ id }) => id !== told.by);
   const ended = { ...before.ended, ...endsOf(before.air, air) };
   const show = { air, silent, muted, played, ended, runs, latest, sent, desktop };
