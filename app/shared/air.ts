@@ -42,7 +42,7 @@ export const isWebPage = ({ command }: Pick<OnAir, 'command'>) => actionOf(comma
 /** Clips, web pages and cuts belong to this studio, never to a team. */
 export const staysHere = (command: Partial<GraphicCommand>) => Boolean(command.ndiVideo ?? actionOf(command));
 
-/** Whether an item leaves by itself once another one is in the picture. Clips leave clips by their groups. */
+/** Whether an item leaves by itself once another one is in the picture. What clips a clip replaces its command says. */
 export function makesRoom({ command }: Pick<OnAir, 'command'>, coming: Pick<OnAir, 'command'>): boolean {
   const { ndiVideo: clip } = coming.command;
   if (clip) return covers(clip) && isWebPage({ command });
