@@ -64,7 +64,7 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
     return afterPage(air, { command, outputs: alsoOn(named, before) }, now);
   else if (command.template && (animation === 'animate-in' || before)) {
     const outputs = animation ? alsoOn(named, before) : before!.outputs;
-    const noted = before ? withFormerValues(command, before.command, now - before.since) : command;
+    const noted = before ? withFormerValues(inTime(command, before, now), before.command, now - before.since) : command;
     const since = before?.since ?? now - limited(airedFor, 0, Number.MAX_SAFE_INTEGER, 0);
     next.set(itemId, { command: noted, outputs, since });
   }
@@ -77,7 +77,16 @@ function afterPage(air: Air, page: Pick<OnAir, 'command' | 'outputs'>, now: numb
   const before = air.get(itemId);
   const time = before && before.command.url === url ? before : { since: now, isLoading: true };
   const others = [...air].filter(([, item]) => !isWebPage(item) || item === before);
-  return new Map(others).set(itemId, { ...time, ...page });
+  const command = time === before ? inTime(page.command, before, now) : page.command;
+  return new Map(others).set(itemId, { ...time, ...page, command });
+}
+
+/** Nobody sets a length to take something out: one that would be over already counts from now on. */
+function inTime(command: GraphicCommand, before: OnAir, now: number): GraphicCommand {
+  const { hold, holdFrom } = before.command;
+  if (numericReading(command.hold) === numericReading(hold)) return holdFrom ? { holdFrom, ...command } : command;
+  const end = endOf({ ...before, command });
+  return end !== null && end <= now ? { ...command, holdFrom: now - before.since } : command;
 }
 
 type ClipCommand = GraphicCommand & { ndiVideo: NdiVideoCommand };
@@ -143,5 +152,7 @@ export function again({ command, since }: OnAir, now: number): GraphicCommand {
 /** When a graphic goes out by itself; null: it stays until somebody takes it out. */
 export function endOf({ command, since, isLoading }: OnAir): number | null {
   const seconds = numericReading(command.hold);
-  return seconds > 0 && !isLoading ? since + seconds * 1000 : null;
+  return seconds > 0 && !isLoading
+    ? since + limited(command.holdFrom, 0, Number.MAX_SAFE_INTEGER, 0) + seconds * 1000
+    : null;
 }

@@ -1,7 +1,8 @@
 import type { GraphicData } from './graphicPage.ts';
 
 /** What a command says beside the graphic's data. */
-const ENVELOPE = `itemId template animation templateDescriptor instanceTransform hold sentTo airedFor formerValues
+const ENVELOPE =
+  `itemId template animation templateDescriptor instanceTransform hold holdFrom sentTo airedFor formerValues
   ndiVideo newsSuitePlaylistId`.split(/\s+/);
 /** Settings that every graphic is given, unless it has a field of that name. */
 const LOOK = 'placement colors newsSuitePalette font standardLogoWhiteUrl standardLogoRgbUrl'.split(' ');

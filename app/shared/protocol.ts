@@ -28,6 +28,8 @@ export interface GraphicCommand {
   instanceTransform?: Placement;
   /** Seconds that the controller will leave it on air, for the clocks of other controllers; 0: until taken out. */
   hold?: number;
+  /** Milliseconds on air after which that began to count. Whoever keeps the air notes it. */
+  holdFrom?: number;
   /** The outputs that its row named. It may have made room on one of them since. */
   sentTo?: RenderTarget;
   /** Milliseconds that it is on air already, for a page that has to show it again and in its old place. */

@@ -5,6 +5,7 @@ import type { Browser } from 'playwright-core';
 import sharp from 'sharp';
 import type { Socket } from 'socket.io-client';
 import { WINDOW_HELD } from '../../app/shared/desktop.ts';
+import type { Show } from '../../app/shared/show.ts';
 import { ask, connectPage, postJson, registerAccount, type TestAccount } from '../support/accounts.ts';
 import { keepOnAir, lengthOn, pressKey } from '../support/atController.ts';
 import { FAKE_TEAM } from '../support/fakeTeam.ts';
@@ -352,6 +353,24 @@ test('a timeline goes on while its controller is loaded again', async () => {
   await tally.getByText('ON AIR').waitFor();
   await page.reload();
   await tally.locator('li:not(.soon)').getByText('Second guest').waitFor();
+  await postJson(`${server.url}/api/clear-all`, {});
+  await page.close();
+});
+
+test('a graphic that is on air when its timeline begins has its whole length there', async () => {
+  const guest = { id: 1, f0: 'Guest', template: 'RU3/RU3.html', fields: 'f0', bucketId: 'talk', duration: 600 };
+  await postJson(`${server.url}/api/playlist/import`, { playlist: [guest] });
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  await page.locator('.run').getByText('Guest').click();
+  await pressKey(page, 'F1');
+  await page.locator('.run').getByText('ON AIR').waitFor();
+  await page.getByText('1 row', { exact: true }).click();
+  await pressKey(page, 'F1');
+  await page.waitForFunction(async () => {
+    const { items } = (await (await fetch('/api/show')).json()) as Show;
+    return items[0]?.[1].command.holdFrom;
+  });
   await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });

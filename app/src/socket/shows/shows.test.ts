@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { describe, it } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
-import { endOf, stopCommand } from '../../../shared/air.ts';
+import { type Air, afterCommand, endOf, stopCommand } from '../../../shared/air.ts';
 import type { AirReport, GraphicCommand, RenderTarget } from '../../../shared/protocol.ts';
 import type { HubServer, HubSocket, HubSocketState } from '../hubState.ts';
 import { Bounds } from './Bounds.ts';
@@ -259,6 +259,15 @@ describe('a clip', () => {
     pages.ended(painted.page, 'c');
     assert.deepEqual(onAir(), []);
   });
+});
+
+it('a length that is set on air counts from then on if it would be over already', () => {
+  const heard = (air: Air, hold: number, now: number) => afterCommand(air, graphic('a', { hold }), 1, now);
+  const end = (air: Air) => endOf(air.get('a')!);
+  const shortened = heard(heard(new Map(), 0, 1000), 5, 61_000);
+  assert.equal(end(shortened), 66_000);
+  assert.equal(end(heard(shortened, 5, 62_000)), 66_000);
+  assert.equal(end(heard(heard(new Map(), 8, 1000), 10, 4000)), 11_000);
 });
 
 describe('a web page', () => {

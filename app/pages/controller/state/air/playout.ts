@@ -1,4 +1,4 @@
-import { type Air, targetOf } from '../../../../shared/air.ts';
+import { type Air, type OnAir, targetOf } from '../../../../shared/air.ts';
 import type { GraphicCommand } from '../../../../shared/protocol.ts';
 import { CUT_LATE_MS } from '../../../../shared/show.ts';
 import { foot, type Notice, note, say } from '../../../shared/notices.ts';
@@ -119,16 +119,20 @@ function putIn(key: string, out: readonly Leaving[], timeline?: ByTimeline): voi
   const failure = `${namedIn(scene, key)} did not go on air`;
   const press = { failure, isTrue: (air: Air) => !air.has(key), ...(timeline && { run: timeline.run }) };
   const type = typeOf(row);
-  const airedFor = timeline?.late !== undefined && { airedFor: timeline.late };
+  const time = timeline?.late !== undefined && timeOf(timeline.late, scene.air.get(key));
   const command: GraphicCommand =
     type === 'clip'
       ? takeOver(row, out, lateStart(timeline))
-      : { ...commandFor(row, scene.templates.get(row.template), scene.look), animation: 'animate-in', ...airedFor };
+      : { ...commandFor(row, scene.templates.get(row.template), scene.look), animation: 'animate-in', ...time };
   const left = goings(leftToTell(command, row, out, scene.air));
   const patience = type === 'cut' ? CUT_LATE_MS - (timeline?.late ?? 0) : undefined;
   const onHeard = type === 'graphic' ? () => makeRoom(row) : undefined;
   relay([{ command, target: row.renderTarget }, ...left], { ...press, onHeard, patience });
 }
+
+/** A timeline gives each graphic its whole length, also one that was on air before. */
+const timeOf = (late: number, before?: OnAir) =>
+  before ? { holdFrom: steady() - before.since - late } : { airedFor: late };
 
 /** Nobody sees that a clip came late by less than this, and its first picture counts. */
 const LATE_MS = 1000;
