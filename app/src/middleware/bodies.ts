@@ -4,6 +4,8 @@ import { parseForeignJson } from '../utils/looseValues.ts';
 import { FairQueue } from '../utils/turns/FairQueue.ts';
 import { inTurn } from '../utils/turns/inTurn.ts';
 import { SerialQueue } from '../utils/turns/SerialQueue.ts';
+import { takeTurn } from '../utils/turns/takeTurn.ts';
+import { countedAs } from '../utils/web/countedAs.ts';
 import { parseLongJson } from '../utils/web/parseLongJson.ts';
 import { readInLine } from './strangersInLine.ts';
 
@@ -65,6 +67,12 @@ function comesAsAnnounced(request: Request): boolean {
 export const letStrangersWait: RequestHandler = (request, _response, next) => {
   if (request.isKnown) next();
   else inTurn(next);
+};
+
+/** Stands before everything that an account's request costs. */
+export const letAccountsTakeTurns: RequestHandler = (request, _response, next) => {
+  if (request.isKnown) takeTurn(String(request.user?.id ?? countedAs(request)), next);
+  else next();
 };
 
 /** Several long bodies at once would still hold up everything else. */

@@ -4,7 +4,7 @@ import session from 'express-session';
 import type { AppContainer } from '../appContainer.ts';
 import { config } from '../config/index.ts';
 import { registerEarlyPages } from '../routes/operatorPages.ts';
-import { keepPieces, letStrangersWait, parseJsonBody, readBody } from './bodies.ts';
+import { keepPieces, letAccountsTakeTurns, letStrangersWait, parseJsonBody, readBody } from './bodies.ts';
 import { cachePolicy } from './cachePolicy.ts';
 
 /** Sessions are for sign-ins at other services, which may keep something on the server between their steps. */
@@ -25,6 +25,7 @@ export function useMiddlewareChain(app: Express, container: AppContainer): void 
   app.use((...passing) => (isReadElsewhere(passing[0]) ? keepPieces(...passing) : readBody(...passing)));
   app.use(letStrangersWait);
   app.use(parseJsonBody);
+  app.use(letAccountsTakeTurns);
   app.use(SIGN_INS, session({ ...config.session, name: 'torva.session' }));
   registerEarlyPages(app);
   app.use(container.resolve('domainMiddleware').route());

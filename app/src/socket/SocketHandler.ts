@@ -16,7 +16,7 @@ import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
 import { MusicNeighbours } from './MusicNeighbours.ts';
 import { MusicRelay } from './MusicRelay.ts';
-import { readAtOnce, readInTurn } from './readInTurn.ts';
+import { readAs, readInTurn } from './readInTurn.ts';
 import { deskRoom, GUEST, loggedRoom, teamRoom, userRoom } from './rooms.ts';
 import { Bounds } from './shows/Bounds.ts';
 import { DesktopWork } from './shows/DesktopWork.ts';
@@ -88,7 +88,8 @@ export class SocketHandler {
     socket.data = state;
     socket.join(rooms);
     this.music.welcome(socket);
-    if (accountOf(socket) !== undefined || state.isTeamBroadcast) readAtOnce(socket.conn);
+    const account = accountOf(socket) ?? (state.isTeamBroadcast ? state.roomName : undefined);
+    if (account !== undefined) readAs(socket.conn, String(account));
     tellInTurn(socket, state.roomName);
     console.log(`[Socket] ${socket.id} joined ${rooms.map(loggedRoom).join(', ')}`);
     this.listen(socket);

@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { hasMoreValues } from '../utils/looseValues.ts';
 import { inTurn } from '../utils/turns/inTurn.ts';
+import { takeTurn } from '../utils/turns/takeTurn.ts';
 import type { HubServer, HubSocket } from './hubState.ts';
 
 type Connection = HubSocket['conn'];
@@ -27,10 +28,10 @@ interface PollingTransport {
   onData(messages: string | Buffer): void;
 }
 
-const known = new WeakSet<Connection>();
+const known = new WeakMap<Connection, string>();
 
 /** From now on nothing that this connection sends waits behind what strangers send. */
-export const readAtOnce = (connection: Connection) => known.add(connection);
+export const readAs = (connection: Connection, account: string) => known.set(connection, account);
 
 /** Stands between the connections and the event library: a message costs most when that makes values and events of it. */
 export function readInTurn(io: HubServer): void {
@@ -43,12 +44,12 @@ export function readInTurn(io: HubServer): void {
   });
   io.engine.on('connection', (connection: Connection) => {
     if (connection.transport.name === 'polling') limitRequests(connection);
-    takeTurns(connection);
+    readOneByOne(connection);
   });
 }
 
-/** One message at a time: whoever has many waiting holds up himself, and leaves nothing behind when he goes. */
-function takeTurns(connection: Connection): void {
+/** Whoever has many messages waiting holds up himself, and leaves nothing behind when he goes. */
+function readOneByOne(connection: Connection): void {
   const readers = connection.listeners('data');
   connection.removeAllListeners('data');
   const read = (message: Message) => {
@@ -58,22 +59,28 @@ function takeTurns(connection: Connection): void {
   };
   const waiting: Message[] = [];
   let size = 0;
-  const readNext = () =>
-    inTurn(() => {
-      const message = waiting.shift();
-      if (message === undefined) return;
-      size -= sizeOf(message);
-      if (waiting.length > 0) readNext();
+  const readNext = () => {
+    const account = known.get(connection);
+    if (account === undefined) inTurn(readOne);
+    else takeTurn(account, readOne);
+  };
+  const readOne = () => {
+    const message = waiting[0];
+    if (message === undefined) return;
+    try {
       read(message);
-    });
+    } finally {
+      size -= sizeOf(message);
+      waiting.shift();
+      if (waiting.length > 0) setImmediate(readNext);
+    }
+  };
   connection.once('close', () => {
     waiting.length = 0;
   });
   connection.on('data', (message: Message) => {
-    const isKnown = known.has(connection);
-    const isTooLong = !isKnown && message.length > MOST_OF_STRANGERS;
+    const isTooLong = !known.has(connection) && message.length > MOST_OF_STRANGERS;
     if (isTooLong || size + sizeOf(message) > MOST_WAITING) connection.close(true);
-    else if (isKnown && waiting.length === 0) read(message);
     else {
       size += sizeOf(message);
       if (waiting.push(message) === 1) readNext();

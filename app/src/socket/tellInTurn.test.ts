@@ -24,11 +24,13 @@ after(() => {
 const told: number[] = [];
 let turn = 0;
 hub.engine.on('flush', (_page: unknown, messages: { data?: string }[]) => {
-  if (messages.some(({ data = '' }) => data.length > 100_000)) told.push(turn);
+  if (!messages.some(({ data = '' }) => data.length > 100_000)) return;
+  told.push(turn);
+  for (const start = performance.now(); performance.now() < start + 25; );
 });
 
-test('a long message goes to one page in each turn, so that everybody else is heard in between', async () => {
-  const pages = Array.from({ length: 20 }, () => connect(url, { transports: ['websocket'], forceNew: true }));
+test('what takes long to tell many pages leaves room for everybody else in between', async () => {
+  const pages = Array.from({ length: 5 }, () => connect(url, { transports: ['websocket'], forceNew: true }));
   await Promise.all(pages.map((page) => once(page as never, 'connect')));
   const heard = Promise.all(pages.map((page) => once(page as never, 'render:reload')));
   hub.emit('render:reload', 'x'.repeat(200_000) as never);

@@ -22,6 +22,11 @@ export class FairQueue {
     this.free = limits.atOnce;
   }
 
+  /** Whether a task of this caller waits or runs. */
+  has(caller: string): boolean {
+    return this.count.has(caller);
+  }
+
   async run<Result>(caller: string, task: () => Promise<Result>): Promise<Result> {
     const own = this.count.get(caller) ?? 0;
     if (own >= this.limits.ofOne) throw refusal('One thing after another: wait for the answers first', 429);
