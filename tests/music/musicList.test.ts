@@ -168,7 +168,7 @@ test('the list waits when a clip has its music fade out before that was heard', 
   await page.close();
 });
 
-test('a track is found in the folder that its file was put into while the player was closed', async () => {
+test('a track is found in the folder that its file was put into, and in a source that was added anew', async () => {
   const disk = join(server.folder, 'Disk');
   mkdirSync(disk);
   writeFileSync(join(disk, 'Anthem.wav'), 'x');
@@ -194,7 +194,14 @@ test('a track is found in the folder that its file was put into while the player
     headers: { ...operator.headers, 'Content-Type': 'application/json' },
     body: JSON.stringify({ path: join(disk, 'Anthem.wav'), folder: 'Songs' }),
   });
-  await (await open()).waitForFunction(listed('Songs/Anthem.wav'));
+  const again = await open();
+  await again.waitForFunction(listed('Songs/Anthem.wav'));
+
+  await fetch(`${sources}/${connection.id}`, { method: 'DELETE', headers: operator.headers });
+  await postJson(sources, source, operator.headers);
+  await again.evaluate(`dispatchEvent(new Event('focus'))`);
+  const isFromNewSource = `JSON.parse(localStorage['torva-music']).tracks.at(-1).connectionId > ${connection.id}`;
+  await again.waitForFunction(isFromNewSource);
   await context.close();
 });
 
