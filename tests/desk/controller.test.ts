@@ -650,6 +650,15 @@ test('what keys did to the rundown is taken back step by step', async () => {
   await postJson(`${server.url}/api/playlist/reorder`, { order: [1, 2, 3] });
   await stands('One', 'Two', 'Three');
 
+  // several rows are copied together
+  await lines.getByText('One').click();
+  await page.keyboard.press('Shift+ArrowDown');
+  await page.keyboard.press('Control+d');
+  await stands('One', 'Two', 'One', 'Two', 'Three');
+  await selected(3);
+  await page.keyboard.press('Control+z');
+  await stands('One', 'Two', 'Three');
+
   // so is what was typed, but for a colleague's words
   await lines.getByText('One').click();
   await page.keyboard.press('Alt+ArrowDown');

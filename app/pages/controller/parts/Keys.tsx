@@ -15,7 +15,7 @@ const KEYS: KeyNames = [
   [['Esc'], 'Back to the rundown'],
   [['/'], 'Find a template'],
   [['Alt', '↑'], 'Move the row; Alt ↓ moves it down'],
-  [['Ctrl', 'D'], 'Copy the row'],
+  [['Ctrl', 'D'], 'Copy the selected rows'],
   [['Ctrl', 'G'], 'Put selected rows on one timeline'],
   [DELETE_KEYS, 'Delete the row'],
   [['Ctrl', 'Z'], 'Take back the last step, then the one before'],

@@ -24,7 +24,7 @@ export function TopBar() {
         <div className="tools">
           <Tool icon={StickyNote} label="Note" hint="Add a line for yourself; it never goes on air" run={addNote} />
           <Tool icon={Globe} label="Web page" hint="Add a web page for the outputs" run={addPage} />
-          <Tool icon={Copy} label="Copy" hint="Copy the selected row (Ctrl+D)" run={duplicate} off={!row} />
+          <Tool icon={Copy} label="Copy" hint="Copy the selected rows (Ctrl+D)" run={duplicate} off={!row} />
           <Tool
             icon={Group}
             label="Group"

@@ -72,24 +72,36 @@ async function add(row: Record<string, unknown>, isToFill: boolean): Promise<num
 export const duplicate = (): Promise<void> => stepping(copySelected);
 
 async function copySelected(): Promise<void> {
-  const source = rowIn(desk.get(), desk.get().selected);
-  if (!source) return;
-  const { turn, runs } = desk.get();
+  const { selected, turn } = desk.get();
+  if (!rowIn(desk.get(), selected)) return;
+  const rows = selectedRows();
   const selectCopy = selectOnceDone();
-  // On a running timeline a copy would be due at once: there it stands by itself, as a new row does.
-  const asNew = { ...contentOf(source), insertAt: { targetId: source.id, position: 'after' } };
-  const isRunning = source.bucketId !== null && source.bucketId in runs;
-  const answer = isRunning
-    ? await change('The row was not copied', 'add', asNew)
-    : await change('The row was not copied', 'duplicate', { sourceId: source.id, insertAfterId: source.id });
-  if (!answer) return;
-  const { id } = answer.item as Row;
-  selectCopy(String(id));
-  const copied = wordsOf(id);
+  const copies: number[] = [];
+  for (const row of rows) {
+    const id = await copyBelow(copies.at(-1) ?? rows.at(-1)!.id, row, turn);
+    if (id === undefined) break;
+    copies.push(id);
+  }
+  if (!copies.length) return;
+  selectCopy(String(copies[0]));
+  const copied = new Map(copies.map((id) => [id, wordsOf(id)]));
   remember({
-    isPast: () => wordsOf(id) !== copied || desk.get().air.has(String(id)),
-    takeBack: async () => Boolean(await change('The copy is still there', 'delete', { id }, turn)),
+    isPast: () => copies.some((id) => wordsOf(id) !== copied.get(id) || desk.get().air.has(String(id))),
+    async takeBack() {
+      while (copies[0] && (await change('The copy is still there', 'delete', { id: copies[0] }, turn))) copies.shift();
+      return !copies.length;
+    },
   });
+}
+
+async function copyBelow(above: number, row: Row, turn: number | null): Promise<number | undefined> {
+  // On a running timeline a copy would be due at once: there it stands by itself, as a new row does.
+  const isRunning = row.bucketId !== null && row.bucketId in desk.get().runs;
+  const asNew = { ...contentOf(row), insertAt: { targetId: above, position: 'after' } };
+  const asCopy = { sourceId: row.id, insertAfterId: above };
+  const what = 'The row was not copied';
+  const answer = await (isRunning ? change(what, 'add', asNew, turn) : change(what, 'duplicate', asCopy, turn));
+  return (answer?.item as Row | undefined)?.id;
 }
 
 /** What a row says, wherever it stands and in whatever group it was. */
