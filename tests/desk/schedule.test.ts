@@ -108,6 +108,25 @@ test('what was typed into a booking stays until it is stored or discarded, also 
   await page.context().close();
 });
 
+test('a booking whose answer was lost is there once when it is booked again', async () => {
+  const page = await open();
+  await page.getByRole('button', { name: 'New booking' }).click();
+  await titleOn(page).fill('Weather');
+  await page.route(/block$/, async (route) => [await route.fetch(), await route.abort()], { times: 1 });
+  const book = page.getByRole('button', { name: 'Book', exact: true });
+  await book.click();
+  await page.getByText('▲ The server is away').waitFor();
+  await notesOn(page).fill('Rain');
+  await book.click();
+  await page.getByText('Stored').waitFor();
+  const { blocks } = await get<{ blocks: Block[] }>('playlist-scheduler');
+  assert.deepEqual(
+    blocks.flatMap(({ name, notes }) => (name === 'Weather' ? notes : [])),
+    ['Rain'],
+  );
+  await page.context().close();
+});
+
 test('a window whose closing was called off stays when its booking is stored, and asks again for the next', async () => {
   await book({ name: 'Fireworks', startTime: '20:00', endTime: '21:00' });
   const controller = await open();

@@ -4,7 +4,7 @@ import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
 import { deleteBlock, GONE, saveBlock } from './calendar.ts';
-import { tellNumber } from './formNames.ts';
+import { formNameOf, tellNumber } from './formNames.ts';
 import { type Calendar, type Draft, type Scope, timeOf } from './model.ts';
 import { ask, open, opened, settle } from './opened.ts';
 import { Question } from './Question.tsx';
@@ -41,7 +41,7 @@ export function Scheduler() {
     }, done);
   const save = (booking: Draft, edits: Partial<Draft>): Promise<void> =>
     change(async () => {
-      const { id } = await saveBlock(booking, edits).catch((error) => {
+      const { id } = await saveBlock(booking, edits, formNameOf(booking.id, turn)).catch((error) => {
         const { id: gone, ...anew } = booking;
         const run = () => void save(anew, edits);
         if (wordsOf(error) === GONE) ask({ says: 'Somebody has deleted this booking.', act: 'Book it again', run });

@@ -44,14 +44,14 @@ const endOf = ({ dateKey, startTime, endDateKey, endTime }: Block) =>
 
 /**
  * Stores what was edited, and nothing else: a colleague may have changed the rest. A service of an older version takes
- * the whole booking.
+ * the whole booking. By the name of its form a new one stays one, however often it is sent.
  */
-export function saveBlock(draft: Draft, edits: Partial<Draft>): Promise<{ id: number }> {
+export function saveBlock(draft: Draft, edits: Partial<Draft>, form: string): Promise<{ id: number }> {
   const start = timeStringToMinutes(edits.startTime);
   const edited = start === null ? edits : { ...edits, slot: Math.floor(start / 30) };
   const block = { ...draft, ...edited };
   const endDateKey = keptEndDateKey(draft, block.dateKey);
-  return ask('POST', '/block', { ...block, endDateKey, edited: Object.keys(edited) });
+  return ask('POST', '/block', { ...block, endDateKey, edited: Object.keys(edited), form });
 }
 
 /** The service's words for a booking that was deleted meanwhile. */

@@ -26,12 +26,15 @@ const EVENT_STATUSES = ['new', 'todo', 'postponed', 'requested', 'playout', 'can
 const MOST_BYTES_SHOWN = 100_000_000;
 const TOO_MUCH = 'These days hold too much to be shown at once. Please ask for fewer';
 const DAYS = { shown: 7, most: 14 };
+const FORMS_KNOWN = 1000;
 
 type Request = Record<string, unknown>;
 
 /** Plans rundowns on calendars; what a rundown, a role or a studio plan contains is the page's business. */
 export class SchedulerService {
   private readonly calendars: SchedulerRepository;
+  /** The bookings that were made of late, by the forms they were written in. */
+  private readonly booked = new Map<string, number>();
 
   constructor(db: Connection) {
     this.calendars = new SchedulerRepository(db);
@@ -81,14 +84,23 @@ export class SchedulerService {
 
   /** A request that says which fields were edited changes only those; any other one replaces the whole booking. */
   saveBlock(owner: CalendarOwner, request: Request, editor: number) {
-    const asked = leadingInteger(request.id);
+    const form = trimmed(request.form, '').slice(0, 80);
+    const asked = leadingInteger(request.id) || this.bookedBefore(owner, form);
     const { edited } = request;
     const booking = asked > 0 && Array.isArray(edited) ? this.withEdits(owner, asked, request, edited) : request;
     const { dateKey, slot } = placeOf(booking);
     const block = blockColumns(booking, dateKey, slot);
     if (asked > 0 && !this.calendars.updateBlock(owner, asked, block, editor)) throw blockNotFound();
     const id = asked > 0 ? asked : this.calendars.addBlock(owner, block, editor);
+    if (form) this.booked.set(form, id);
+    if (this.booked.size > FORMS_KNOWN) this.booked.delete(this.booked.keys().next().value!);
     return { id, dateKey, slot, endDateKey: block.end_date_key };
+  }
+
+  /** Whoever never got the answer books once more, and so does his browser. */
+  private bookedBefore(owner: CalendarOwner, form: string): number {
+    const id = this.booked.get(form);
+    return id && this.calendars.block(owner, id) ? id : 0;
   }
 
   /** The booking as it is now: a colleague may have changed the other fields since they were read. */
