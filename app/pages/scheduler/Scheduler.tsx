@@ -3,7 +3,7 @@ import { addDaysToDateKey, daysBetween } from '../../shared/calendarDays.ts';
 import { wordsOf } from '../shared/api.ts';
 import { useToday } from '../shared/now.ts';
 import { BookingForm } from './BookingForm.tsx';
-import { deleteBlock, GONE, saveBlock } from './calendar.ts';
+import { deleteBlock, GONE, placeOf, saveBlock } from './calendar.ts';
 import { formNameOf, tellNumber } from './formNames.ts';
 import { type Calendar, type Draft, type Scope, timeOf } from './model.ts';
 import { ask, open, opened, settle } from './opened.ts';
@@ -81,7 +81,7 @@ export function Scheduler() {
           <BookingForm
             key={turn}
             draft={draft}
-            save={(edits) => save({ scope: calendar.calendarScope, ...draft }, edits)}
+            save={(edits) => save({ ...placeOf(calendar), ...draft }, edits)}
             remove={() => remove(draft)}
             close={() => {
               comeBackTo(draft.id ?? null);

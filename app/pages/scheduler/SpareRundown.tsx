@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { saveFallback } from './calendar.ts';
-import type { Calendar, Fallback, Rows, Scope } from './model.ts';
+import { placeOf, saveFallback } from './calendar.ts';
+import type { Calendar, Fallback, Place, Rows } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
 import { RundownChoice } from './RundownChoice.tsx';
 
@@ -15,31 +15,32 @@ interface Props {
 
 /** The rundown that a calendar has ready beside its bookings. */
 export function SpareRundown({ calendar, change, attempt }: Props) {
-  const { calendarScope: scope, teamId, fallback } = calendar;
+  const { fallback } = calendar;
+  const place = placeOf(calendar);
   /** The one that was just replaced, and where. */
-  const [replaced, setReplaced] = useState<{ scope: Scope; fallback: Fallback } | null>(null);
+  const [replaced, setReplaced] = useState<(Place & { fallback: Fallback }) | null>(null);
   const replace = (read: () => Promise<Rows>) =>
     change(async () => {
-      await saveFallback(scope, { name: 'Fallback', playlist: await read() });
-      setReplaced(fallback?.playlist.length ? { scope, fallback } : null);
+      await saveFallback(place, { name: 'Fallback', playlist: await read() });
+      setReplaced(fallback?.playlist.length ? { ...place, fallback } : null);
     }, 'The spare rundown is stored');
   const takeBack = (before: Fallback) =>
     change(async () => {
-      await saveFallback(scope, before);
+      await saveFallback(place, before);
       setReplaced(null);
     }, 'The spare rundown is the one before');
   return (
     <div className="fallback">
       Spare rundown: <b>{fallback?.playlist.length ? fallback.name : 'nothing'}</b>
       <RundownChoice label="Spare rundown" rows={fallback?.playlist ?? []} choose={replace} />
-      {replaced?.scope === scope && (
+      {replaced?.scope === place.scope && replaced.teamId === place.teamId && (
         <button type="button" className="link" onClick={() => takeBack(replaced.fallback)}>
           Take back
         </button>
       )}
       {fallback && (
         <OpenKeys
-          rundown={{ key: `fallback-${teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
+          rundown={{ key: `fallback-${place.teamId ?? 'own'}`, title: fallback.name, playlist: fallback.playlist }}
           name={fallback.name}
           as="chosen"
           attempt={attempt}

@@ -6,7 +6,7 @@ import {
 } from '../../shared/calendarDays.ts';
 import type { HostedRequest } from '../../shared/desktop.ts';
 import { hosted } from '../shared/hosted.ts';
-import type { Block, Calendar, Draft, Fallback, Scope } from './model.ts';
+import type { Block, Calendar, Draft, Fallback, Place, Scope } from './model.ts';
 
 async function ask<T>(method: HostedRequest['method'], path: string, body?: unknown): Promise<T> {
   const answer = await hosted.playlistSchedulerRequest({ method, path: `/api/playlist-scheduler${path}`, body });
@@ -34,9 +34,14 @@ export async function readCalendar({ scope, first, days }: Question, known: Cale
   if (news.unchanged) return known!;
   return {
     ...news,
-    blocks: news.blocks.map((block) => ({ ...block, endDateKey: endOf(block), scope: news.calendarScope })),
+    blocks: news.blocks.map((block) => ({ ...block, endDateKey: endOf(block), ...placeOf(news) })),
   };
 }
+
+export const placeOf = ({ calendarScope, teamId }: Pick<Calendar, 'calendarScope' | 'teamId'>): Place => ({
+  scope: calendarScope,
+  teamId,
+});
 
 /** Older versions filed what runs past midnight as if it ended on the day of its start. */
 const endOf = ({ dateKey, startTime, endDateKey, endTime }: Block) =>
@@ -57,7 +62,7 @@ export function saveBlock(draft: Draft, edits: Partial<Draft>, form: string): Pr
 /** The service's words for a booking that was deleted meanwhile. */
 export const GONE = 'Scheduled block not found';
 
-export const deleteBlock = ({ scope, id, dateKey, slot }: Draft) =>
-  ask('DELETE', '/block', { scope, id, dateKey, slot });
+export const deleteBlock = ({ scope, teamId, id, dateKey, slot }: Draft) =>
+  ask('DELETE', '/block', { scope, teamId, id, dateKey, slot });
 
-export const saveFallback = (scope: Scope, fallback: Fallback) => ask('POST', '/fallback', { scope, ...fallback });
+export const saveFallback = (place: Place, fallback: Fallback) => ask('POST', '/fallback', { ...fallback, ...place });

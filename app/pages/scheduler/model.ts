@@ -3,11 +3,15 @@ import { timeStringToMinutes } from '../../shared/calendarDays.ts';
 export type Scope = 'team' | 'personal';
 export type Rows = Record<string, unknown>[];
 
-/** One booking of the calendar, as the server gives it. */
-export interface Block {
-  id: number;
-  /** The calendar that it is in. */
+/** Whose calendar it is: somebody may work in another team by now. */
+export interface Place {
   scope: Scope;
+  teamId: number | null;
+}
+
+/** One booking of the calendar, as the server gives it. */
+export interface Block extends Place {
+  id: number;
   /** The day it starts on, as YYYY-MM-DD. */
   dateKey: string;
   /** The half-hour of that day under which it is filed. */
@@ -30,7 +34,8 @@ export interface Block {
 }
 
 /** A booking in its form; a new one has neither a number nor a calendar yet, and its end follows from its times. */
-export type Draft = Omit<Block, 'id' | 'scope' | 'endDateKey'> & Partial<Pick<Block, 'id' | 'scope' | 'endDateKey'>>;
+export type Draft = Omit<Block, Later> & Partial<Pick<Block, Later>>;
+type Later = 'id' | 'endDateKey' | keyof Place;
 
 export const STATUSES = ['new', 'todo', 'requested', 'playout', 'done', 'postponed', 'cancelled'] as const;
 export type Status = (typeof STATUSES)[number];

@@ -56,8 +56,8 @@ export class SchedulerController {
   }
 
   private resolveSchedulerScope(request: Request): SchedulerScope {
-    const asked = request.method === 'GET' ? undefined : bodyOf(request).scope;
-    return resolveSchedulerDataScope(request.user!.id, asked || request.query.scope, this.teams);
+    const { scope, teamId } = request.method === 'GET' ? {} : bodyOf(request);
+    return resolveSchedulerDataScope(request.user!.id, scope || request.query.scope, this.teams, teamId);
   }
 
   private emitSchedulerUpdate({ owner, team }: SchedulerScope, update: { type: string; serverTime: string }): void {

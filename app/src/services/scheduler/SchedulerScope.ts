@@ -1,6 +1,7 @@
 import type { CalendarOwner } from '../../repositories/scheduler/SchedulerRepository.ts';
 import type { TeamWithRole } from '../../repositories/TeamRepository.ts';
-import { asText } from '../../utils/looseValues.ts';
+import { refusal } from '../../utils/errors.ts';
+import { asText, leadingInteger } from '../../utils/looseValues.ts';
 import type { TeamService } from '../TeamService.ts';
 
 export const TEAM_SCOPE = 'team';
@@ -20,14 +21,20 @@ export function normalizeSchedulerScopeChoice(value: unknown): ScopeChoice {
   return asText(value).trim().toLowerCase() === PERSONAL_SCOPE ? PERSONAL_SCOPE : TEAM_SCOPE;
 }
 
-/** A user without a team who asks for the team's calendar gets the personal one. */
+/**
+ * A user without a team who asks for the team's calendar gets the personal one. Whoever names a team means no other: he
+ * may have switched since he saw its calendar.
+ */
 export function resolveSchedulerDataScope(
   userId: number,
   requestedScope: unknown,
-  teams: Pick<TeamService, 'getActiveTeam'>,
+  teams: Pick<TeamService, 'getActiveTeam' | 'getTeam'>,
+  teamId?: unknown,
 ): SchedulerScope {
   const choice = normalizeSchedulerScopeChoice(requestedScope);
-  const team = teams.getActiveTeam(userId);
+  const named = leadingInteger(teamId);
+  const team = named > 0 ? teams.getTeam(named, userId) : teams.getActiveTeam(userId);
+  if (named > 0 && !team) throw refusal('Team not found', 404);
   const shared = { requestedScope: choice, availableScopes: { team: team !== null, personal: true as const } };
   return choice === TEAM_SCOPE && team
     ? { ...shared, calendarScope: TEAM_SCOPE, owner: { scopeType: 'team', teamId: team.id }, team }

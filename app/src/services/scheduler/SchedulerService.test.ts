@@ -176,11 +176,20 @@ test('a calendar belongs to its team or its user, and nobody else changes it', (
   scheduler.deleteBlock(own(), block);
   assert.deepEqual(read().blocks, []);
 
-  const alone = { getActiveTeam: () => null, getUserTeams: () => [] };
+  const alone = { getActiveTeam: () => null, getTeam: () => null };
   const { owner, ...scope } = resolveSchedulerDataScope(user, 'team', alone);
   assert.deepEqual(owner, own());
   assert.deepEqual([scope.requestedScope, scope.calendarScope], ['team', 'personal']);
   assert.equal(scope.availableScopes.team, false);
+});
+
+test('who works in another team by now still writes into the calendar that he saw', () => {
+  const seen = teams.createTeam(user, 'News');
+  teams.switchTeam(user, teams.createTeam(user, 'Sports').id);
+  const scopeSeen = (userId: number) => resolveSchedulerDataScope(userId, 'team', teams, seen.id);
+  assert.deepEqual(scopeSeen(user).owner, { scopeType: 'team', teamId: seen.id });
+  const stranger = users.create({ email: `${crypto.randomUUID()}@example.com` }).id;
+  assert.throws(() => scopeSeen(stranger), /not a member/);
 });
 
 test('a calendar has one fallback', () => {
