@@ -471,3 +471,30 @@ test('a graphic that was renamed in the controller keeps its new name, and is pl
   assert.deepEqual([defaultPlacement, defaultDuration], ['96,54,top-right', 11]);
   await page.context().close();
 });
+
+test('whoever has switched to another team meanwhile saves where he opened the graphic', async () => {
+  const { headers } = operator;
+  const save = async (content: string) => {
+    const drawn = { name: 'Anthem', document: { layers: [{ type: 'text', content }] } };
+    const saved = await postJson(`${server.url}/api/v1/ograf/designer`, drawn, headers);
+    const { descriptor } = (await saved.json()) as { descriptor: { manifestUrl: string } };
+    return descriptor.manifestUrl.slice(1).replace(/[^/]*$/, '');
+  };
+  const wordsIn = async (folder: string) => {
+    const drawn = (await (await fetch(`${server.url}/${folder}designer.json`)).json()) as DesignerDocument;
+    return drawn.layers.flatMap(({ type, content }) => (type === 'text' ? content : []));
+  };
+  const opened = await save('News');
+  const page = await openDesigner(`?${new URLSearchParams({ graphic: `${opened}wrapper.html` })}`);
+  await page.getByText('In the library').waitFor();
+  const { team } = (await (await postJson(`${server.url}/api/teams`, { name: 'Sports' }, headers)).json()) as {
+    team: { id: number };
+  };
+  await postJson(`${server.url}/api/teams/switch/${team.id}`, {}, headers);
+  const other = await save('Sports');
+  await drawText(page, 780, 'Tonight');
+  await page.keyboard.press('Control+s');
+  await page.getByText(/^Saved [\d:]+$/).waitFor();
+  assert.deepEqual([await wordsIn(opened), await wordsIn(other)], [['News', 'Tonight'], ['Sports']]);
+  await page.context().close();
+});

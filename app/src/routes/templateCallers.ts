@@ -6,8 +6,12 @@ import { teamRoom } from '../socket/rooms.ts';
 import { SerialQueue } from '../utils/turns/SerialQueue.ts';
 import type { ServerContext } from './context.ts';
 
-export const scopeOfRequest = ({ auth, container }: ServerContext, request: Request): Promise<TemplateScope> =>
-  container.resolve('templateScopes').resolveTemplateScope(auth.senderOf(request)?.id);
+export const scopeOfRequest = (
+  { auth, container }: ServerContext,
+  request: Request,
+  named?: string,
+): Promise<TemplateScope> =>
+  container.resolve('templateScopes').resolveTemplateScope(auth.senderOf(request)?.id, named);
 
 const lists = new SerialQueue();
 

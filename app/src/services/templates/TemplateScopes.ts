@@ -3,7 +3,7 @@ import { existsSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { cp, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { config } from '../../config/index.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { entriesOf } from '../../utils/files/filesBelow.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
 import type { TeamService } from '../TeamService.ts';
@@ -16,6 +16,8 @@ export interface TemplateScope {
   scopeId: string | null;
 }
 
+const TEAM_SCOPE = /^team_(\d+)$/;
+
 /** Decides which folder of custom templates a user works in. */
 export class TemplateScopes {
   private readonly migrations = new SerialQueue();
@@ -25,8 +27,11 @@ export class TemplateScopes {
     private readonly userTemplates = config.paths.userTemplates,
   ) {}
 
-  async resolveTemplateScope(userId: number | null | undefined): Promise<TemplateScope> {
+  /** Whoever names a scope means no other: he may have switched to another team since he opened something there. */
+  async resolveTemplateScope(userId: number | null | undefined, named = ''): Promise<TemplateScope> {
     if (userId === null || userId === undefined) return { userId: null, teamId: null, scopeId: null };
+    if (named && !this.mayOpen(userId, named)) throw refusal('It belongs to a team that you are not in.', 403);
+    if (named) return { userId, teamId: Number(TEAM_SCOPE.exec(named)?.[1]) || null, scopeId: named };
     const team = this.teams.getActiveTeam(userId);
     if (!team) return { userId, teamId: null, scopeId: String(userId) };
     const scopeId = `team_${team.id}`;
@@ -36,7 +41,7 @@ export class TemplateScopes {
 
   /** Templates run as whoever opens them: a user gets his own, and those of teams that he has entered. */
   mayOpen(userId: number, scopeId: string): boolean {
-    const team = /^team_(\d+)$/.exec(scopeId)?.[1];
+    const team = TEAM_SCOPE.exec(scopeId)?.[1];
     return team ? this.teams.hasEntered(Number(team), userId) : scopeId === String(userId);
   }
 

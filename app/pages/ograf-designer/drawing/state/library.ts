@@ -27,6 +27,8 @@ interface Stored {
 interface Library {
   /** The folder in which the graphic lies; none before the first save. */
   slug: string | null;
+  /** The team, or the account, whose folder it is: the artist may work in another team by now. */
+  scope: string;
   /** The drawing in that folder, as this window left or found it. */
   known: Stored | null;
   savedAt: Date | null;
@@ -39,7 +41,7 @@ interface Library {
 }
 
 const NEW: Library = {
-  ...{ slug: null, known: null, savedAt: null },
+  ...{ slug: null, scope: '', known: null, savedAt: null },
   ...{ isBusy: false, isAsking: false, refusal: null, missing: '' },
 };
 const LIBRARY_PATIENCE_MS = 120_000;
@@ -61,6 +63,8 @@ function folderOf(manifestUrl: string): string | null {
   const { folder, file } = placeOf(`@ograf${manifestUrl}`);
   return file.includes('/') ? null : folder;
 }
+
+const scopeOf = (manifestUrl: string) => /^\/UserTemplates\/([^/]+)/.exec(manifestUrl)?.[1] ?? '';
 
 /** Empty when nothing lies there: answers that say so have a stamp, too. */
 async function stampAt(address: string): Promise<string> {
@@ -93,7 +97,7 @@ export async function openGraphic(filename: string): Promise<void> {
     const document = await request<unknown>(address, { timeout: LIBRARY_PATIENCE_MS });
     if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, graphic.name));
-    library.set({ slug: folderOf(manifest), known, isBusy: false });
+    library.set({ slug: folderOf(manifest), scope: scopeOf(manifest), known, isBusy: false });
   } catch (error) {
     if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
   }
@@ -105,19 +109,19 @@ export const forget = () => library.set(NEW);
 export function save(): void {
   const { slug, isBusy } = library.get();
   if (isBusy || !board.get().document.layers.length) return;
-  if (slug) void saveAgain(slug);
+  if (slug) void saveAgain();
   else library.set({ isAsking: true, refusal: null });
 }
 
 /** Over whatever lies there now. */
-export const replace = () => store({}, library.get().slug!, true);
+export const replace = () => store({}, library.get().slug!, true, library.get().scope);
 
-async function saveAgain(slug: string): Promise<void> {
+async function saveAgain(): Promise<void> {
   const isWanted = stillHere();
   library.set({ isBusy: true, refusal: null });
   const isOlder = await isSavedElsewhere();
   if (!isWanted()) return;
-  if (!isOlder) return store({}, slug, true);
+  if (!isOlder) return replace();
   const words = 'Another window has saved this graphic since.';
   tellRefusal({ words, isName: false, isReplaceable: true, layers: [] });
 }
@@ -136,20 +140,27 @@ export function saveAsNew(words: Words, replaces: boolean): Promise<void> {
 }
 
 /** Saves the drawing, under a title that it takes on once that has worked. */
-async function store(title: Partial<DesignerDocument>, slug: string, overwrite: boolean): Promise<void> {
+async function store(title: Partial<DesignerDocument>, slug: string, overwrite: boolean, scope = ''): Promise<void> {
   const isWanted = stillHere();
   const { document: drawn } = board.get();
   const document = { ...drawn, ...title };
   library.set({ isBusy: true, refusal: null });
   try {
-    const { slug: folder, descriptor } = await send(document, slug, overwrite);
+    const { slug: folder, descriptor } = await send(document, slug, overwrite, scope);
     const known = await storedBeside(descriptor.manifestUrl);
     if (!isWanted()) return;
     const isDrawnOn = board.get().document !== drawn;
     entitle(title);
     board.set({ saved: isDrawnOn ? document : board.get().document });
     bench.set({ isChanged: isDrawnOn, leave: null });
-    library.set({ slug: folder, known, savedAt: new Date(), isAsking: false, isBusy: false });
+    library.set({
+      slug: folder,
+      scope: scopeOf(descriptor.manifestUrl),
+      known,
+      savedAt: new Date(),
+      isAsking: false,
+      isBusy: false,
+    });
     const all = await listed().catch(() => []);
     const own = all.find(({ templateDescriptor }) => templateDescriptor?.manifestUrl === descriptor.manifestUrl);
     if (isWanted()) settle(own?.filename);
@@ -159,12 +170,13 @@ async function store(title: Partial<DesignerDocument>, slug: string, overwrite: 
   }
 }
 
-function send(document: DesignerDocument, slug: string, overwrite: boolean): Promise<Saved> {
+function send(document: DesignerDocument, slug: string, overwrite: boolean, scope: string): Promise<Saved> {
   const { name, description } = document;
   // Here it is known which layer is at fault.
   sanitizeDesignerDocument(document, name);
   const body = { name, slug, description, document, overwrite };
-  return request<Saved>('/api/v1/ograf/designer', { body, timeout: LIBRARY_PATIENCE_MS });
+  const headers = { 'X-Template-Scope': scope };
+  return request<Saved>('/api/v1/ograf/designer', { body, headers, timeout: LIBRARY_PATIENCE_MS });
 }
 
 function tellRefusal(refusal: Refusal): void {
