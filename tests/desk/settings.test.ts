@@ -98,6 +98,9 @@ test('a team has its own render background, and its outputs hear of a change', a
   );
   assert.deepEqual(await told, { mode: saved.body.mode, scope: 'team' });
   output.disconnect();
+  // A page that shows a team in which she doesn't work any more.
+  const late = { mode: 'chroma-green', scope: 'team', teamName: 'Another' };
+  assert.equal((await post(ann, '/api/settings/render-background', late)).status, 409);
 
   await post(ann, '/api/settings/render-background', { mode: 'video-input' });
   const modeOf = async (token: string) =>

@@ -42,7 +42,7 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
       const setting = normalizeRenderBackgroundSetting(request.body);
       const userId = auth.getUserId(request);
       const forTeam = request.body?.scope === 'team';
-      const mode = forTeam ? saveForTeam(userId, setting) : saveForUser(userId, setting);
+      const mode = forTeam ? saveForTeam(userId, setting, request.body.teamName) : saveForUser(userId, setting);
       response.json({ status: 'ok', mode, scope: forTeam ? 'team' : 'individual' });
     },
     {
@@ -58,9 +58,11 @@ export function registerRenderBackground(server: ServerContext, look: LookSettin
     return look.loadRenderBackgroundForUser(userId);
   }
 
-  function saveForTeam(userId: number, mode: RenderBackground): RenderBackground {
+  /** `meant`: the team that a page has shown. Somebody may have switched to another one since, on his phone perhaps. */
+  function saveForTeam(userId: number, mode: RenderBackground, meant?: string): RenderBackground {
     const team = getActiveRenderTeamForUser(userId);
     if (!team) throw refusal('No active team found');
+    if (meant && meant !== team.name) throw refusal(`You work in ${team.name} now`, 409);
     look.saveRenderBackgroundForTeam(team.id, mode);
     if (team.broadcast_token) {
       io.to(teamRoom(team.broadcast_token)).emit('render-background:change', { mode, scope: 'team' });

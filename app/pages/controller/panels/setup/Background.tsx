@@ -37,9 +37,10 @@ export function Background() {
 
   const save = () =>
     attempt('The background was not stored', async () => {
-      await post(scope === 'team' ? TEAM : OWN, { ...setting, scope });
+      const [place, look] = scope === 'team' ? [TEAM, reloadTeam] : [OWN, reload];
+      // Also when it is refused, as its operator may work in another team by now.
+      await post(place, { ...setting, scope, teamName: team?.teamName }).finally(look);
       setDraft({});
-      await (scope === 'team' ? reloadTeam() : reload());
       note('The outputs have the new background');
     });
 
