@@ -80,10 +80,10 @@ function authored(
   write: (scopeId: string, body: unknown) => Promise<OgrafCreateResult>,
 ): RequestHandler {
   return refusing('error', async (request, response) => {
-    const { userId, scopeId } = await scopeOfRequest(server, request, request.get('X-Template-Scope'));
+    const { userId, teamId, scopeId } = await scopeOfRequest(server, request, request.get('X-Template-Scope'));
     const graphic = await write(scopeId!, request.body ?? {});
     await server.container.resolve('templateService').reloadCache();
-    emitTemplateCatalogUpdated(server, userId!, graphic.updated ? 'update' : 'create', graphic.slug);
+    emitTemplateCatalogUpdated(server, userId!, graphic.updated ? 'update' : 'create', graphic.slug, teamId);
     response.status(201).json({ status: 'ok', ...graphic });
   });
 }

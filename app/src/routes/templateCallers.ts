@@ -22,14 +22,17 @@ export const answerList = (response: Response, list: object): Promise<void> =>
     await setImmediate();
   });
 
-/** Tells the team's outputs and the account's own pages. */
+/** Tells the outputs of the team, which is the active one unless it is named, and the account's own pages. */
 export function emitTemplateCatalogUpdated(
   { container, hub, io }: ServerContext,
   userId: number,
   action: TemplateCatalogUpdate['action'],
   templateName: string | null = null,
+  teamId: number | null = null,
 ): void {
-  const team = container.resolve('teamService').getActiveTeam(userId);
+  const teams = container.resolve('teamService');
+  const active = teams.getActiveTeam(userId);
+  const team = teamId && teamId !== active?.id ? teams.getTeam(teamId, userId) : active;
   const update: TemplateCatalogUpdate = {
     action,
     templateName,
