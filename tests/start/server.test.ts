@@ -71,7 +71,7 @@ test('only pages and assets leave the application folder', async () => {
   const hidden = ['database.sqlite', 'config.json', 'package.json', 'server.js', 'swagger.yaml', 'src/register.js'];
   const ways = [
     ...hidden,
-    '../../package.json',
+    '../package.json',
     '%2e%2e/package.json',
     'templates/%2e%2e/server.js',
     'dist/..%2f..%2f..%2fserver.js',

@@ -216,7 +216,7 @@ interface TimeProps {
   set: (time: string) => void;
 }
 
-/** On the 24-hour clock, whatever the browser's language. */
+/** On the 24-hour clock, whatever the browser's language. What is still being composed stays as it is. */
 const Time = ({ label, value, set }: TimeProps) => (
   <input
     className="input"
@@ -225,7 +225,10 @@ const Time = ({ label, value, set }: TimeProps) => (
     placeholder="18:00"
     aria-label={label}
     value={value ?? ''}
-    onChange={(event) => set(plainDigits(event.target.value))}
+    onChange={({ target, nativeEvent }) =>
+      set((nativeEvent as InputEvent).isComposing ? target.value : plainDigits(target.value))
+    }
+    onCompositionEnd={({ currentTarget }) => set(plainDigits(currentTarget.value))}
   />
 );
 

@@ -3,6 +3,6 @@
  * digits lie below what they write.
  */
 export function commandKeyOf({ key, code }: { key: string; code: string }): string {
-  const isOther = /^[^\p{ASCII}\p{Script=Latin}]$/u.test(key);
+  const isOther = /^[^\p{ASCII}\p{Script=Latin}\p{P}\p{S}]$/u.test(key);
   return (isOther && /^(?:Key|Digit)(.)$/.exec(code)?.[1]?.toLowerCase()) || key;
 }

@@ -84,6 +84,7 @@ describe('a clip', () => {
     assert.deepEqual(changes(), ['Sound: with sound', 'Level: 0 dB']);
     air = afterCommand(air, soundCommand(edited), 1, 1000);
     assert.deepEqual(changes(), []);
+    assert.equal(clipIn({ ...edited, gain: null }).gain, 1, 'a first change was taken back');
     assert.equal(air.get('1')?.command.ndiVideo?.action, 'play');
     assert.equal(afterCommand(air, stopCommand('1'), 1, 2000).size, 0);
   });

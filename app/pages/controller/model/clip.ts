@@ -43,7 +43,7 @@ export function clipIn(row: Row): Clip {
     from,
     to: lengthOf(row) ? from + lengthOf(row) : full,
     muted: row.muted === true,
-    gain: row.gain === undefined ? 1 : positive(row.gain),
+    gain: positive(row.gain ?? 1),
     transparent: row.preserveAlpha === true,
     fadesMusic: positive(row.crossfadeSeconds) > 0,
     ...(row.recordStart !== undefined && { recordStart: positive(row.recordStart) }),

@@ -164,6 +164,8 @@ describe('a graphic of somebody else', () => {
     const before = row(1, initialValues(lineUp));
     const after = { ...before, 'home/kit/number': '7' };
     assert.deepEqual(given(after).home, { name: 'Reds', kit: { number: 7 }, code: 'r' });
+    const takenBack = { home: { name: 'Blues' }, 'home/name': null };
+    assert.equal(given(takenBack).home.name, 'Blues');
     const onAir = { command: commandFor(before, lineUp, LOOK), outputs: [1], since: 0 } as unknown as OnAir;
     assert.deepEqual(changesOf(after, lineUp, onAir, LOOK), [
       { name: 'home/kit/number', label: 'Home: kit: Shirt', was: '' },
@@ -545,6 +547,7 @@ describe('keys', () => {
     assert.deepEqual(does('ц', 'KeyW'), { do: 'nothing' }, 'closes the window');
     assert.deepEqual(does('٤', 'Digit4', false), { do: 'digit', digit: '4' });
     assert.deepEqual(does('z', 'KeyY'), { do: 'undo' }, 'Latin letters lie elsewhere in other countries');
+    assert.equal(does('§', 'Digit3', false), null, 'a sign is no digit');
   });
 });
 

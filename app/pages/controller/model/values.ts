@@ -5,8 +5,8 @@ import type { Field, FieldSchema } from './field.ts';
 
 /** The value of a field in a row, or in a command, where objects are whole. */
 export function valueIn(values: Record<string, unknown>, { name, path: [object, ...parts] }: Field): unknown {
-  if (!parts.length || name in values) return values[name];
-  return within(values[keyOfField(object!)], parts);
+  const own = values[name];
+  return parts.length ? (own ?? within(values[keyOfField(object!)], parts)) : own;
 }
 
 const within = (value: unknown, path: string[]) => path.reduce(memberOf, value);

@@ -25,10 +25,10 @@ export function initializeContactSubmitDelay(form: HTMLFormElement): void {
   }, 2760);
 }
 
-/** Phones write digits as their language does, and the field takes ours only. */
+/** Phones write digits as their language does, and the field takes ours only. What is still being composed stays as it is. */
 export function takeAnyDigits(form: HTMLFormElement): void {
   const answer = form.querySelector<HTMLInputElement>('#securityAnswer')!;
-  answer.addEventListener('input', () => {
+  answer.addEventListener('change', () => {
     answer.value = plainDigits(answer.value);
   });
 }
