@@ -375,7 +375,7 @@ test('a graphic that is on air when its timeline begins has its whole length the
   await page.close();
 });
 
-test('copying rows of a running timeline, and taking back, puts nothing on air', async () => {
+test('nothing that is done to the rows of a running timeline puts one on air', async () => {
   const playlist = ['Host', 'Guest', 'Last'].map((f0, at) => ({
     ...{
       id: at + 1,
@@ -396,6 +396,10 @@ test('copying rows of a running timeline, and taking back, puts nothing on air',
   await page.keyboard.press('F1');
   await onAir('Host');
   await onAir('Guest');
+  await line('Last').click();
+  await page.getByLabel('Fields').getByLabel('Start').fill('0:00');
+  await page.keyboard.press('Enter');
+  await page.getByText('The timeline is past that start already').waitFor();
   await line('Host').click();
   await page.keyboard.press('Control+d');
   await line('Host').nth(1).waitFor();

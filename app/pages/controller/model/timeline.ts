@@ -6,6 +6,12 @@ const waiting = (group: Group, run: Run) => group.rows.filter((row) => !run.play
 export const startTime = (row: Row, run: Run) => run.startedAt + startOf(row) * 1000;
 export const endTime = (group: Group, run: Run) => run.startedAt + group.length * 1000;
 
+/** Whether a row would go on air by getting this start: its timeline is running, and past that. */
+export function isDueWith(row: Row, startOffset: unknown, runs: Readonly<Record<string, Run>>, now: number): boolean {
+  const run = runs[row.bucketId ?? ''];
+  return run !== undefined && !run.played.includes(keyOf(row)) && startTime({ ...row, startOffset }, run) <= now;
+}
+
 /** Rows whose time has come, and that nobody has played. */
 export function dueRows(group: Group, run: Run, now: number): Row[] {
   return waiting(group, run).filter((row) => startTime(row, run) <= now);

@@ -2,8 +2,10 @@ import type { TypedOver } from '../../../../shared/rundown.ts';
 import { ApiError } from '../../../shared/api.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { attempt, say } from '../../../shared/notices.ts';
+import { steady } from '../../../shared/steady.ts';
 import { shortened } from '../../model/deck.ts';
 import { numberIn, rowIn } from '../../model/scene.ts';
+import { isDueWith } from '../../model/timeline.ts';
 import { aimAtEdited } from '../air/aim.ts';
 import { desk, forgetLoss, lose } from '../desk.ts';
 import { exchange, laidOver, layOver, type Patch, send, takeOff, takeOffAll } from './server.ts';
@@ -38,6 +40,10 @@ let late = nothing(null);
 export function edit(id: number, patch: Patch): void {
   const row = rowIn(desk.get(), String(id));
   if (!row) return;
+  if ('startOffset' in patch && isDueWith(row, patch.startOffset, desk.get().runs, steady())) {
+    say({ text: 'The timeline is past that start already. “In” plays the row now', problem: true });
+    return;
+  }
   rememberWriting(row, patch, (now, before) => type(now.id, before, now));
   type(id, patch, row);
 }

@@ -1,6 +1,7 @@
 import { steady } from '../../../shared/steady.ts';
 import { keyOf, type Row } from '../../model/rundown.ts';
 import { rowIn } from '../../model/scene.ts';
+import { isDueWith } from '../../model/timeline.ts';
 import { desk, type Step } from '../desk.ts';
 import { idNow } from './newIds.ts';
 import { select } from './selection.ts';
@@ -31,7 +32,7 @@ export function rememberWriting(row: Row, words: Patch, write: (row: Row, words:
   const before = Object.fromEntries(Object.keys(words).map((field) => [field, row[field] ?? null]));
   const rowNow = () => rowIn(desk.get(), String(idNow(row.id)));
   const step: Step = {
-    isPast: () => !holds(rowNow(), writing.words),
+    isPast: () => !holds(rowNow(), writing.words) || isDueNow(rowNow()!, before),
     async takeBack() {
       const now = rowNow()!;
       write(now, before);
@@ -43,6 +44,10 @@ export function rememberWriting(row: Row, words: Patch, write: (row: Row, words:
   last = writing;
   desk.set({ steps: [...steps, step] });
 }
+
+/** Nothing goes on air because it is taken back. */
+const isDueNow = (row: Row, { startOffset }: Patch) =>
+  startOffset !== undefined && isDueWith(row, startOffset, desk.get().runs, steady());
 
 /** What a colleague has written over stays. */
 const holds = (row: Row | undefined, words: Patch) =>
