@@ -66,7 +66,7 @@ function comesAsAnnounced(request: Request): boolean {
 /** Everything that a stranger's request costs comes after this, in small portions. */
 export const letStrangersWait: RequestHandler = (request, _response, next) => {
   if (request.isKnown) next();
-  else inTurn(next);
+  else inTurn(countedAs(request), next);
 };
 
 /** Stands before everything that an account's request costs. */

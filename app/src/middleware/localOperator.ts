@@ -32,7 +32,15 @@ export function callerOf({ socket, headers }: Asking): Caller {
 /** The hosted service stands behind a proxy on its own computer, which may name the client's host in a header. */
 function passedOnHost({ socket, headers }: Asking): string | undefined {
   const host = /^[^,\s]+/.exec(headers['x-forwarded-host']?.toString() ?? '')?.[0];
-  return host && !isDesktopRuntime() && isOwnAddress(socket.remoteAddress ?? '') ? host : undefined;
+  return host && isFromProxy(socket) ? host : undefined;
+}
+
+const isFromProxy = ({ remoteAddress = '' }: Asking['socket']) => !isDesktopRuntime() && isOwnAddress(remoteAddress);
+
+/** Whose request it is; the proxy adds his address to those that he tells himself. */
+export function addressOf({ socket, headers }: Asking): string | undefined {
+  const added = headers['x-forwarded-for']?.toString().split(',').at(-1)?.trim();
+  return added && isFromProxy(socket) ? added : socket.remoteAddress;
 }
 
 /** Whether a page of another origin asks. Browsers tell it with every request that can change something. */

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { addressOf } from '../middleware/localOperator.ts';
 import { hasMoreValues } from '../utils/looseValues.ts';
 import { inTurn } from '../utils/turns/inTurn.ts';
 import { takeTurn } from '../utils/turns/takeTurn.ts';
+import { countedAs } from '../utils/web/countedAs.ts';
 import type { HubServer, HubSocket } from './hubState.ts';
 
 type Connection = HubSocket['conn'];
@@ -38,15 +40,18 @@ export function readInTurn(io: HubServer): void {
   // Else thousands of short messages that came in one piece are read without a pause.
   (io.engine as unknown as WebSocketEngine).ws.options.allowSynchronousEvents = false;
   // Who is cut off may come back at once, and again.
-  io.engine.use(({ url = '' }: IncomingMessage, _response: ServerResponse, next: () => void) => {
-    if (url.includes('sid=')) next();
-    else inTurn(next);
+  io.engine.use((request: IncomingMessage, _response: ServerResponse, next: () => void) => {
+    if (request.url?.includes('sid=')) next();
+    else inTurn(strangerAt(request), next);
   });
   io.engine.on('connection', (connection: Connection) => {
     if (connection.transport.name === 'polling') limitRequests(connection);
     readOneByOne(connection);
   });
 }
+
+/** Visitors of the website don't wait behind the pages of their own studio either. */
+const strangerAt = (request: IncomingMessage) => `pages ${countedAs({ ip: addressOf(request) })}`;
 
 /** Whoever has many messages waiting holds up himself, and leaves nothing behind when he goes. */
 function readOneByOne(connection: Connection): void {
@@ -59,9 +64,10 @@ function readOneByOne(connection: Connection): void {
   };
   const waiting: Message[] = [];
   let size = 0;
+  const stranger = strangerAt(connection.request);
   const readNext = () => {
     const account = known.get(connection);
-    if (account === undefined) inTurn(readOne);
+    if (account === undefined) inTurn(stranger, readOne);
     else takeTurn(account, readOne);
   };
   const readOne = () => {

@@ -1,30 +1,35 @@
 import { isDesktopRuntime } from '../../config/runtime.ts';
 
-const waiting = new Set<() => void>();
+/** By their callers, of whom the next one stands first. */
+const waiting = new Map<string, Set<() => void>>();
 let isBusy = false;
 
 /**
- * Does work for callers that nobody knows, first come first served and one piece in each turn of the loop: the loop
- * that does it also sends out the pictures, and neither the number nor the haste of strangers may hold that up.
+ * Does work for callers that nobody knows, one piece in each turn of the loop: the loop that does it also sends out the
+ * pictures, and neither the number nor the haste of strangers may hold that up. Who brings thousands waits for his own.
  */
-export function inTurn(work: () => void): void {
-  waiting.add(work);
+export function inTurn(caller: string, work: () => void): void {
+  waiting.set(caller, (waiting.get(caller) ?? new Set()).add(work));
   if (isBusy) return;
   isBusy = true;
   setImmediate(workOn);
 }
 
 function workOn(): void {
-  const [work] = waiting;
-  if (!work) {
+  const [next] = waiting;
+  if (!next) {
     isBusy = false;
     return;
   }
-  waiting.delete(work);
+  const [caller, own] = next;
+  const [work] = own;
+  own.delete(work!);
+  waiting.delete(caller);
+  if (own.size > 0) waiting.set(caller, own);
   const start = performance.now();
   // In the next turn, what the work promised is done as well.
   setImmediate(() => restFor(performance.now() - start));
-  work();
+  work!();
 }
 
 /** On a desktop they get half of the loop at most. */
