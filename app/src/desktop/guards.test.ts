@@ -6,7 +6,7 @@ import type { DesktopPlatform, DesktopWindow, PageBridge } from '../platform/Des
 import { createGuards } from './guards.ts';
 import { getLocalNetworkHost } from './localNetwork.ts';
 
-const _home = ownHome();
+ownHome();
 const { createWindowPolicy } = await import('./policy.ts');
 const { isDesktopSignedOut } = await import('./signedOut.ts');
 

@@ -7,8 +7,9 @@ import type { ServerContext } from './context.ts';
 const HERE = '/api/hosted';
 
 /**
- * Teams with their outputs, schedule and chat are on the hosted service, and pages ask for them at these addresses. The server of a
- * desktop passes on what its operator asks, as the desktop's window does; the hosted service itself has its own routes.
+ * Teams with their outputs, schedule and chat are on the hosted service, and pages ask for them at these addresses. The
+ * server of a desktop passes on what its operator asks, as the desktop's window does; the hosted service itself has its
+ * own routes.
  */
 export function registerHostedService({ app, auth, container }: ServerContext): void {
   const answer: RequestHandler = async (request, response, next) => {

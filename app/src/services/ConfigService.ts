@@ -12,20 +12,25 @@ export class ConfigService {
 
   constructor(private readonly path = config.paths.config) {}
 
-  /** The document itself, not a copy: callers change it and hand it to `saveConfig`. */
+  /** For readers: templates and colours must be there also while nobody can read the document. */
   getConfig(): SettingsDocument {
-    this.cached ??= this.loadConfig();
-    return this.cached;
+    try {
+      this.cached ??= this.loadConfig();
+      return this.cached;
+    } catch (error) {
+      console.error(`[ConfigService] Error loading config: ${messageOf(error)}`);
+      return {};
+    }
   }
 
-  /** Never fails: templates and colours must be there without it. */
+  /** For who writes it: one that can't be read now is whole, and fails here before it is replaced. */
   loadConfig(): SettingsDocument {
     let text: string;
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      if (codeOf(error) !== 'ENOENT') console.error(`[ConfigService] Error loading config: ${messageOf(error)}`);
-      return {};
+      if (codeOf(error) === 'ENOENT') return {};
+      throw error;
     }
     try {
       const document: unknown = JSON.parse(text);

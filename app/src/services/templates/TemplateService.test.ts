@@ -167,6 +167,13 @@ test('a user’s order wins over the shared one; what it doesn’t name follows 
 
   assert.throws(() => service.saveTemplateOrder(['x'], 999), /FOREIGN KEY/);
   assert.deepEqual(configService.getConfig().template_order, ['News Desk/wrapper.html']);
+
+  const document = join(root, 'config.json');
+  rmSync(document);
+  symlinkSync(document, document); // nobody can read it, anybody could replace it
+  configService.reload();
+  assert.deepEqual(await names(null), ['Abstr', 'Clock', 'Clock', 'News ']);
+  assert.throws(() => service.saveTemplateOrder(['x']), { code: 'ELOOP' });
 });
 
 test('a changed module is checked again, an unchanged one is not read', async () => {

@@ -100,7 +100,7 @@ export class TemplateService {
   /** A user's order is his own. Only a caller without an account changes the shared one. */
   saveTemplateOrder(order: unknown, userId: number | null = null): void {
     if (!userId) {
-      this.configService.saveConfig({ ...this.configService.getConfig(), template_order: order });
+      this.configService.saveConfig({ ...this.configService.loadConfig(), template_order: order });
       return;
     }
     try {
