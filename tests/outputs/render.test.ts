@@ -366,15 +366,24 @@ test('a clip whose pictures break off goes on with its sound, and leaves when th
   await page.evaluate(`{
     const begin = setTimeout;
     window.setTimeout = (end, ms, ...given) => begin(end, ms > 5000 && ms < 10_000 ? 0 : ms, ...given);
-    window.hanging = document.querySelector('#media video');
-    hanging.pause();
-    Object.defineProperty(hanging, 'readyState', { value: HTMLMediaElement.HAVE_CURRENT_DATA });
-    hanging.dispatchEvent(new Event('waiting'));
   }`);
+  const hang = () =>
+    page.evaluate(`{
+      window.hanging = document.querySelector('#media video');
+      hanging.pause();
+      Object.defineProperty(hanging, 'readyState', { value: HTMLMediaElement.HAVE_CURRENT_DATA });
+      hanging.dispatchEvent(new Event('waiting'));
+    }`);
+  await hang();
   await page.waitForFunction(`!hanging.isConnected && document.querySelector('#media video:not(.waiting)')`);
 
-  answer = (route) => route.abort();
-  await breakOff();
-  await page.waitForFunction(`!document.querySelector('#media video')`);
+  for (const lose of [breakOff, hang]) {
+    answer = (route) => route.abort();
+    await lose();
+    await page.waitForFunction(`!document.querySelector('#media video')`);
+    answer = atOnce;
+    await call(page, 'HandleUpdate', { itemId: 'clip', ndiVideo });
+    await call(page, 'StartNdiVideo', 'clip');
+  }
   await page.close();
 });

@@ -215,7 +215,10 @@ export class Clips {
   /** Its file or its source went away while it played, or what made its pictures. */
   private async breakOff(layer: Layer): Promise<void> {
     if (!this.isHere(layer) || !layer.hasBegun) return;
-    if (layer instanceof VideoLayer && (await this.goOn(layer))) return;
+    if (!(layer instanceof VideoLayer) || !(await this.goOn(layer))) this.endBroken(layer);
+  }
+
+  private endBroken(layer: Layer): void {
     if (!this.isHere(layer)) return;
     this.end(layer.id);
     this.listeners.onTrouble(layer.id, 'broke off: its file can’t be read any more');
@@ -239,8 +242,12 @@ export class Clips {
       next.setSound(!layer.element.muted);
       this.layers.set(layer.id, next);
       layer.remove();
-    } else next.remove();
-    return hasBegun || !isWanted;
+      return true;
+    }
+    const isBroken = (next.element as HTMLMediaElement).error !== null;
+    next.remove();
+    if (isWanted && isBroken) this.endBroken(layer); // there is nothing to wait for
+    return !isWanted;
   }
 
   /** Its file comes too slowly, or what makes its pictures hangs: then others are made, until some come. */
