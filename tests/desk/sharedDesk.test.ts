@@ -600,8 +600,9 @@ test('of two who type into one field, each reads when the other’s word took th
   await Promise.all([first.context().close(), second.context().close()]);
 });
 
-test('what somebody sends on air his colleague knows at once, whose key would take it back', async () => {
-  await post('playlist/import', { playlist: guests(1) });
+test('what somebody sends on air, and when a row is to come, his colleague knows at once', async () => {
+  const [guest, ...talk] = guests(2);
+  await post('playlist/import', { playlist: [guest, ...talk.map((row) => ({ ...row, bucketId: 'talk' }))] });
   const [first, second] = [await open('/controller', (page) => page.clock.install()), await open('/controller')];
   await row(first, 'Guest 1').click();
   await first.keyboard.press('F1');
@@ -612,6 +613,11 @@ test('what somebody sends on air his colleague knows at once, whose key would ta
   await first.keyboard.press('F4');
   await row(second, 'Ada').waitFor();
   await keySays(second, /^F4 .*The air is up to date/);
+  await first.keyboard.press('Escape');
+  await row(first, 'Guest 2').click();
+  await first.getByLabel('Fields').getByLabel('Start').fill('0:40');
+  await first.keyboard.press('Enter');
+  await second.getByText('+0:40').waitFor();
   await post('clear-all', {});
   await Promise.all([first.context().close(), second.context().close()]);
 });

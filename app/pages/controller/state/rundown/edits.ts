@@ -40,12 +40,15 @@ let late = nothing(null);
 export function edit(id: number, patch: Patch): void {
   const row = rowIn(desk.get(), String(id));
   if (!row) return;
-  if ('startOffset' in patch && isDueWith(row, patch.startOffset, desk.get().runs, steady())) {
+  const isTiming = 'startOffset' in patch;
+  if (isTiming && isDueWith(row, patch.startOffset, desk.get().runs, steady())) {
     say({ text: 'The timeline is past that start already. “In” plays the row now', problem: true });
     return;
   }
   rememberWriting(row, patch, (now, before) => type(now.id, before, now));
   type(id, patch, row);
+  // Any controller may play it next.
+  if (isTiming) void shareEdits();
 }
 
 /** What a row's file turns out to be is stored as well, but nobody has typed it: no key aims at the row for that. */
@@ -96,7 +99,10 @@ export function flushEdits(): Promise<unknown> {
   return storeInOrder(edits);
 }
 
-/** What goes on air the other controllers have to know at once: their keys would offer to send what was there before. */
+/**
+ * What goes on air, or when, the other controllers have to know at once: their keys would offer to send what was there
+ * before, and their timelines play it.
+ */
 export async function shareEdits(): Promise<void> {
   if (!laidOver().size) return;
   await flushEdits();
