@@ -149,6 +149,31 @@ test('a picture or a button that would lead nowhere is shown instead of being se
   await page.context().close();
 });
 
+test('what a colleague has written into a template meanwhile is replaced only when that is meant', async () => {
+  const [, { template }] = await desk.ask('POST templates', { name: 'Spring', subject: '', html: '<p>Spring</p>' });
+  const page = await openBroadcasts();
+  await tab(page, 'Templates').click();
+  await page.locator('#templateGrid article', { hasText: 'Spring' }).getByText('Edit').click();
+  await desk.ask(`PUT templates/${template.id}`, { subject: 'Theirs' });
+  await page.getByLabel('Default subject').fill('Mine');
+  const answer = async (how: 'dismiss' | 'accept') => {
+    const [question] = await Promise.all([page.waitForEvent('dialog'), key(page, 'Save template').click()]);
+    assert.match(question.message(), /Somebody has changed this template/);
+    await question[how]();
+  };
+  const subject = async () => {
+    const [, { templates }] = await desk.ask('GET templates');
+    return (templates as { id: number; subject: string }[]).find(({ id }) => id === template.id)?.subject;
+  };
+  await answer('dismiss');
+  assert.equal(await subject(), 'Theirs');
+  await answer('accept');
+  await toast(page, 'Template updated.');
+  assert.equal(await subject(), 'Mine');
+  await desk.ask(`DELETE templates/${template.id}`);
+  await page.context().close();
+});
+
 test('a draft and a template bring a broadcast back, also a template that was deleted since', async () => {
   const page = await openBroadcasts();
   const asked: string[] = [];

@@ -26,6 +26,14 @@ export function openTemplateForm({ name, subject, html }: Omit<TemplateEntry, 't
   field('name').focus();
 }
 
+const CHANGED = 'Somebody has changed this template since you opened it. Replace that?';
+
+async function isChangedSince({ id, name, subject, html }: DeskTemplate): Promise<boolean> {
+  await loadTemplates();
+  const now = state.templates.find((template) => template.id === id);
+  return now !== undefined && (now.name !== name || now.subject !== subject || now.html !== html);
+}
+
 export async function submitTemplate(event: SubmitEvent): Promise<void> {
   event.preventDefault();
   const template = edited;
@@ -37,6 +45,7 @@ export async function submitTemplate(event: SubmitEvent): Promise<void> {
     text: textPartOf(html),
   };
   await working(event.submitter!, async () => {
+    if (template && (await isChangedSince(template)) && !confirm(CHANGED)) return;
     const answer = await request<{ template?: { id?: number } }>(
       template ? `${API}/templates/${template.id}` : `${API}/templates`,
       { method: template ? 'PUT' : 'POST', body },
