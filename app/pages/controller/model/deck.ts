@@ -38,7 +38,6 @@ export interface Deck {
 
 const off = (says: string): KeyCap => ({ state: 'off', says });
 const lost = (says: string): KeyCap => ({ state: 'off', says, isLost: true });
-const lostLine = (key: string) => lost(key.startsWith('group:') ? 'The group was released' : 'The row was deleted');
 
 export function deckOf(scene: Scene): Deck {
   if (!scene.contact) {
@@ -65,7 +64,8 @@ function rowInKey(scene: Scene): KeyCap {
     return selected === current ? off(says) : lost(says);
   }
   if (!scene.rows.length) return off('Add a graphic first');
-  if (!row) return selected ? lostLine(selected) : off('Select a row');
+  if (selected?.startsWith('group:')) return lost('The group is gone');
+  if (!row) return selected ? lost('The row was deleted') : off('Select a row');
   const hindrance = hindranceOf(row, scene);
   if (hindrance) return off(hindrance);
   const act = playing(row, scene);
@@ -122,7 +122,7 @@ function outKey(scene: Scene): KeyCap {
   if (out && air.has(out)) return { state: 'on', says: namedIn(scene, out), act: { out: leaving(scene, out) } };
   if (!air.size) return off('Nothing on air');
   if (!out) return lost('Select what goes out');
-  if (!rowIn(scene, out)) return lostLine(out);
+  if (!rowIn(scene, out)) return lost('It is not on air'); // a graphic from elsewhere never had a row
   const isOver = ended[out]?.isOver && (played[out] ?? 0) > aim.at;
   return lost(`${numberIn(scene, out)} is ${isOver ? 'out: its time was over' : 'not on air'}`);
 }

@@ -512,6 +512,8 @@ describe('the bottom row', () => {
     assert.equal(says({ ...chosen, air: airOf(1) })[1], 'off 4 is not on air');
     assert.equal(says({ ...chosen, air: airOf(1, 4) })[1], 'on 4 Guest 4', 'a colleague plays what is selected here');
     assert.equal(says({ ...chosen, rows: [row(1)] })[0], 'off The row was deleted');
+    const stranger = scene(rows, { selected: 'from elsewhere' });
+    assert.equal(says({ ...stranger, air: airOf(1) })[1], 'off It is not on air');
 
     const lost = { ...before, air: airOf(2, 4) };
     const anew = { ...lost, aim: aimedAnew({ ...lost, aim: aimedAnew(lost, 'out', 9) }, 'next', 9) };
