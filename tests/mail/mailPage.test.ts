@@ -159,6 +159,11 @@ test('a reply that is sent again after its connection broke arrives once', async
   await key(page, 'Send reply').click();
   await toast(page, 'Reply sent to cut@example.com.');
   assert.equal(provider.sent.length - before, 1);
+
+  await page.getByLabel('Message', { exact: true }).fill('One more thing');
+  await page.context().clearCookies();
+  await key(page, 'Send reply').click();
+  await toast(page, 'You are signed out. Sign in again in another tab');
   await page.context().close();
 });
 

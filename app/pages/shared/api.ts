@@ -1,3 +1,7 @@
+/** What the server says to who was signed in for too long, and what helps without a loss. */
+const NO_SESSION = 'Authentication required';
+const SIGNED_OUT = 'You are signed out. Sign in again in another tab, then go on here.';
+
 /** A refused or failed request, with the server's own words. */
 export class ApiError extends Error {
   constructor(
@@ -6,7 +10,7 @@ export class ApiError extends Error {
     /** The whole answer, when there was one. */
     readonly answer: unknown = null,
   ) {
-    super(message);
+    super(message === NO_SESSION ? SIGNED_OUT : message);
   }
 }
 
@@ -21,10 +25,6 @@ interface Request {
   keepalive?: boolean;
   cache?: RequestCache;
 }
-
-/** What the server says to who was signed in for too long, and what helps without a loss. */
-const NO_SESSION = 'Authentication required';
-const SIGNED_OUT = 'You are signed out. Sign in again in another tab, then go on here.';
 
 /** One request to the own server: JSON in, JSON out. A form goes as it is. */
 export async function request<T>(
@@ -45,7 +45,7 @@ export async function request<T>(
   const answer = await response.json().catch(() => null);
   if (!response.ok) {
     const words = answer?.error ?? answer?.message ?? `The server answered ${response.status}`;
-    throw new ApiError(words === NO_SESSION ? SIGNED_OUT : words, response.status, answer);
+    throw new ApiError(words, response.status, answer);
   }
   return answer as T;
 }
