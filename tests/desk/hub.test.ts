@@ -293,8 +293,11 @@ test('whatever a stranger sends, the show goes on', async () => {
     );
     stranger.emit('template:size', { itemId: 'last' });
     await answered;
-    stranger.disconnect();
+    const left = next(stranger, 'disconnect');
+    stranger.io.engine.write(''); // a message without a word in it
+    await left;
   }
+  (await connectPage(server.url)).disconnect();
 });
 
 test('a page that sends more than any page has to say is cut off', async () => {

@@ -84,7 +84,8 @@ function readOneByOne(connection: Connection): void {
   connection.once('close', () => {
     waiting.length = 0;
   });
-  connection.on('data', (message: Message) => {
+  // One without a word in it has no text at all.
+  connection.on('data', (message: Message = '') => {
     const isTooLong = !known.has(connection) && message.length > MOST_OF_STRANGERS;
     if (isTooLong || size + sizeOf(message) > MOST_WAITING) connection.close(true);
     else {
