@@ -477,6 +477,22 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await page.close();
 });
 
+test('Enter chooses among the words of an input method, and does nothing else meanwhile', async () => {
+  const page = await browser.newPage();
+  await page.goto(`${server.url}/controller`);
+  const find = page.getByLabel('Find a template');
+  await find.focus();
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.imeSetComposition', { text: 'bug', selectionStart: 3, selectionEnd: 3 });
+  await page.getByRole('button', { name: 'Bug', exact: true }).first().waitFor();
+  await page.keyboard.press('Enter');
+  assert.equal(await find.inputValue(), 'bug');
+  await keyboard.send('Input.insertText', { text: 'bug' });
+  await page.keyboard.press('Enter');
+  await page.waitForFunction('document.querySelector("[data-find]").value === ""');
+  await page.close();
+});
+
 test('of two graphics that are added at once the last one is typed into and played', async () => {
   const page = await browser.newPage();
   await page.goto(`${server.url}/controller`);

@@ -17,6 +17,7 @@ const isTyping = (target: EventTarget | null) => target instanceof HTMLInputElem
 
 export function listenToKeys(stage: RefObject<Stage | null>): () => void {
   const press = (event: KeyboardEvent) => {
+    if (event.isComposing) return;
     const isDone = isTyping(event.target)
       ? leaveField(event)
       : event.ctrlKey || event.metaKey

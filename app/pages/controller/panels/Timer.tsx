@@ -104,7 +104,7 @@ function Message({ shown }: { shown: string }) {
         maxLength={240}
         value={draft}
         onChange={({ target }) => setDraft(target.value)}
-        onKeyDown={({ key }) => key === 'Enter' && show()}
+        onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && show()}
       />
       <button type="button" className="button go" disabled={!isNew} onClick={show}>
         Show

@@ -12,6 +12,7 @@ const endsTyping = (target: EventTarget | null) => isField(target) && !target.cl
 /** The keys of the page, as the controller has them. F1 to F3 act also while somebody types. */
 export function listenToKeys(): void {
   window.addEventListener('keydown', (event) => {
+    if (event.isComposing) return;
     const { key, target, repeat } = event;
     const place = ['F1', 'F2', 'F3'].indexOf(key);
     const act = place < 0 && actOf(commandOf(pressOf(event, isField(target))));

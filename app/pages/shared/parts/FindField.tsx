@@ -20,6 +20,7 @@ interface Props {
 /** Finds while somebody types; the arrows choose, Enter takes. `/` leads here from anywhere. */
 export function FindField({ label, search: { text, at }, count, change, take }: Props) {
   const typed = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return; // its keys choose among the words of an input method
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
       event.preventDefault(); // the caret stays
@@ -33,6 +34,7 @@ export function FindField({ label, search: { text, at }, count, change, take }: 
       placeholder={label}
       aria-label={label}
       data-find
+      dir="auto"
       value={text}
       onChange={({ target }) => change({ text: target.value, at: 0 })}
       onKeyDown={typed}
