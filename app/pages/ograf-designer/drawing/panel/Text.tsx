@@ -1,6 +1,6 @@
 import { AlignCenter, AlignLeft, AlignRight } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import type { DesignerLayer } from '../../../../shared/designer/document.ts';
+import { type DesignerLayer, isFieldName } from '../../../../shared/designer/document.ts';
 import { freeField, TYPE_NAMES } from '../../../../shared/designer/newLayer.ts';
 import { board } from '../state/board.ts';
 import { setLayer, setValues } from '../state/edits.ts';
@@ -67,12 +67,19 @@ export function TextWords({ layer }: { layer: DesignerLayer }) {
           <small>always the same</small>
         )}
       </Line>
-      {editableField && known && known !== fieldName && (
-        <p className="note warn">▲ What rundowns have for “{known}” will not be shown in a field of another name.</p>
-      )}
+      {editableField && <FieldNote name={fieldName} known={known} />}
       <hr />
     </>
   );
+}
+
+/** What its name costs: the one that it has in the library is `known` to rundowns. */
+function FieldNote({ name, known }: { name: string; known: string | undefined }) {
+  if (name && !isFieldName(name)) {
+    return <p className="note warn">▲ Only a to z, digits and _. What operators read is the layer’s name, above.</p>;
+  }
+  if (!known || known === name) return null;
+  return <p className="note warn">▲ What rundowns have for “{known}” will not be shown in a field of another name.</p>;
 }
 
 const SIDES = [
