@@ -37,7 +37,9 @@ export function Account({ onAir }: { onAir: boolean }) {
               Sign out…
             </button>
             <small>
-              {onAir ? 'Take everything off air first: signing out ends the outputs.' : 'This ends the outputs.'}
+              {onAir
+                ? 'Take everything off air first, and stop timelines: signing out ends the outputs.'
+                : 'This ends the outputs.'}
             </small>
           </>
         )}
