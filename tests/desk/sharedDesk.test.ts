@@ -79,7 +79,7 @@ async function type(page: Page, field: string): Promise<void> {
   await rows.nth(chance(count)).click();
   await page.getByLabel('Fields').getByLabel(field, { exact: true }).click({ clickCount: 3 });
   words += 1;
-  await page.keyboard.type(`w${words}`);
+  await page.keyboard.type(`w${words}.`);
   await page.keyboard.press('Escape');
 }
 

@@ -50,18 +50,20 @@ export class Diary {
       for (const deeds of [ownDeeds, this.deeds]) deeds.push(deed);
     };
     await page.exposeFunction('record', (deed: Deed) => {
+      if (deed.title !== takingBack?.title) takingBack = undefined;
       if (deed.savedAs) naming = deed;
       else if (deed.takesBack) takingBack = deed;
       else note(deed);
     });
-    // Nobody types a word that comes back; it is stored as if somebody had.
+    // Nobody types a word that comes back; it is stored as if somebody had. So is half a word on a busy page, but whole
+    // ones end with a full stop.
     page.on('request', (request) => {
       if (!takingBack || !request.url().endsWith('/playlist/update')) return;
       const { id, ...words } = request.postDataJSON() as Record<string, unknown>;
       for (const [field, key] of Object.entries(FIELDS)) {
         const isSame = (typed?: Typed) => typed?.row === id && typed?.field === field;
         const last = ownDeeds.findLast(({ typed }) => isSame(typed))?.typed;
-        if (last && key in words && words[key] !== last.value)
+        if (last && /^$|\.$/.test(String(words[key] ?? 'none')) && words[key] !== last.value)
           note({ ...takingBack, typed: { ...last, value: words[key] as string } });
       }
     });
