@@ -11,7 +11,7 @@ const users = new UserRepository(database);
 const teams = new TeamRepository(database);
 const service = new TeamService(teams, users);
 const notices: unknown[][] = [];
-service.setSocketHandler({ emitToUser: (...notice) => notices.push(notice), leaveTeam() {} });
+service.setSocketHandler({ emitToUser: (...notice) => notices.push(notice), cutOffFromTeam() {} });
 
 const DENIED = 'Access denied: You are not a member of this team';
 const NOT_ALLOWED = 'Access denied: Insufficient permissions';

@@ -22,7 +22,7 @@ import { refuseLongNames } from '../utils/files/refuseLongNames.ts';
 /** What the hub does for the service: reach one account's pages, and let it neither hear a team any more nor play there. */
 interface UserNotifier {
   emitToUser(event: 'team:invitation', invitation: InvitationNotice, userId: number): void;
-  leaveTeam(userId: number, broadcastToken: string): void;
+  cutOffFromTeam(userId: number, broadcastToken: string): void;
 }
 
 const INVITATION_DAYS = 7;
@@ -239,14 +239,14 @@ export class TeamService {
       end();
       if (wasActive) this.users.updateActiveTeam(userId, this.teams.newestEntered(userId)?.id ?? null);
     });
-    if (token) for (const account of leaving) this.notifier?.leaveTeam(account, token);
+    if (token) for (const account of leaving) this.notifier?.cutOffFromTeam(account, token);
   }
 
   /** What an account has on air for its teams goes with it. False when there is no such account. */
   deleteAccount(userId: number, end: () => boolean): boolean {
     const teams = this.teams.getUserTeams(userId);
     if (!end()) return false;
-    for (const { broadcast_token: token } of teams) this.notifier?.leaveTeam(userId, token);
+    for (const { broadcast_token: token } of teams) this.notifier?.cutOffFromTeam(userId, token);
     return true;
   }
 

@@ -187,7 +187,7 @@ export class SocketHandler {
   }
 
   /** Rooms are those of the moment when a page connected: whoever leaves a team would hear it until he closes his. */
-  leaveTeam(account: number, broadcastToken: string): void {
+  cutOffFromTeam(account: number, broadcastToken: string): void {
     this.io.in(userRoom(account)).socketsLeave(teamRoom(broadcastToken));
     this.setBroadcastTokenActive(broadcastToken, false, account);
   }

@@ -13,7 +13,7 @@ import {
 import { outputs } from '../state/devices/outputs.ts';
 
 /** So long a picture may stand still before it counts as lost. */
-const PATIENCE_S = 3;
+const LOST_AFTER_S = 3;
 
 /** A camera of the network, to look at: it goes to no output. */
 export function LiveInputPanel() {
@@ -67,7 +67,7 @@ function Picture({ receiver, watched }: { receiver: NdiReceiverStatus; watched: 
   const canvas = useRef<HTMLCanvasElement>(null);
   const seenAt = liveInput.use((state) => state.seenAt);
   const silence = Math.floor((useSteadyNow() - seenAt) / 1000);
-  const isLost = silence >= PATIENCE_S;
+  const isLost = silence >= LOST_AFTER_S;
   useEffect(() => followPicture(canvas.current!), []);
   return (
     <>

@@ -4,6 +4,8 @@ import type { RtmpTransport } from './TlsTunnel.ts';
 /** What ffmpeg finds on its descriptors: pictures on 0, its words on 2, sound on 3, its progress on 4. */
 export const ENCODER_STDIO = ['pipe', 'ignore', 'pipe', 'pipe', 'pipe'] as const;
 
+const VIDEO_KBITS = 9000;
+
 export const buildEndpoint = ({ server, streamKey }: RtmpConfig): string => `${server}/${streamKey}`;
 
 interface EncoderOptions {
@@ -30,7 +32,16 @@ export function buildFfmpegArgs(
     ...['-map', '0:v:0', '-map', '1:a:0', '-vf', `${overBlack}format=nv12,setsar=1`],
     ...(apple ? APPLE_ENCODER : SOFTWARE_ENCODER),
     ...['-pix_fmt', apple ? 'nv12' : 'yuv420p'],
-    ...['-b:v', '9000k', '-maxrate', '9000k', '-bufsize', '18000k', '-fps_mode:v', 'cfr'],
+    ...[
+      '-b:v',
+      `${VIDEO_KBITS}k`,
+      '-maxrate',
+      `${VIDEO_KBITS}k`,
+      '-bufsize',
+      `${2 * VIDEO_KBITS}k`,
+      '-fps_mode:v',
+      'cfr',
+    ],
     ...['-g', '100', '-keyint_min', '100', '-sc_threshold', '0'],
     ...['-c:a', 'aac', '-b:a', '192k', '-ar', '48000', '-ac', '2'],
     ...['-af', 'aresample=async=1000:min_hard_comp=0.100:first_pts=0'],
