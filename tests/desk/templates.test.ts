@@ -72,6 +72,17 @@ test('a refused package leaves the template that was there whole', async () => {
   assert.equal((await ask(null, '/api/templates/upload', formWith('template', 'a.zip', good))).status, 401);
 });
 
+test('what runs uploaded scripts beside the sessions of visitors is in no frame of another site, outputs may be', async () => {
+  const framedBy = async (path: string) => (await fetch(server.url + path)).headers.get('content-security-policy');
+  const runsThem = [
+    '/UserTemplates/team_1/news_lt/wrapper.html',
+    '/OgrafRuntime.html',
+    '/ografruntime.html?manifest=x',
+  ];
+  for (const path of runsThem) assert.equal(await framedBy(path), "frame-ancestors 'self'", path);
+  assert.equal(await framedBy('/1/token'), null);
+});
+
 test('an OGraf client finds graphics and loads one by the catalogue’s address', async () => {
   const two = [
     ...entriesOf(graphicFiles({ id: 'clock' }), 'Часы/'),

@@ -41,6 +41,13 @@ const isMissing = (error: Error) => (error as { statusCode?: number }).statusCod
 /** In a frame of another site the operator would click on things without seeing them. */
 export const neverFramedElsewhere = withHeaders({ 'Content-Security-Policy': "frame-ancestors 'self'" });
 
+/**
+ * For what runs uploaded scripts. In a frame of another site nobody knows whose visitor they have, and the windows that
+ * they open have his session, unless a render domain keeps them from it.
+ */
+export const neverFramedBesideSessions =
+  isDesktopRuntime() || config.domains.renderHost ? withHeaders({}) : neverFramedElsewhere;
+
 /** The hosted service has none, and offers the desktop. */
 export const showController: RequestHandler = (request, response, next) =>
   neverFramedElsewhere(request, response, () => {
@@ -64,6 +71,7 @@ export function registerEarlyPages(app: Express): void {
   app.get('/studioclock', appFile('studioclock/index.html'));
   app.use('/vendor/three', express.static(threeFolder(), { redirect: false }));
   app.use('/templates/RU3-Solid/', neverStored);
+  app.use('/OgrafRuntime.html', neverFramedBesideSessions);
   for (const file of DISPLAY_FILES) app.get(`/${file}`, appFile(file));
   for (const file of TOOL_FILES) app.get(`/${file}`, neverFramedElsewhere, appFile(file));
   app.use('/studioclock', express.static(join(base, 'studioclock'), { redirect: false }));

@@ -6,6 +6,7 @@ import { onRenderDomain } from '../middleware/renderDomain.ts';
 import { inside } from '../utils/files/paths.ts';
 import { percentDecoded } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
+import { neverFramedBesideSessions } from './operatorPages.ts';
 
 const YEAR_SECONDS = 31_536_000;
 const { paths } = config;
@@ -17,7 +18,7 @@ export function registerStaticRoots(server: ServerContext): void {
   app.use('/templates', express.static(paths.templates));
   app.use('/functions', express.static(paths.functions));
   app.use('/Resources', express.static(paths.resources));
-  app.use('/UserTemplates', onRenderDomain, uploadedTemplates(server));
+  app.use('/UserTemplates', onRenderDomain, neverFramedBesideSessions, uploadedTemplates(server));
   app.use('/Logos', express.static(paths.logos));
   app.use('/fonts', express.static(paths.fonts));
   for (const folder of ['css', 'images', 'js', 'config']) app.use(`/${folder}`, express.static(site(folder)));
