@@ -81,12 +81,13 @@ function afterPage(air: Air, page: Pick<OnAir, 'command' | 'outputs'>, now: numb
   return new Map(others).set(itemId, { ...time, ...page, command });
 }
 
-/** Nobody sets a length to take something out: one that would be over already counts from now on. */
+/** Nobody sets a length to take something out: one that would be over already counts from now on, as do later ones. */
 function inTime(command: GraphicCommand, before: OnAir, now: number): GraphicCommand {
   const { hold, holdFrom } = before.command;
-  if (numericReading(command.hold) === numericReading(hold)) return holdFrom ? { holdFrom, ...command } : command;
-  const end = endOf({ ...before, command });
-  return end !== null && end <= now ? { ...command, holdFrom: now - before.since } : command;
+  const timed = holdFrom ? { holdFrom, ...command } : command;
+  if (numericReading(command.hold) === numericReading(hold)) return timed;
+  const end = endOf({ ...before, command: timed });
+  return end !== null && end <= now ? { ...command, holdFrom: now - before.since } : timed;
 }
 
 type ClipCommand = GraphicCommand & { ndiVideo: NdiVideoCommand };

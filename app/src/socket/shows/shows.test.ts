@@ -267,6 +267,7 @@ it('a length that is set on air counts from then on if it would be over already'
   const shortened = heard(heard(new Map(), 0, 1000), 5, 61_000);
   assert.equal(end(shortened), 66_000);
   assert.equal(end(heard(shortened, 5, 62_000)), 66_000);
+  assert.equal(end(heard(shortened, 62, 62_000)), 123_000, 'a longer one');
   assert.equal(end(heard(heard(new Map(), 8, 1000), 10, 4000)), 11_000);
 });
 
