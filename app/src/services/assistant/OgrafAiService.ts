@@ -3,6 +3,7 @@ import { isDesktopRuntime } from '../../config/runtime.ts';
 import type { Connection } from '../../database/connection.ts';
 import type { KeyStore } from '../../platform/DesktopPlatform.ts';
 import { refusal } from '../../utils/errors.ts';
+import { safeFetch } from '../../utils/web/fetchDirectly.ts';
 import { delay } from './deadline.ts';
 import { defaultModel, endpoint, isReasoning } from './endpoint.ts';
 import { generateBatch } from './generateBatch.ts';
@@ -22,7 +23,7 @@ interface Surroundings {
 
 /** A desktop may have a provider of its own; on the hosted service an address leads out of its machine, or nowhere. */
 const fetchProvider: typeof fetch = async (...request) => {
-  if (isDesktopRuntime()) return fetch(...request);
+  if (isDesktopRuntime()) return safeFetch(...request);
   const { publicFetch } = await import('../dataSources/publicFetch.ts');
   return publicFetch(...request);
 };

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { config } from '../../../config/index.ts';
 import { refusal } from '../../../utils/errors.ts';
 import { recordOf } from '../../../utils/looseValues.ts';
+import { safeFetch } from '../../../utils/web/fetchDirectly.ts';
 
 /** A sign-in that an administrator has begun. It stays on the server while the browser is at Microsoft. */
 export interface MicrosoftMailPending {
@@ -45,7 +46,7 @@ export class MicrosoftMailOAuth {
 
   constructor(
     env: NodeJS.ProcessEnv = process.env,
-    private readonly fetchToken: typeof fetch = fetch,
+    private readonly fetchToken = safeFetch,
   ) {
     const { MICROSOFT_MAIL_CLIENT_ID: client_id = '', MICROSOFT_MAIL_CLIENT_SECRET: client_secret = '' } = env;
     this.client = { client_id, client_secret };
