@@ -337,6 +337,24 @@ test('everything is reached by keys, and enlarged to 200 % the air and its keys 
   await page.close();
 });
 
+test('on a phone rows keep their words, nothing stands past the edge, and a sheet closes without a keyboard', async () => {
+  const template = 'RU3/RU3.html';
+  await postJson(`${server.url}/api/playlist/import`, { playlist: [{ id: 1, template, f0: 'Halvik' }] });
+  const page = await browser.newPage({ viewport: { width: 360, height: 740 }, isMobile: true, hasTouch: true });
+  await page.goto(`${server.url}/controller`);
+  const words = page.locator('.row').getByText('Halvik', { exact: true });
+  assert.ok((await words.boundingBox())!.width > 100);
+  for (const part of await page.locator('.tools button, .row .st, .deck button, .foot button, .setup').all()) {
+    const { x, width } = (await part.boundingBox())!;
+    assert.ok(x >= 0 && x + width <= 360, await part.innerText());
+  }
+  assert.equal(await page.evaluate('innerWidth'), 360, 'a phone makes a page that is too wide smaller');
+  await page.locator('.menu').tap();
+  await page.getByRole('button', { name: 'Close' }).tap();
+  await words.tap();
+  await page.close();
+});
+
 test('a timeline goes on while its controller is loaded again', async () => {
   const common = { template: 'RU3/RU3.html', fields: 'f0,f1', bucketId: 'talk' };
   // The second one stays until a busy machine has loaded the controller.

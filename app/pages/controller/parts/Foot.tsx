@@ -9,6 +9,7 @@ import { select } from '../state/rundown/selection.ts';
 
 /** One line for everything the operator should know; it stands where it always stands. */
 export function Foot() {
+  const sheet = desk.use((state) => state.sheet);
   return (
     <footer className="foot" role="status">
       <Message />
@@ -17,6 +18,11 @@ export function Foot() {
       <button type="button" onClick={() => desk.set({ sheet: desk.get().sheet === 'keys' ? null : 'keys' })}>
         <kbd>?</kbd> All keys
       </button>
+      {sheet && sheet !== 'setup' && (
+        <button type="button" className="link back" onClick={() => desk.set({ sheet: null })}>
+          Close
+        </button>
+      )}
     </footer>
   );
 }
