@@ -54,6 +54,7 @@ export async function startRecordLibrary(
   ports: [number, number] = [0, 0],
 ): Promise<RecordLibraryStandIn> {
   const staging = mkdtempSync(join(tmpdir(), 'torva-record-library-'));
+  process.once('exit', () => rmSync(staging, { recursive: true, force: true }));
   const records = new LibraryRecords();
   const tokens = new Set<string>();
   const subscribers = new Map<string, Set<WebSocket>>();
@@ -72,7 +73,6 @@ export async function startRecordLibrary(
     close: () => {
       library.dropSockets();
       for (const { close } of gates) close();
-      rmSync(staging, { recursive: true, force: true });
     },
   };
 
