@@ -122,10 +122,15 @@ process.on('SIGTERM', async () => {
   process.exit(0);
 });
 
+/** What nobody foresaw in one request is told, and does not end the shows of everybody else. */
+function outliveFailures(): void {
+  process.on('uncaughtException', (error) => console.error('[Server] Nobody caught this:', error));
+}
+
 const entry = process.argv[1] ?? '';
 if (existsSync(entry) && realpathSync(entry) === import.meta.filename) {
   outliveTerminal();
-  startServer().catch((error) => {
+  startServer().then(outliveFailures, (error) => {
     console.error('[Server] Failed to start:', error);
     process.exit(1);
   });

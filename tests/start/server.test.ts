@@ -5,6 +5,7 @@ import { symlinkSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { setTimeout } from 'node:timers/promises';
 import { connectPage, postJson, registerAccount } from '../support/accounts.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
 
@@ -152,6 +153,16 @@ test('a termination signal ends it although a page no longer answers', async (t)
   // The channel by itself gives such a page half a minute.
   await once(other.process, 'exit', { signal: AbortSignal.timeout(25_000) });
   await other.stop();
+});
+
+test('a failure that nobody foresaw is told, and ends nobody else’s show', async (t) => {
+  const failing = "process.on('SIGUSR2', () => Promise.reject(new Error('odd request')))";
+  const env = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(failing)}` };
+  const other = await startTestServer({ env });
+  t.after(other.stop);
+  other.process.kill('SIGUSR2');
+  while (!other.output().includes('odd request')) await setTimeout(20);
+  assert.equal((await fetch(`${other.url}/api/version`)).status, 200);
 });
 
 test('it starts from a folder that links to the current version', async () => {
