@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer, request } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createRawServer } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { test } from 'node:test';
 import { openGuestProxy } from './GuestProxy.ts';
@@ -31,5 +31,31 @@ test('a program of this computer is reached by its name, on whichever address it
       socket.destroy();
       assert.equal(statusCode, 200, `a tunnel to ${host} on ${address}`);
     }
+  }
+});
+
+test('a server that says what none may ends its own answer and nothing else', async (t) => {
+  const heads: [head: string, outcome: number | 'refused'][] = [
+    ['099 Odd\r\nContent-Length: 2', 'refused'],
+    ['101 Odd\r\nConnection: upgrade\r\nUpgrade: odd', 'refused'],
+    ['200 OK\r\nTrailer: Odd\r\nContent-Length: 2', 200],
+  ];
+  for (const [head, outcome] of heads) {
+    const server = createRawServer((socket) => {
+      socket.on('error', () => {}).once('data', () => socket.end(`HTTP/1.1 ${head}\r\n\r\nok`));
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    const proxy = await openGuestProxy(() => true);
+    t.after(() => {
+      proxy.close();
+      server.close();
+    });
+    const { port } = server.address() as AddressInfo;
+    const asked = request({ port: proxy.port, path: `http://127.0.0.1:${port}/`, agent: false }).end();
+    const answered = once(asked, 'response').then(
+      ([answer]) => answer.resume().statusCode,
+      () => 'refused',
+    );
+    assert.equal(await answered, outcome, head);
   }
 });

@@ -60,14 +60,27 @@ async function forward(mayConnect: MayConnect, incoming: IncomingMessage, respon
     }
     const { method, headers } = incoming;
     const outgoing = request({ ...way, method, headers, path: url.pathname + url.search }, (answer) => {
-      response.writeHead(answer.statusCode ?? UNREACHABLE, answer.headers);
-      answer.pipe(response);
+      if (passHead(answer, response)) answer.pipe(response);
+      else response.destroy();
     });
     outgoing.on('error', () => response.destroy());
+    // to another protocol, which nobody has asked for
+    outgoing.on('upgrade', () => response.destroy());
     response.on('close', () => outgoing.destroy());
     incoming.pipe(outgoing);
   } catch {
     response.writeHead(UNREACHABLE).end();
+  }
+}
+
+/** Servers say what none may, such as the status 99: Node takes that from them, and refuses to pass it on. */
+function passHead({ statusCode, headers: all }: IncomingMessage, response: ServerResponse): boolean {
+  const { trailer, ...headers } = all;
+  try {
+    response.writeHead(statusCode ?? UNREACHABLE, headers);
+    return true;
+  } catch {
+    return false;
   }
 }
 
