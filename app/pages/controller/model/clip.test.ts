@@ -125,6 +125,14 @@ describe('a clip after a clip', () => {
     assert.deepEqual(show(['in', 5], ['in', 1]), { onAir: ['5 on 2', '1 on 1'], told: [] });
   });
 
+  it('leaves none behind it that another window plays at the same moment', () => {
+    const [opaque, , transparent] = rows as [Row, Row, Row];
+    const played = (...coming: Row[]) =>
+      coming.reduce<Air>((air, each) => afterCommand(air, takeOver(each, []), 1, 0), new Map());
+    assert.deepEqual([...played(transparent, opaque).keys()], ['1']);
+    assert.deepEqual([...played(opaque, transparent).keys()], ['1', '3']);
+  });
+
   it('tells a web page to go out only where that would stay in the picture', () => {
     const [opaque, , transparent] = rows as [Row, Row, Row];
     const air = afterCommand(new Map(), { itemId: '9', template: '', action: 'web', animation: 'animate-in' }, 1, 0);

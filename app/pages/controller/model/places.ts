@@ -75,14 +75,15 @@ export function leftToTell(
   });
 }
 
-/** Of opaque clips one is seen, also when two windows play theirs at once. */
-const ALONE = { sourceGroupId: 'picture', replaceGroupOnReady: true };
+/** What clips that are seen have in common: an opaque one leaves none behind it, also of those that it couldn't know. */
+const PICTURE_GROUP = 'picture';
 
 /** What plays a clip: those that make room for it stay until it shows, and leave by that. */
 export function takeOver(row: Row, out: readonly Leaving[], late = 0) {
   const { ndiVideo, ...play } = playCommand(row, late);
-  const replaces = isSeen(ndiVideo) ? out.map(({ key }) => key) : [];
-  return { ...play, ndiVideo: { ...ndiVideo, replaces, ...(covers(ndiVideo) && ALONE) } };
+  if (!isSeen(ndiVideo)) return { ...play, ndiVideo };
+  const group = { sourceGroupId: PICTURE_GROUP, replaceGroupOnReady: covers(ndiVideo) };
+  return { ...play, ndiVideo: { ...ndiVideo, ...group, replaces: out.map(({ key }) => key) } };
 }
 
 /** What a graphic lies over when it fills the frame, and what it may cover when somebody else drew one of the two. */
