@@ -83,7 +83,7 @@ Connections:
     second address   ${second.url}
                      ${second.fingerprint}
 
-A camera films all the time. Choose it under Live input:
+A camera films all the time. Choose it under Live input, which the controller has in its own window only:
 
   NDI source         ${camera.name}
 
