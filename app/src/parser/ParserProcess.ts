@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { requireBegun, startQuietHelper } from '../platform/startHelper.ts';
+import { requireRoomForHelper, startQuietHelper } from '../platform/startHelper.ts';
 import type { Tasks } from '../platform/TaskThread.ts';
 import { refusal } from '../utils/errors.ts';
 import { SerialQueue } from '../utils/turns/SerialQueue.ts';
@@ -68,7 +68,8 @@ export class ParserProcess<Known extends Tasks<keyof Known & string>> {
 
   private start(): ChildProcess {
     const env = { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --max-old-space-size=${LIMIT_MB}` };
-    const started = requireBegun(startQuietHelper(this.script, { name: 'parser', env }));
+    requireRoomForHelper();
+    const started = startQuietHelper(this.script, { name: 'parser', env });
     started.once('exit', () => {
       if (this.parser === started) this.parser = undefined;
     });

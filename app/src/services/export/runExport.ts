@@ -1,4 +1,4 @@
-import { requireBegun, startHelper } from '../../platform/startHelper.ts';
+import { requireRoomForHelper, startHelper } from '../../platform/startHelper.ts';
 import { cancelled } from './cancelled.ts';
 import { removeLeftExports } from './exportFolder.ts';
 import type { ExportOptions, ExportOrder, ExportReport, OrderMessage } from './exportTypes.ts';
@@ -14,7 +14,8 @@ export async function runExport(
   order: ExportOrder,
   { signal, onProgress }: Pick<ExportOptions, 'signal' | 'onProgress'>,
 ): Promise<string> {
-  const exporter = requireBegun(startHelper(SCRIPT, { name: 'export' }));
+  requireRoomForHelper();
+  const exporter = startHelper(SCRIPT, { name: 'export' });
   for (const pipe of [exporter.stdout!, exporter.stderr!])
     pipe.on('data', (words) => console.log(String(words).trim()));
   const tell = (message: OrderMessage) => exporter.connected && exporter.send(message, () => {});

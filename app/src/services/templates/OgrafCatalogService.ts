@@ -39,7 +39,7 @@ export class OgrafCatalogService {
     this.userTemplatesRoot = options.userTemplatesRoot ?? config.paths.userTemplates;
   }
 
-  /** Never fails: a manifest that can't be read has a descriptor that says so. */
+  /** A manifest that can't be read has a descriptor that says so. */
   async describeManifest(manifestPath: string, options: DescribeOptions = {}): Promise<AnyDescriptor> {
     const path = resolve(manifestPath);
     const { source, ownerId } = options;

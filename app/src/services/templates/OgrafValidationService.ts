@@ -6,7 +6,7 @@ import type { ErrorObject, ValidateFunction } from 'ajv/dist/2020.js';
 import { issue, type ManifestPlace, manifestIssues, type ValidationIssue } from '../../ograf/manifestRules.ts';
 import { moduleIssues } from '../../ograf/moduleRules.ts';
 import { parse } from '../../parser/parse.ts';
-import { messageOf } from '../../utils/errors.ts';
+import { messageOf, type ServiceError } from '../../utils/errors.ts';
 import { readForeignJson } from '../../utils/files/onDisk.ts';
 import { inside } from '../../utils/files/paths.ts';
 import { isRecord, recordOf } from '../../utils/looseValues.ts';
@@ -60,10 +60,13 @@ export class OgrafValidationService {
     return readForeignJson(manifestPath);
   }
 
-  /** A manifest with its structure and its module checked, away from the loop. Never fails. */
+  /** A manifest with its structure and its module checked, away from the loop. Fails only where nothing can be read now. */
   async examine(manifestPath: string): Promise<Examined> {
     const stamp = stampOf(manifestPath);
-    return parse('graphic', manifestPath, this.schemaUrl).catch((error) => unreadable(stamp, error));
+    return parse('graphic', manifestPath, this.schemaUrl).catch((error) => {
+      if ((error as ServiceError).statusCode === 503) throw error;
+      return unreadable(stamp, error);
+    });
   }
 
   validateManifestStructure(manifest: unknown, place: ManifestPlace = {}): ValidationIssue[] {
