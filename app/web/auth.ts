@@ -1,6 +1,6 @@
 import type { Request, RequestHandler, Response } from 'express';
 import jwt from 'jsonwebtoken';
-import { SESSION_SECONDS } from '../shared/session.ts';
+import { NO_SESSION, SESSION_SECONDS } from '../shared/session.ts';
 import { typedIn } from '../src/controllers/answers.ts';
 import { SignInAttempts, wrongProof } from '../src/services/SignInAttempts.ts';
 import { refusal } from '../src/utils/errors.ts';
@@ -86,7 +86,7 @@ export class SiteAuth {
   }
 
   readonly requireUser: RequestHandler = (request, _response, next) => {
-    if (!this.userOf(request)) throw refusal('Authentication required', 401);
+    if (!this.userOf(request)) throw refusal(NO_SESSION, 401);
     next();
   };
 

@@ -1,5 +1,6 @@
-/** What the server says to who was signed in for too long, and what helps without a loss. */
-const NO_SESSION = 'Authentication required';
+import { NO_SESSION } from '../../shared/session.ts';
+
+/** What helps whoever was signed in for too long, without a loss. */
 const SIGNED_OUT = 'You are signed out. Sign in again in another tab, then go on here.';
 
 /** A refused or failed request, with the server's own words. */

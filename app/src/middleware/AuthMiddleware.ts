@@ -1,4 +1,5 @@
 import type { Request, RequestHandler } from 'express';
+import { NO_SESSION } from '../../shared/session.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import type { AuthService } from '../services/AuthService.ts';
@@ -27,8 +28,6 @@ export const DESKTOP_MEDIA_CONNECTIONS_ERROR = Object.freeze({
   downloadUrl: '/downloads',
 });
 
-const AUTHENTICATION_REQUIRED = 'Authentication required';
-
 /** Finds out who makes a request, and the guards that routes put before their handlers. */
 export class AuthMiddleware {
   constructor(private readonly auth: AuthService) {}
@@ -54,7 +53,7 @@ export class AuthMiddleware {
   requireAuth(): RequestHandler {
     return (request, _response, next) => {
       if (request.user) next();
-      else throw refusal(AUTHENTICATION_REQUIRED, 401);
+      else throw refusal(NO_SESSION, 401);
     };
   }
 
@@ -90,7 +89,7 @@ export class AuthMiddleware {
   readonly requireAuthOrRenderToken: RequestHandler = (request, _response, next) => {
     request.user = this.senderOf(request);
     if (request.user) next();
-    else throw refusal(AUTHENTICATION_REQUIRED, 401);
+    else throw refusal(NO_SESSION, 401);
   };
 
   /** The same for media elements, which can't send headers: the query `renderToken` counts too. */

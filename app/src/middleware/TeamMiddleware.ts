@@ -1,4 +1,5 @@
 import type { RequestHandler } from 'express';
+import { NO_SESSION } from '../../shared/session.ts';
 import type { TeamRole } from '../../shared/teamRoles.ts';
 import type { TeamWithRole } from '../repositories/TeamRepository.ts';
 import type { TeamService } from '../services/TeamService.ts';
@@ -22,7 +23,7 @@ export class TeamMiddleware {
 
   requireTeam(): RequestHandler {
     return (request, _response, next) => {
-      if (!request.user) throw refusal('Authentication required', 401);
+      if (!request.user) throw refusal(NO_SESSION, 401);
       try {
         request.activeTeam = this.teams.getActiveTeam(request.user.id) ?? undefined;
       } catch {
@@ -45,7 +46,7 @@ export class TeamMiddleware {
     return (request, _response, next) => {
       const teamId = leadingInteger(request.params.teamId);
       if (!teamId) throw refusal('Invalid team ID');
-      if (!request.user) throw refusal('Authentication required', 401);
+      if (!request.user) throw refusal(NO_SESSION, 401);
       try {
         request.team = this.teams.getTeam(teamId, request.user.id) ?? undefined;
       } catch (error) {

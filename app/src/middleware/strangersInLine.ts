@@ -15,7 +15,7 @@ const REFUSAL_MS = 1000;
  * Lets a stranger's request go on when it is his turn, until `done`, until he has his answer, or until he is gone. For
  * one who doesn't read it nobody waits long.
  */
-function takeTurn([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
+function untilAnswered([, response]: Passing, goOn: (done: () => void) => void): Promise<void> {
   return new Promise((done) => {
     if (response.closed) return done();
     response.once('close', done);
@@ -33,7 +33,7 @@ export function readInLine(line: FairQueue, passing: Passing, read: (done: () =>
   const [request, response, next] = passing;
   const reading = async () => {
     const impatience = setTimeout(() => request.destroy(), LONGEST_READING_MS);
-    await takeTurn(passing, read);
+    await untilAnswered(passing, read);
     clearTimeout(impatience);
     await pause(PAUSE_MS);
   };
@@ -53,5 +53,5 @@ const line = new FairQueue({ atOnce: 1, ofOne: 20, ofAll: 200 });
 export const strangersInLine: RequestHandler = (...passing) => {
   const [request, , next] = passing;
   if (request.isKnown) next();
-  else line.run(countedAs(request), () => takeTurn(passing, () => next())).catch(next);
+  else line.run(countedAs(request), () => untilAnswered(passing, () => next())).catch(next);
 };

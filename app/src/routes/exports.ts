@@ -1,6 +1,7 @@
 import { basename } from 'node:path';
 import express, { type Request, type Response } from 'express';
 import type { ExportResult, FilmsUnderWay } from '../../shared/exports.ts';
+import { NO_SESSION } from '../../shared/session.ts';
 import { config, isDesktopRuntime } from '../config/index.ts';
 import { bodyOf } from '../controllers/answers.ts';
 import { portOf } from '../listening.ts';
@@ -79,7 +80,7 @@ function hangUpOf(response: Response): AbortSignal {
 /** A render token counts before a session: outside systems send it. */
 function accountOf(server: ServerContext, request: Request): UserRecord {
   if (request.get('X-Render-Token') !== undefined) return server.auth.holderOfHeader(request);
-  if (!request.user) throw refusal('Authentication required', 401);
+  if (!request.user) throw refusal(NO_SESSION, 401);
   return request.user;
 }
 

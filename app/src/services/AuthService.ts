@@ -1,5 +1,6 @@
 import { createSecretKey, randomBytes } from 'node:crypto';
 import jwt from 'jsonwebtoken';
+import { NO_SESSION } from '../../shared/session.ts';
 import { parseStoredTime } from '../../shared/storedTime.ts';
 import { config } from '../config/index.ts';
 import type { RecoveryCodeRecord, UserRecord, UserRepository } from '../repositories/UserRepository.ts';
@@ -37,7 +38,6 @@ const EMAIL_TAKEN = 'Email already registered';
 const NOT_THE_OWNER = 'That is neither the password nor a valid recovery code of this account';
 const WRONG_PASSWORD = 'Current password is incorrect';
 const USER_NOT_FOUND = 'User not found';
-const SESSION_ENDED = 'Authentication required';
 const PASSWORD_NOT_STORED = 'Failed to update password';
 
 /**
@@ -124,8 +124,7 @@ export class AuthService {
     const expires_at = recoveryCodeExpiry();
     const codeHash = await hashPassword(code);
     if (!this.users.findById(userId)) throw refusal(USER_NOT_FOUND, 404);
-    if (asker && this.users.findById(asker.id)?.session_round !== asker.session_round)
-      throw refusal(SESSION_ENDED, 401);
+    if (asker && this.users.findById(asker.id)?.session_round !== asker.session_round) throw refusal(NO_SESSION, 401);
     this.users.atomically(() => {
       this.users.deleteRecoveryCodesForUser(userId);
       this.users.createRecoveryCode(userId, codeHash, expires_at);

@@ -86,7 +86,7 @@ function askAnew(): void {
   leave = current === null ? () => {} : followSwitcher(current, switcher.set);
 }
 
-/** An ATEM tells at once what somebody else has cut; one that is away may be back. */
+/** One that is away may be back; and an ATEM tells what somebody else has cut, but only when it is asked. */
 const ASK_AGAIN_MS = 2000;
 
 /** Tells what a switcher offers: one that is away is asked until it is back. Gives what ends it. */
