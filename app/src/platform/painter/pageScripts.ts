@@ -106,10 +106,21 @@ let surface, ink;
 let next = null;
 let writing = false;
 
+async function create(token, tries = 5) {
+  try {
+    const folder = await navigator.storage.getDirectory();
+    return await (await folder.getFileHandle(token, { create: true })).createSyncAccessHandle();
+  } catch (error) {
+    // now and then the browser does not find what it has just made, as another page of this origin closes
+    if (error.name !== 'NotFoundError' || tries === 1) throw error;
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    return create(token, tries - 1);
+  }
+}
+
 async function open() {
-  const folder = await navigator.storage.getDirectory();
   const token = crypto.randomUUID().replaceAll('-', '');
-  const file = await (await folder.getFileHandle(token, { create: true })).createSyncAccessHandle();
+  const file = await create(token);
   file.truncate(${HEADER_BYTES} + ${SLOTS} * picture.length);
   file.write(new TextEncoder().encode(token), { at: 0 });
   painted(JSON.stringify({ token }));
