@@ -8,7 +8,8 @@ import { join } from 'node:path';
  */
 export function ownHome(settings: Record<string, string> = {}): string {
   const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-  process.once('exit', () => rmSync(home, { recursive: true, force: true }));
+  // Processes that this one started may still write there.
+  process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const folders = ['HOME', 'APPDATA', 'LOCALAPPDATA', 'TMPDIR', 'TEMP', 'TMP'].map((name) => [name, home]);
   const caches = { XDG_CACHE_HOME: join(home, 'cache') };
   Object.assign(process.env, { TORVA_DESKTOP: 'true' }, Object.fromEntries(folders), caches, settings);
