@@ -8,8 +8,13 @@ import { join } from 'node:path';
  */
 export function ownHome(settings: Record<string, string> = {}): string {
   const home = mkdtempSync(join(tmpdir(), 'torva-home-'));
-  // Processes that this one started may still write there.
-  process.once('exit', () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
+  process.once('exit', () => {
+    try {
+      rmSync(home, { recursive: true, force: true });
+    } catch {
+      // a process that this one started is still ending there, and leaves next to nothing
+    }
+  });
   const folders = ['HOME', 'APPDATA', 'LOCALAPPDATA', 'TMPDIR', 'TEMP', 'TMP'].map((name) => [name, home]);
   const caches = { XDG_CACHE_HOME: join(home, 'cache') };
   Object.assign(process.env, { TORVA_DESKTOP: 'true' }, Object.fromEntries(folders), caches, settings);
