@@ -63,7 +63,8 @@ export class Diary {
       for (const [field, key] of Object.entries(FIELDS)) {
         const isSame = (typed?: Typed) => typed?.row === id && typed?.field === field;
         const last = ownDeeds.findLast(({ typed }) => isSame(typed))?.typed;
-        if (last && /^$|\.$/.test(String(words[key] ?? 'none')) && words[key] !== last.value)
+        const isWhole = key in words && (words[key] === null || /^$|\.$/.test(String(words[key])));
+        if (last && isWhole && words[key] !== last.value)
           note({ ...takingBack, typed: { ...last, value: words[key] as string } });
       }
     });
@@ -157,4 +158,4 @@ class Ledger {
 }
 
 const holds = (row: Record<string, unknown>, words: Words) =>
-  [...words].every(([field, values]) => values.includes(ANYTHING) || values.includes(row[FIELDS[field]!]));
+  [...words].every(([field, values]) => values.includes(ANYTHING) || values.includes(row[FIELDS[field]!] ?? null));
