@@ -633,6 +633,7 @@ test('three people on one account, all at once: each rundown holds what was last
     const { id, edited, ...booking } = request.postDataJSON();
     for (const field of edited) stored.set(`${id} ${field}`, booking[field]);
   });
+  await post('playlist/import', { playlist: [] }); // what was open before had groups, which are no rows
   await addRow(first);
   for (const startTime of ['09:00', '11:00']) await book(startTime, (await savedRundowns())[0]!.rows);
   await scheduler.locator('.booking', { hasText: '11:00' }).waitFor();
