@@ -184,7 +184,7 @@ test('whatever moves, moves in the picture too', async () => {
 });
 
 test('a change that comes between two paints of a slow page is painted all the same', async () => {
-  const page = new HiddenPage(painter, { ...SIZE, fps: 2 });
+  const page = new HiddenPage(painter, { width: 1920, height: 1080, fps: 2 });
   await page.load(`${origin}/inner`);
   const paint = (colour: string) => page.run(`document.body.style.background = '${colour}'; 1`);
   assert.equal(await paint('blue'), 1);
@@ -192,8 +192,15 @@ test('a change that comes between two paints of a slow page is painted all the s
   await paint('lime');
   await paint('red');
   await nextPaint(page, (bitmap) => pixel(bitmap, 5, 5)[2] === 255);
-  await paint('blue');
-  assert.deepEqual(pixel(await page.capture(), 5, 5), [255, 0, 0, 255], 'a capture shows the page as it is now');
+  const colours: [string, number[]][] = [
+    ['blue', [255, 0, 0, 255]],
+    ['lime', GREEN],
+  ];
+  for (const [colour, shown] of Array(5).fill(colours).flat()) {
+    void page.capture(); // may still be on its way when the page changes
+    await paint(colour);
+    assert.deepEqual(pixel(await page.capture(), 5, 5), shown, 'a capture shows the page as it is now');
+  }
   page.destroy();
 });
 

@@ -8,7 +8,8 @@ import { openPainter } from './openPainter.ts';
 import type { PainterBrowser } from './PainterBrowser.ts';
 import { painterPage } from './pageScripts.ts';
 
-type WorkerNote = { token: string } | { slot: number; wanted: boolean } | { failure: string };
+/** `wanted` counts the captures that had been asked for when the picture was taken. */
+type WorkerNote = { token: string } | { slot: number; wanted: number } | { failure: string };
 
 const LOAD_MS = 30_000;
 const ASK_MS = 2000;
@@ -36,7 +37,8 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private watch?: NodeJS.Timeout;
   /** How often the page was asked for a picture since the last one came. */
   private asks = 0;
-  private captures: { resolve(bitmap: Bitmap): void; reject(error: Error): void }[] = [];
+  private captures: { number: number; resolve(bitmap: Bitmap): void; reject(error: Error): void }[] = [];
+  private askedCaptures = 0;
 
   constructor(painter: PainterBrowser, options: PaintedPageOptions) {
     super();
@@ -61,8 +63,9 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   }
 
   async capture(): Promise<Bitmap> {
-    const painted = new Promise<Bitmap>((resolve, reject) => this.captures.push({ resolve, reject }));
-    this.tell('painter.capture()');
+    const number = ++this.askedCaptures;
+    const painted = new Promise<Bitmap>((resolve, reject) => this.captures.push({ number, resolve, reject }));
+    this.tell(`painter.capture(${number})`);
     return painted;
   }
 
@@ -103,7 +106,7 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
   private askForPicture(): void {
     this.asks += 1;
     if (this.asks > SILENT_ASKS) this.fail(new Error('it painted nothing for ten seconds'));
-    else this.tell('painter.capture()');
+    else this.tell(`painter.capture(${this.askedCaptures})`);
   }
 
   /** The painter page takes the origin of what it paints: the browser draws nothing of another one. */
@@ -154,14 +157,16 @@ export class HiddenPage extends EventEmitter<PaintedPageEvents> implements Paint
     }
   }
 
-  private async takePicture({ slot, wanted }: { slot: number; wanted: boolean }): Promise<void> {
+  private async takePicture({ slot, wanted }: { slot: number; wanted: number }): Promise<void> {
     const { width, height } = this.options;
     const frames = await this.frames;
     const bgra = await frames?.take(slot);
     if (!frames || !bgra || this.destroyed) return;
     this.asks = 0;
     this.painter.painted();
-    const captures = wanted ? this.captures.splice(0) : [];
+    // whoever has asked since wants to see what has changed since
+    const captures = this.captures.filter(({ number }) => number <= wanted);
+    this.captures = this.captures.filter(({ number }) => number > wanted);
     for (const { resolve } of captures) resolve({ width, height, bgra });
     const giveBack = captures.length > 0 ? undefined : () => frames.reuse(bgra);
     this.emit('paint', { width, height, bgra, giveBack });

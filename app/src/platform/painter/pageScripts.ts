@@ -46,7 +46,8 @@ worker.postMessage({ surface }, [surface]);
 let interval = 1000 / ${fps};
 let due = 0;
 let later = 0;
-let wanted = false;
+let isWanted = false;
+let wanted = 0;
 // A computer that is too slow shows fewer pictures, never old ones: each waits until the one before is being drawn.
 let isWaiting = false;
 let isLate = false;
@@ -58,7 +59,7 @@ worker.onmessage = () => {
 
 function paint() {
   const now = performance.now();
-  if (!wanted && now < due - 8) { // half a screen frame of grace keeps 25 from becoming 20
+  if (!isWanted && now < due - 8) { // half a screen frame of grace keeps 25 from becoming 20
     later ||= setTimeout(repaint, due - now);
     return;
   }
@@ -69,7 +70,7 @@ function paint() {
   scaledCanvases.forEach(fit);
   const image = canvas.captureElementImage(stage);
   worker.postMessage({ image, wanted }, [image]);
-  wanted = false;
+  isWanted = false;
 }
 
 function repaint() {
@@ -80,7 +81,7 @@ function repaint() {
 
 globalThis.painter = {
   setFps(fps) { interval = 1000 / fps; due = 0; repaint(); },
-  capture() { wanted = true; repaint(); },
+  capture(number) { wanted = number; isWanted = true; repaint(); },
   /** Makes the empty frame that the page will be loaded into; false in a browser that can't paint it. */
   open() {
     const page = document.createElement('iframe');
