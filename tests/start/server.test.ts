@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import { connectPage, postJson, registerAccount } from '../support/accounts.ts';
+import { PATIENCE_MS } from '../support/patience.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
 
 let server: TestServer;
@@ -150,8 +151,8 @@ test('a termination signal ends it although a page no longer answers', async (t)
   assert.match(String(await once(silent, 'data')), /101 Switching Protocols/);
   other.process.ref();
   other.process.kill('SIGTERM');
-  // The channel by itself gives such a page half a minute.
-  await once(other.process, 'exit', { signal: AbortSignal.timeout(25_000) });
+  // The channel by itself gives such a page half a minute. The server would be killed before that.
+  assert.deepEqual(await once(other.process, 'exit'), [0, null]);
   await other.stop();
 });
 
@@ -220,7 +221,7 @@ test('a terminal is steered by nobody else, and told to hold its output it holds
   for (let turn = 0; turn < 200; turn += 1) {
     const answer = await fetch(`http://127.0.0.1:${port}/api/clear-all`, {
       method: 'POST',
-      signal: AbortSignal.timeout(20_000),
+      signal: AbortSignal.timeout(PATIENCE_MS),
     });
     assert.equal(answer.status, 200);
   }

@@ -2,10 +2,11 @@ import assert from 'node:assert/strict';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { type AddressInfo, connect } from 'node:net';
-import { after, before, test } from 'node:test';
+import { after, before, mock, test } from 'node:test';
 import express from 'express';
+import { neverGiveUp, PATIENCE_MS } from '../../../tests/support/patience.ts';
 import { answerInTurn } from '../answerInTurn.ts';
-import { strangersInLine } from './strangersInLine.ts';
+import { LONGEST_READING_MS, strangersInLine } from './strangersInLine.ts';
 import { upload } from './uploads.ts';
 
 /** More than a connection holds for somebody who doesn't read. */
@@ -21,7 +22,10 @@ app.use((request, response) => {
 });
 const server = createServer(app);
 answerInTurn(server);
-before(() => once(server.listen(0, '127.0.0.1'), 'listening'));
+before(() => {
+  neverGiveUp({ mock }, LONGEST_READING_MS); // so whoever is held up by somebody is that for ever
+  return once(server.listen(0, '127.0.0.1'), 'listening');
+});
 after(() => {
   server.closeAllConnections();
   server.close();
@@ -43,18 +47,18 @@ const askTwice = (computer: string, path: string) => sendFrom(computer, `GET ${p
 const TWO_COMPUTERS = ['192.0.2.1', '192.0.2.2'];
 
 for (const path of ['/list', '/upload']) {
-  test(`${path}: strangers who go before their answers hold up nobody`, { timeout: 10_000 }, async () => {
+  test(`${path}: strangers who go before their answers hold up nobody`, { timeout: PATIENCE_MS }, async () => {
     for (const computer of TWO_COMPUTERS) (await askTwice(computer, `${path}?slow=1`)).destroy();
     await ask(path);
     await ask(path); // their second ones had their turn in between
   });
-  test(`${path}: strangers who never read their answers hold up nobody`, { timeout: 10_000 }, async () => {
+  test(`${path}: strangers who never read their answers hold up nobody`, { timeout: PATIENCE_MS }, async () => {
     for (const computer of TWO_COMPUTERS) await askTwice(computer, path);
     await ask(path);
   });
 }
 
-test('a stranger whose upload never ends holds up nobody', { timeout: 10_000 }, async () => {
+test('a stranger whose upload never ends holds up nobody', { timeout: PATIENCE_MS }, async () => {
   const type = 'Content-Type: multipart/form-data; boundary=x';
   await sendFrom('192.0.2.3', `POST /upload HTTP/1.1\n${type}\nContent-Length: 1000\n\n--x`);
   await ask('/upload');

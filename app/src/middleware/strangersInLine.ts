@@ -5,7 +5,7 @@ import { countedAs } from '../utils/web/countedAs.ts';
 
 type Passing = [Request, Response, NextFunction];
 
-const LONGEST_READING_MS = 30_000;
+export const LONGEST_READING_MS = 30_000;
 const LONGEST_SENDING_MS = 1000;
 /** Megabytes that come without a pause keep the memory busy, and whoever needs it. */
 const PAUSE_MS = 50;

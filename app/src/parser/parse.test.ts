@@ -13,14 +13,17 @@ const pairs = (text: string) => parse('sourcePairs', Buffer.from(text), 'text/ht
 
 test('the loop goes on while something is read', async () => {
   let turns = 0;
-  const turning = setInterval(() => {
+  let isReading = true;
+  const turn = () => {
     turns += 1;
-  }, 1);
+    if (isReading) setImmediate(turn);
+  };
+  turn();
   const many = '<a>x</a>'.repeat(130_000);
   const answers = await Promise.all([pairs('<a>first</a>'), pairs(many), pairs('<a>last</a>')]);
-  clearInterval(turning);
+  isReading = false;
   assert.deepEqual(answers, [{ a: 'first' }, { a: 'x' }, { a: 'last' }]);
-  assert.ok(turns > 3);
+  assert.ok(turns > 100, `${turns}`);
 });
 
 test('what no memory holds is refused, and what waits behind it is read', async () => {

@@ -7,13 +7,11 @@ import { inspect } from 'node:util';
 import { registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../../../../tests/support/devices/recordLibrary.ts';
 import { openServerHere } from '../../../../tests/support/openServerHere.ts';
-import { neverGiveUp } from '../../../../tests/support/patience.ts';
 import type { MediaListingAnswer } from '../../../shared/media.ts';
 import type { CertificateReview, RecordCollectionsAnswer } from '../../../shared/recordLibrary.ts';
 import type { SourceTest } from '../../../shared/switchers.ts';
 
 const { home, container, url, close } = await openServerHere();
-const { OPTIONAL_MS } = await import('../../services/recordLibrary/RecordReads.ts');
 
 /** Everything that anybody was told, on the way out of the server or in its log. */
 const told: string[] = [];
@@ -37,7 +35,6 @@ const stream = (path: string, more = '', init: RequestInit = {}) =>
   fetch(`${source}/stream?path=${encodeURIComponent(path)}&renderToken=${operator.render_token}${more}`, init);
 
 before(async () => {
-  neverGiveUp({ mock }, OPTIONAL_MS);
   for (const level of ['log', 'warn', 'error'] as const) {
     mock.method(console, level, (...words: unknown[]) => told.push(inspect(words, { depth: 9 })));
   }

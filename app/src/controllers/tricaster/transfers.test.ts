@@ -6,6 +6,7 @@ import { setTimeout } from 'node:timers/promises';
 import { postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
 import type { PoolFront } from '../../../../tests/support/devices/poolFront.ts';
 import { openServerHere } from '../../../../tests/support/openServerHere.ts';
+import { PATIENCE_MS } from '../../../../tests/support/patience.ts';
 import { sharePool } from '../../../../tests/support/sharePool.ts';
 import type { TransferAnswer } from '../../../shared/mediaLibrary.ts';
 
@@ -43,7 +44,7 @@ after(async () => {
   await close();
 });
 
-test('what a killed transfer left is gone after the next start', { timeout: 20_000 }, async () => {
+test('what a killed transfer left is gone after the next start', { timeout: PATIENCE_MS }, async () => {
   while (existsSync(leftByKilled)) await setTimeout(10);
 });
 

@@ -2,7 +2,7 @@ import { connectionError } from './failures.ts';
 import type { RecordLine, RecordValue } from './RecordLine.ts';
 
 const ANSWER_MS = 15_000;
-export const OPTIONAL_MS = 2500;
+const OPTIONAL_MS = 2500;
 
 /** Which value of a record is the answer; what comes before it is still being worked out. */
 export type Accepts = (value: RecordValue) => boolean;

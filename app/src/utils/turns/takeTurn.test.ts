@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { passingTime } from '../../../../tests/support/passingTime.ts';
 import { takeTurn } from './takeTurn.ts';
 
-test('who asks for more than a turn of the loop holds waits for the rest, and lets others in between', async () => {
+test('who asks for more than a turn of the loop holds waits for the rest, and lets others in between', async (t) => {
+  const pass = passingTime(t);
   const done: string[] = [];
   const ask = (account: string, name: string) =>
     new Promise<void>((answered) =>
       takeTurn(account, () => {
-        for (const start = performance.now(); performance.now() < start + 25; );
+        pass(25);
         done.push(name);
         answered();
       }),
