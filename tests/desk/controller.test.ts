@@ -71,7 +71,7 @@ test('a new user adds a lower third, types a name, plays it, corrects it on air 
   await page.keyboard.type('Keeper of maps');
   await page.getByText('2 not sent').waitFor();
   const corrected = nextCommand();
-  await page.keyboard.press('F4');
+  await pressKey(page, 'F4');
   const { f0, f1 } = await corrected;
   assert.deepEqual([f0, f1], ['Ada Example', 'Keeper of maps']);
   await page.getByText('2 not sent').waitFor({ state: 'detached' });
@@ -127,8 +127,10 @@ test('a controller that comes later knows what is on air, and a restarted output
   const { x, y } = (await second.getByRole('button', { name: /^F2 Out/ }).boundingBox())!;
   const fingers = await second.context().newCDPSession(second);
   const touchPoints = [10, 30].map((away, id) => ({ id, x: x + away, y: y + 10 }));
-  await fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
-  await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await Promise.all([
+    fingers.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints }),
+    fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] }),
+  ]);
 
   await second.keyboard.down('F12');
   await tally.getByText('Clear').waitFor();
@@ -398,12 +400,12 @@ test('nothing that is done to the rows of a running timeline puts one on air', a
     ...{
       id: at + 1,
       f0,
-      duration: 0,
+      duration: at === 2 ? 600 : 0,
       template: 'RU3/RU3.html',
       fields: 'f0',
       placement: `96,${54 + 200 * at},top-left`,
     },
-    ...{ bucketId: 'talk', bucketName: 'Talk', startOffset: at === 2 ? 8 : 0 },
+    ...{ bucketId: 'talk', bucketName: 'Talk', startOffset: at === 2 ? 600 : 0 },
   }));
   await postJson(`${server.url}/api/playlist/import`, { playlist });
   const page = await browser.newPage();
@@ -411,7 +413,7 @@ test('nothing that is done to the rows of a running timeline puts one on air', a
   const line = (text: string) => page.locator('.run li').filter({ hasText: text });
   const onAir = (text: string) => line(text).getByText('ON AIR').waitFor();
   await line('Talk').click();
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await onAir('Host');
   await onAir('Guest');
   await line('Last').click();
@@ -422,12 +424,17 @@ test('nothing that is done to the rows of a running timeline puts one on air', a
   await page.keyboard.press('Control+d');
   await line('Host').nth(1).waitFor();
   await line('Guest').click();
-  await page.keyboard.press('F2');
+  await pressKey(page, 'F2');
   await line('Guest').getByText('ON AIR').waitFor({ state: 'detached' });
   await page.keyboard.press('Delete');
   await page.getByText('Guest deleted').waitFor();
   await page.keyboard.press('Control+z');
   await line('Guest').waitFor();
+  // a colleague lets it come in a moment
+  const { now, runs } = (await (await fetch(`${server.url}/api/show`)).json()) as Show;
+  const startOffset = Math.ceil((now - runs.talk!.startedAt) / 1000) + 1;
+  await postJson(`${server.url}/api/playlist/update`, { id: 3, startOffset });
+  await postJson(`${server.url}/api/playlist/uncouple`, { bucketId: 'none' });
   await onAir('Last');
   assert.equal(await page.locator('.run').getByText('ON AIR').count(), 2);
   await postJson(`${server.url}/api/clear-all`, {});
@@ -476,7 +483,7 @@ test('a field keeps what is typed into it, and gives the keys back with Enter or
   await page.locator('.picture').getByText('2').waitFor({ state: 'attached' });
   await press('Backspace', '3');
   // A key of a remote control selects another row meanwhile.
-  await fetch(`${server.url}/api/streamdeck/next?token=${renderToken}`);
+  await untilAnswered(() => fetch(`${server.url}/api/streamdeck/next?token=${renderToken}`));
   await page.locator('.run [aria-current]').getByText('Guest 2').first().waitFor();
   await page.keyboard.type(' guests');
   assert.equal(await script.inputValue(), '3 guests');

@@ -166,7 +166,9 @@ test('what a member has on air for a team leaves with him, and what the others h
   const play = async (account: TestAccount) => {
     await tell('/api/stage-timer/update', { ...here, active: true, state: {} }, account);
     const graphic = { itemId: account.email, template: 'RU3/x.html', animation: 'animate-in' };
+    const shown = next(display, 'update');
     await tell('/api/update', { ...graphic, ...here, broadcast: true }, account);
+    await shown; // what is heard and what is answered come by different ways
   };
   await play(ann);
   const members = `/api/teams/${team.id}/members`;

@@ -1,3 +1,4 @@
+import '../support/atNoon.ts';
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import type { Browser, Page, Request } from 'playwright-core';
@@ -173,7 +174,6 @@ test('while a calendar is slow to come, people book in the one they see, and it 
     release = done;
   });
   const page = await open(async (opened) => {
-    await opened.clock.setFixedTime(Date.now()); // it may be midnight
     await opened.route(/scope=personal/, async (route) => {
       late.push(route.request());
       await isReleased;

@@ -3,6 +3,7 @@ import { after, before, beforeEach, test } from 'node:test';
 import type { Browser, Page } from 'playwright-core';
 import { chance } from '../../app/graphics/chance.ts';
 import { postJson } from '../support/accounts.ts';
+import { pressKey } from '../support/atController.ts';
 import { hearsHub } from '../support/hearsHub.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { PATIENCE_MS } from '../support/patience.ts';
@@ -100,9 +101,9 @@ const answerLate = (page: Page) =>
 async function startShow(controller: Page, output: Page): Promise<void> {
   await controller.getByText('rows on one timeline').waitFor();
   await controller.keyboard.press('1');
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await controller.getByText('rows on one timeline').click();
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await guestOn(controller);
   await output.locator('#graphics iframe').nth(1).waitFor();
 }
@@ -114,7 +115,7 @@ test('a timeline belongs to all controllers: it survives the one that started it
   await kill(first);
   await guestOn(second, await guestOn(second));
   await second.getByText('rows on one timeline').click();
-  await second.keyboard.press('F2');
+  await pressKey(second, 'F2');
   await onAir(second).getByText('Guest').first().waitFor(gone);
   assert.match(await second.getByRole('button', { name: /^F1 In/ }).innerText(), /Start Group/);
   assert.deepEqual(await onAir(second).locator('b').allInnerTexts(), ['News']);
@@ -246,10 +247,10 @@ test('while only the event channel is away, the keys work and the tally is right
   await controller.goto(`${server.url}/controller`);
   await controller.getByText(`${GUESTS} rows on one timeline`).waitFor();
   await controller.keyboard.press('1');
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await says(controller, 'ON AIR');
   await shows(output, 'News');
-  await controller.keyboard.press('F2');
+  await pressKey(controller, 'F2');
   await says(controller, 'Clear');
   await shows(output, 'News', false);
   await Promise.all([context.close(), output.context().close()]);

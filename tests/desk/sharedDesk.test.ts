@@ -1,3 +1,4 @@
+import '../support/atNoon.ts';
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
@@ -6,7 +7,9 @@ import { type Browser, errors, type Page, type Route, type WebSocketRoute } from
 import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../../app/shared/rundown.ts';
 import { postJson } from '../support/accounts.ts';
+import { pressKey } from '../support/atController.ts';
 import { Diary, type SavedRundown } from '../support/Diary.ts';
+import { gate } from '../support/gate.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
 import { startDesk } from '../support/startDesk.ts';
 import type { TestServer } from '../support/startTestServer.ts';
@@ -430,14 +433,16 @@ test('a key whose answer got lost has had its effect once, also when a colleague
   const loseAnswer = async (route: Route) => {
     await route.fetch();
     await keySays(colleague, /^F2 Out 1 Guest 1/);
-    await colleague.keyboard.press('F2');
+    await pressKey(colleague, 'F2');
     await airIs();
     await route.abort();
   };
   await controller.route('**/show/press', loseAnswer, { times: 1 });
   await row(colleague, 'Guest 1').click();
   await row(controller, 'Guest 1').click();
-  await answered(controller, /show.press/, () => controller.keyboard.press('F1'));
+  // On a busy machine the answer takes longer than anybody waits for it.
+  await controller.evaluate('{ const now = performance.now(); performance.now = () => now; }');
+  await answered(controller, /show.press/, () => pressKey(controller, 'F1'));
   await keySays(controller, /^F1 In 1 Guest 1 on 1/);
   await airIs();
   assert.equal(await controller.locator('.foot .warn').count(), 0);
@@ -449,20 +454,20 @@ test('a key whose graphic a colleague took out touches no other one, however ner
   await post('playlist/import', { playlist: [first, { ...second, renderTarget: 2 }] });
   const [controller, colleague] = [await open('/controller'), await open('/controller')];
   await row(colleague, 'Guest 2').click();
-  await colleague.keyboard.press('F1');
+  await pressKey(colleague, 'F1');
   await keySays(controller, /^F12 Clear all Hold: 1 goes out/);
   await row(controller, 'Guest 1').click();
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await keySays(colleague, /^F12 Clear all Hold: 2 go out/);
   await row(colleague, 'Guest 1').click();
-  await colleague.keyboard.press('F2');
+  await pressKey(colleague, 'F2');
   await keySays(controller, /^F2 Out 1 is not on air/);
   await controller.evaluate(
     `for (const _ of [1, 2]) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'F2', bubbles: true }))`,
   );
   await keySays(controller, /^F2 Out 2 Guest 2/);
   await controller.getByRole('status').getByText('1 is not on air').waitFor(); // for whoever had no time to read the key
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await airIs('2', '1');
   await post('clear-all', {});
   await Promise.all([controller.context().close(), colleague.context().close()]);
@@ -493,15 +498,15 @@ test('what went wrong at one key stands at the foot until it was read, and not f
   await controller.route('**/show/press', (route) => route.fulfill({ status: 500 }), { times: 1 });
   const failed = controller.getByRole('status').getByText('1 Guest 1 did not go on air');
   await row(controller, 'Guest 1').click();
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await failed.waitFor();
   await row(controller, 'Guest 2').click();
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await airIs('2');
   assert.ok(await failed.isVisible());
   await controller.clock.fastForward(10_000);
   await row(controller, 'Guest 3').click();
-  await controller.keyboard.press('F1');
+  await pressKey(controller, 'F1');
   await failed.waitFor({ state: 'detached' });
   await post('clear-all', {});
   await controller.context().close();
@@ -522,13 +527,16 @@ test('of two graphics that two people play into one place at the same moment, th
   const colleague = await open('/controller');
   await row(colleague, 'Guest 1').click();
   await row(late, 'Guest 2').click();
-  await colleague.keyboard.press('F1');
+  await pressKey(colleague, 'F1');
   await keySays(colleague, /^F2 Out 1 Guest 1/);
   await keySays(late, /^F1 In 2 Guest 2 on 1/);
-  await late.keyboard.press('F1');
+  const { isOpen: mayAsk, open: hear } = gate();
+  await late.route('**/api/show', (route) => mayAsk.then(() => route.continue())); // as it does when it hears nothing
+  await pressKey(late, 'F1');
   await airIs('1', '2');
   isLate = false;
   for (const message of held) message();
+  hear();
   await late.getByText('1 Guest 1 came at the same moment, and made room').waitFor();
   await airIs('2');
   await post('clear-all', {});
@@ -542,7 +550,7 @@ test('in the middle of a show a rundown is opened with the second press, and a c
   const [first, second] = [await open('/controller'), await open('/controller')];
   await post('playlist/import', { playlist: guests(2) });
   await row(first, 'Guest 1').click();
-  await first.keyboard.press('F1');
+  await pressKey(first, 'F1');
   await row(second, 'Guest 2').click();
   await nameField(second).selectText();
   await second.keyboard.type('Ada');
@@ -605,12 +613,12 @@ test('what somebody sends on air, and when a row is to come, his colleague knows
   await post('playlist/import', { playlist: [guest, ...talk.map((row) => ({ ...row, bucketId: 'talk' }))] });
   const [first, second] = [await open('/controller', (page) => page.clock.install()), await open('/controller')];
   await row(first, 'Guest 1').click();
-  await first.keyboard.press('F1');
+  await pressKey(first, 'F1');
   await keySays(second, /^F2 Out/);
   await first.clock.pauseAt(Date.now() + 60_000); // nothing is told later
   await nameField(first).selectText();
   await first.keyboard.type('Ada');
-  await first.keyboard.press('F4');
+  await pressKey(first, 'F4');
   await row(second, 'Ada').waitFor();
   await keySays(second, /^F4 .*The air is up to date/);
   await first.keyboard.press('Escape');

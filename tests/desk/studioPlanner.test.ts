@@ -1,3 +1,4 @@
+import '../support/atNoon.ts';
 import assert from 'node:assert/strict';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
@@ -55,13 +56,9 @@ after(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Where it is noon now: a schedule that is opened after midnight doesn't begin with the day before. */
-const timezoneId = `Etc/GMT${(new Date().getUTCHours() - 12).toLocaleString('en', { signDisplay: 'always' })}`;
-
 /** The schedule on a computer of its own. */
 async function openSchedule(computer?: BrowserContext): Promise<Page> {
-  const options = { viewport: { width: 1366, height: 768 }, timezoneId };
-  const page = await (computer ?? (await browser.newContext(options))).newPage();
+  const page = await (computer ?? (await browser.newContext({ viewport: { width: 1366, height: 768 } }))).newPage();
   await page.goto(`${server.url}/scheduler.html`);
   return page;
 }

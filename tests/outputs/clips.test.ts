@@ -92,7 +92,7 @@ test('somebody new adds a folder, finds two clips, plays one after the other wit
   await pressKey(page, 'F1');
   const seen = shown.locator('#media > video:not(.waiting)');
   await seen.waitFor();
-  await page.keyboard.press('F3');
+  await pressKey(page, 'F3');
   await shown.locator('#media > video[src*="take_2"]:not(.waiting)').waitFor();
   await shown.locator('#media > video[src*="take_1"]').waitFor({ state: 'detached' });
   assert.deepEqual([told, await shown.evaluate('gaps')], [['play', 'play'], 0]);
@@ -266,7 +266,7 @@ test('a browser that never got a clip leaves no older one standing once that is 
   const clip = '#media > video:not(.waiting)';
   for (const output of [slow, quick]) await output.locator(clip).waitFor();
   await slow.route(/take_2/, () => {});
-  await page.keyboard.press('F3');
+  await pressKey(page, 'F3');
   await quick.locator(`${clip}[src*="take_2"]`).waitFor();
   await pressKey(page, 'F2');
   await slow.locator(clip).waitFor({ state: 'detached' });
@@ -287,7 +287,7 @@ test('a group goes out with what one of its clips was to replace', async () => {
   const clip = shown.locator('#media > video:not(.waiting)');
   await clip.waitFor();
   await shown.route(/take_2/, () => {}); // it needs long
-  await page.keyboard.press('F3');
+  await pressKey(page, 'F3');
   await rows.nth(1).getByText('ON AIR').waitFor();
   await page.getByText('2 rows on one timeline').click();
   await pressKey(page, 'F2');
@@ -315,11 +315,12 @@ test('a team gets graphics and no clips, and a row knows when its file is replac
   await page.waitForFunction('hosted.length > 0');
   await page.locator('.run .row.air', { hasText: 'Ada' }).waitFor();
   await page.keyboard.down('F12');
-  await page.waitForFunction('hosted.length > 1');
+  await page.waitForFunction(`hosted.at(-1).animation === 'animate-out'`);
   await page.keyboard.up('F12');
   const told = (await page.evaluate('hosted')) as GraphicCommand[];
+  // What stays on air is told again from time to time.
   assert.deepEqual(
-    told.map(({ template, animation }) => `${template} ${animation}`),
+    [...new Set(told.map(({ template, animation }) => `${template} ${animation}`))],
     ['RU3/RU3.html animate-in', 'RU3/RU3.html animate-out'],
   );
 

@@ -231,7 +231,7 @@ test('a graphic that takes only what its manifest allows gets just that, whateve
     await controller.keyboard.type(text);
   };
   const change = async (words: string) => {
-    await controller.keyboard.press('F4');
+    await pressKey(controller, 'F4');
     await stands(words);
   };
   await form.getByLabel('Veil', { exact: true }).fill('#a0b0c0');

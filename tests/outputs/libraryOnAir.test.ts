@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
+import { pressKey } from '../support/atController.ts';
 import { makeClip } from '../support/clipOnAir.ts';
 import { type RecordLibraryStandIn, startRecordLibrary } from '../support/devices/recordLibrary.ts';
 import { launchBrowser } from '../support/launchBrowser.ts';
@@ -55,9 +56,9 @@ test('somebody new adds a library, finds a clip by its poster, plays it on both 
 
   const receivers = watchOutputs();
   t.after(receivers.close);
-  await page.keyboard.press('F1');
+  await pressKey(page, 'F1');
   await receivers.until(({ pixel }) => isColour(pixel, 1));
-  await page.keyboard.press('F3');
+  await pressKey(page, 'F3');
   await receivers.until(({ pixel }) => isColour(pixel, 0));
   const received = await receivers.until(({ pixel }) => pixel === null);
   for (const frames of received) {

@@ -166,9 +166,14 @@ test('thirty graphics in and out at random leave nothing behind', async () => {
   await turn();
   const before = await held();
   await turn();
-  const afterwards = await held();
-  assert.ok(afterwards.documents <= before.documents + 1, JSON.stringify({ before, afterwards }));
-  assert.ok(afterwards.jsEventListeners <= before.jsEventListeners + 20, JSON.stringify({ before, afterwards }));
+  // The browser lets go of a page when it finds the time.
+  for (const until = Date.now() + PATIENCE_MS; ; await setTimeout(100)) {
+    const afterwards = await held();
+    const isLeft =
+      afterwards.documents > before.documents + 1 || afterwards.jsEventListeners > before.jsEventListeners + 20;
+    if (!isLeft) break;
+    assert.ok(Date.now() < until, JSON.stringify({ before, afterwards }));
+  }
   await page.close();
 });
 

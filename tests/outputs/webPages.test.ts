@@ -159,7 +159,7 @@ test('only the row says what is opened, and a new address comes in place of the 
   await lineOf(controller, 'Page 2').click();
   await controller.getByLabel('Address').fill(`${siteUrl()}/blue?after=500`);
   await controller.getByText('1 not sent').waitFor();
-  await controller.keyboard.press('F4');
+  await pressKey(controller, 'F4');
   assert.deepEqual(await until('blue'), ['empty', 'red', 'blue']);
   await controller.getByText('1 not sent').waitFor({ state: 'detached' });
 

@@ -10,7 +10,7 @@ export async function keepOnAir(controller: Page): Promise<void> {
 }
 
 /** Presses a key of the bottom row once it is on: what an output shows, a controller may hear a moment later. */
-export async function pressKey(controller: Page, key: 'F1' | 'F2'): Promise<void> {
+export async function pressKey(controller: Page, key: 'F1' | 'F2' | 'F3' | 'F4'): Promise<void> {
   await controller.getByRole('button', { name: new RegExp(`^${key} `), disabled: false }).waitFor();
   await controller.keyboard.press(key);
 }
