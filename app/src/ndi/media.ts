@@ -5,12 +5,12 @@ import { asText } from '../utils/looseValues.ts';
 export interface NdiMediaAudioSource {
   id: string;
   readonly name: string;
-  buffer: Buffer;
+  readonly buffer: Buffer;
   bufferReady: boolean;
   playbackReady: boolean;
   /** Where on the output's audio cursor it may enter. */
   startSample: bigint;
-  ended: boolean;
+  readonly ended: boolean;
   /** The rest of it can't be read. */
   readonly breaksOff: boolean;
   /** Something of it has been mixed. */
@@ -20,10 +20,9 @@ export interface NdiMediaAudioSource {
   readonly position: number;
   /** It fades out. */
   readonly isLeaving: boolean;
-  muted: boolean;
-  gain: number;
   /** How much of it the last block had, from 0 to 1: what fades or is muted leaves its room to the others. */
-  presence: number;
+  readonly presence: number;
+  setLevel(level: Pick<Partial<NdiVideoCommand>, 'muted' | 'gain'>): void;
   /** Exactly so many samples, with the source's own fades and gain. */
   take(samples: number): Buffer;
   /** It is over: leaves the output's sources and ends its decoder. */

@@ -6,6 +6,7 @@ import { musicStatus } from './music/musicOn.ts';
 import type { OutputId } from './outputIds.ts';
 import type { NdiOutput } from './outputs.ts';
 import { advertisedRate, sendFrameRate } from './pictures/frameRates.ts';
+import { SECOND_BYTES } from './sound/audioBlocks.ts';
 
 /** One picture a second goes out when nobody watches. */
 const LONGEST_PAUSE_MS = 3000;
@@ -99,7 +100,10 @@ function outputStatus(core: EngineState, output: NdiOutput) {
     audioMasterGain: sound.masterGain,
     audioMasterMuted: sound.masterMuted,
     audioPeak: sound.peak,
-    audioBufferMs: Math.max(microphone.bufferMs, ...sources.map(({ buffer }) => Math.round(buffer.length / 384))),
+    audioBufferMs: Math.max(
+      microphone.bufferMs,
+      ...sources.map(({ buffer }) => Math.round((buffer.length / SECOND_BYTES) * 1000)),
+    ),
     audioUnderruns: sound.underruns + microphone.underflows,
     audioDroppedFrames: sending.droppedBlocks + microphone.droppedBlocks,
     bufferMode: core.buffer.bufferMode,

@@ -18,7 +18,7 @@ export function handleMusicAudioCommand(core: EngineCore, command: Unread<NdiMus
   const routes = Array.isArray(command.routes) ? command.routes : [];
   for (const output of core.started ? [core.outputs.render1, core.outputs.render2] : []) {
     if (action === 'controls') {
-      for (const track of musicOn(output)) Object.assign(track, levelOf(command));
+      for (const track of musicOn(output)) track.setLevel(levelOf(command));
       continue;
     }
     const id = idOf(command);
@@ -88,7 +88,7 @@ function play(
         output.musicEnds.set(sound.id, end);
         if (end !== 'takenOut') core.emitStatus();
       },
-      onBrokeOff: (_, goesOn) => (goesOn ? tellRestart(core, output, name) : tellLoss(core, output, name)),
+      onBrokeOff: (goesOn) => (goesOn ? tellRestart(core, output, name) : tellLoss(core, output, name)),
     },
   ).start();
 }

@@ -104,21 +104,21 @@ test('a track whose decoder dies or hangs goes on at the very sample, and says w
   await once(song, 'listening');
   const { core, render1, tell, listen, ended, diagnostics } = player(song);
   tell('play', 'song');
-  const track = [...render1.sound.sources.values()][0] as MediaSound;
+  const { decoded } = [...render1.sound.sources.values()][0] as MediaSound;
   /** Its sound may come before anybody has told its number. */
   const signal = async (name: NodeJS.Signals) => {
-    while (!track.decoderPid) await pause(5);
-    process.kill(track.decoderPid, name);
-    return track.decoderPid;
+    while (!decoded.decoderPid) await pause(5);
+    process.kill(decoded.decoderPid, name);
+    return decoded.decoderPid;
   };
   const heard = [await listen(5)];
   await signal('SIGKILL');
   heard.push(await listen(20));
 
   const hanging = await signal('SIGSTOP');
-  while (track.decoderPid === hanging) {
-    if (track.isWaiting) heard.push(await listen(1));
-    else track.lastBufferAt = 1;
+  while (decoded.decoderPid === hanging) {
+    if (decoded.isResting) heard.push(await listen(1));
+    else decoded.lastCameAt = 1;
     checkAudioSources(core);
   }
   heard.push(await listen(20));

@@ -150,13 +150,13 @@ export class MediaItem implements NdiMediaItem {
     const { sound } = this;
     const now = clockNow();
     const mayRestart = now - this.soundRestartedAt >= COOLDOWN_MS;
-    if (sound?.isDecoding) {
-      if (!sound.isStalled(now)) this.soundRestartedAt = Number.NEGATIVE_INFINITY;
+    if (sound?.decoded.isDecoding) {
+      if (!sound.decoded.isStalled(now)) this.soundRestartedAt = Number.NEGATIVE_INFINITY;
       else if (mayRestart) this.restartSound('[NDI] Recovering stalled media audio');
       return;
     }
     // the rest of its sound is still being played
-    if (sound && (!sound.decodeFailed || sound.buffer.length > 0 || !sound.playbackReady)) return;
+    if (sound && (!sound.decoded.failed || sound.buffer.length > 0 || !sound.playbackReady)) return;
     if (now - this.at >= GRACE_MS && mayRestart) this.restartSound('[NDI] Recovering lost media audio');
   }
 

@@ -182,7 +182,7 @@ test('a decoder that dies is replaced, and the sound goes on where the picture i
   await until(() => (sound('clip')?.mediaSamplesConsumed ?? 0) > 0);
   const entry = render1.items.get('clip')!;
   const lost = sound('clip')!;
-  process.kill(lost.decoderPid!, 'SIGKILL');
+  process.kill(lost.decoded.decoderPid!, 'SIGKILL');
   await until(() => !sound('clip'));
   entry.at -= 5000;
   checkAudioSources(core);

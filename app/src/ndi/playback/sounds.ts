@@ -9,9 +9,9 @@ export function checkAudioSources(core: EngineCore): void {
   for (const output of core.allOutputs) {
     if (!output.active) continue;
     for (const item of [...output.items.values()]) item.checkSound();
-    for (const track of musicOn(output) as MediaSound[]) {
+    for (const { decoded, entry } of musicOn(output) as MediaSound[]) {
       // one that never gave anything ends by it: a source that hangs holds up one track, not the list
-      if (track.isDecoding && track.isStalled(clockNow(), track.entry.at)) track.replaceDecoder();
+      if (decoded.isDecoding && decoded.isStalled(clockNow(), entry.at)) decoded.replaceDecoder();
     }
   }
 }

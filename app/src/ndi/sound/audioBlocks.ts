@@ -5,6 +5,7 @@ export const CHANNELS = 2;
 export const BLOCK_SAMPLES = 9600;
 export const BLOCK_MS = 200;
 export const FRAME_BYTES = CHANNELS * 4;
+export const SECOND_BYTES = SAMPLE_RATE * FRAME_BYTES;
 export const BLOCK_BYTES = BLOCK_SAMPLES * FRAME_BYTES;
 /** 20 ms: how a sound begins, and how the others make room for it. */
 export const START_FADE_SAMPLES = 960;

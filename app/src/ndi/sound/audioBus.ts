@@ -8,7 +8,14 @@ import { FOURCC_FLTP, type NdiAudioFrame } from '../frames.ts';
 import { isRenderOutput } from '../outputIds.ts';
 import type { NdiOutput } from '../outputs.ts';
 import { MOST_MADE_UP_MS } from '../Timeline.ts';
-import { BLOCK_MS, BLOCK_SAMPLES, CHANNELS, interleavedFloat32ToPlanar, SAMPLE_RATE } from './audioBlocks.ts';
+import {
+  BLOCK_MS,
+  BLOCK_SAMPLES,
+  CHANNELS,
+  interleavedFloat32ToPlanar,
+  SAMPLE_RATE,
+  SECOND_BYTES,
+} from './audioBlocks.ts';
 
 const MAX_AUDIO_CATCH_UP_BLOCKS = MOST_MADE_UP_MS / BLOCK_MS;
 /** A loop that is late because it has too much to do must not become later by it. */
@@ -87,8 +94,7 @@ function sendBlock(core: EngineCore, output: NdiOutput, id: number, sendAudio: S
 }
 
 /** How much decoded sound a source holds before it may start, in bytes. */
-export const audioPrebufferBytes = ({ audioBufferMs }: NdiOutput): number =>
-  (SAMPLE_RATE * CHANNELS * 4 * audioBufferMs) / 1000;
+export const audioPrebufferBytes = ({ audioBufferMs }: NdiOutput): number => (SECOND_BYTES * audioBufferMs) / 1000;
 
 export function setOutputAudioControls(core: EngineCore, controls: Unread<OutputAudioControls>) {
   const { outputId } = controls;
