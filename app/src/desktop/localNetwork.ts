@@ -1,6 +1,5 @@
 import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os';
-
-const PRIVATE_ADDRESS = /^(10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/;
+import { isPrivateAddress } from '../utils/web/privateAddress.ts';
 
 /** Also true for an empty host and for those that mean every address. */
 export function isLoopbackHost(value: string): boolean {
@@ -23,7 +22,7 @@ export function getLocalNetworkHost(interfaces = networkInterfaces): string {
   const configured = process.env.HOST ?? '';
   if (!isLoopbackHost(configured)) return configured;
   const addresses = usableAddresses(interfaces).map(({ address }) => address);
-  return addresses.find((address) => PRIVATE_ADDRESS.test(address)) ?? addresses[0] ?? '127.0.0.1';
+  return addresses.find(isPrivateAddress) ?? addresses[0] ?? '127.0.0.1';
 }
 
 export function getLocalNetworkInfo(port: number) {

@@ -1,7 +1,7 @@
 import { callerOf, hasNamedThisComputer } from '../middleware/localOperator.ts';
-import { isPrivateAddress, plainAddress } from '../services/musicNetwork/privateNetwork.ts';
 import { messageOf } from '../utils/errors.ts';
 import { asText, recordOf } from '../utils/looseValues.ts';
+import { isPrivateAddress, plainAddress } from '../utils/web/privateAddress.ts';
 import { accountOf, type Heard, type HubSocket } from './hubState.ts';
 import { isOnThisComputer, type MusicRelay } from './MusicRelay.ts';
 

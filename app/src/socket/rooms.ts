@@ -1,3 +1,5 @@
+import { isPrivateAddress } from '../utils/web/privateAddress.ts';
+
 /** Callers and pages that nobody signed in. */
 export const GUEST = 'guest';
 /** Render pages of one person in the browser of another, who has templates of his own. */
@@ -15,7 +17,6 @@ export const teamRoom = (broadcastToken: string) => `team_${broadcastToken}`;
 export const loggedRoom = (room: string) => room.replace(/^(team_.{8}).+/, '$1…');
 
 const LOCAL_NAME = /^(localhost|0\.0\.0\.0|::1)$|\.local$/;
-const PRIVATE_ADDRESS = /^(127\.|10\.|192\.168\.|172\.(\d{1,3})\.)/;
 
 /** Whether a `Host` names this computer or one of the studio's network. */
 export function isLocalDisplayHost(host: unknown): boolean {
@@ -24,10 +25,7 @@ export function isLocalDisplayHost(host: unknown): boolean {
       .trim()
       .toLowerCase(),
   );
-  if (LOCAL_NAME.test(name)) return true;
-  const address = PRIVATE_ADDRESS.exec(name);
-  if (!address) return false;
-  return address[2] === undefined || (Number(address[2]) >= 16 && Number(address[2]) <= 31);
+  return LOCAL_NAME.test(name) || isPrivateAddress(name);
 }
 
 function hostName(host: string): string {

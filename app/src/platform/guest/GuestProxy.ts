@@ -1,6 +1,7 @@
 import { lookup } from 'node:dns/promises';
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect, type LookupFunction, type Socket } from 'node:net';
+import { hostOf } from '../../utils/web/hostOf.ts';
 
 export type MayConnect = (address: string, port: number) => boolean;
 
@@ -39,8 +40,8 @@ const LOCALHOST = [
 const lookUpLocalhost: LookupFunction = (_name, _options, found) => found(null, LOCALHOST);
 
 /** How to connect to a host, if that is allowed. */
-async function allowedWay(mayConnect: MayConnect, hostname: string, port: number) {
-  const name = hostname.replace(/^\[|\]$/g, '');
+async function allowedWay(mayConnect: MayConnect, url: URL, port: number) {
+  const name = hostOf(url);
   if (/(^|\.)localhost$/i.test(name)) {
     const isAllowed = LOCALHOST.every(({ address }) => mayConnect(address, port));
     return isAllowed ? { host: 'localhost', port, lookup: lookUpLocalhost } : null;
@@ -53,7 +54,7 @@ async function allowedWay(mayConnect: MayConnect, hostname: string, port: number
 async function forward(mayConnect: MayConnect, incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   try {
     const url = new URL(incoming.url ?? '');
-    const way = await allowedWay(mayConnect, url.hostname, Number(url.port || 80));
+    const way = await allowedWay(mayConnect, url, Number(url.port || 80));
     if (!way) {
       response.writeHead(REFUSED).end();
       return;
@@ -88,8 +89,8 @@ function passHead({ statusCode, headers: all }: IncomingMessage, response: Serve
 async function tunnel(mayConnect: MayConnect, target: string, socket: Socket, head: Buffer): Promise<void> {
   socket.on('error', () => {});
   try {
-    const { hostname, port } = new URL(`tunnel://${target}`);
-    const way = await allowedWay(mayConnect, hostname, Number(port));
+    const url = new URL(`tunnel://${target}`);
+    const way = await allowedWay(mayConnect, url, Number(url.port));
     if (!way) {
       socket.end(`HTTP/1.1 ${REFUSED} Refused\r\n\r\n`);
       return;

@@ -1,6 +1,7 @@
 import { type LookupAddress, lookup } from 'node:dns';
 import { BlockList, isIP, type LookupFunction } from 'node:net';
 import { isDesktopRuntime } from '../../config/runtime.ts';
+import { hostOf } from '../../utils/web/hostOf.ts';
 import { isOwnAddress } from '../../utils/web/ownAddress.ts';
 
 /** Desktops reach their VPN in the first of these; on some clouds both hand out a machine's credentials. */
@@ -48,8 +49,8 @@ function lastFourBytes(address: string): string {
 export class LocalHostError extends Error {}
 
 /** Refuses a URL that names a local host by itself; names are judged when they are resolved. */
-export function refuseLocalHost({ hostname }: URL, isLocal = isLocalAddress): void {
-  const host = hostname.replace(/^\[|\]$/g, '');
+export function refuseLocalHost(url: URL, isLocal = isLocalAddress): void {
+  const host = hostOf(url);
   if (host === 'localhost' || (isIP(host) && isLocal(host))) throw new LocalHostError(host);
 }
 

@@ -10,10 +10,10 @@ import {
   type MusicPairingRequest,
 } from '../../../shared/musicDevices.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
+import { isPrivateAddress } from '../../utils/web/privateAddress.ts';
 import { Discovery, type DiscoveryPlace } from './Discovery.ts';
 import { type MusicHooks, PeerDoor } from './PeerDoor.ts';
 import { type MusicPairing, Peers, PROTOCOL } from './Peers.ts';
-import { isPrivateAddress } from './privateNetwork.ts';
 import { type PeerAddress, requestPeer } from './requestPeer.ts';
 
 const TICK_MS = 5000;

@@ -10,10 +10,10 @@ import {
 } from '../../../shared/musicDevices.ts';
 import { refusal } from '../../utils/errors.ts';
 import { isRecord } from '../../utils/looseValues.ts';
+import { isPrivateAddress, plainAddress } from '../../utils/web/privateAddress.ts';
 import { Approvals, type Decision, SAID_NO } from './Approvals.ts';
 import { PairingAttempts } from './PairingAttempts.ts';
 import { type MusicPairing, type Peers, PROTOCOL } from './Peers.ts';
-import { isPrivateAddress, plainAddress } from './privateNetwork.ts';
 import { ROOT } from './requestPeer.ts';
 
 const LONGEST_BODY = 1_048_576;

@@ -1,6 +1,6 @@
 import type { MusicDeviceListItem } from '../../../shared/musicDevices.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
-import { isPrivateAddress, plainAddress } from './privateNetwork.ts';
+import { isPrivateAddress, plainAddress } from '../../utils/web/privateAddress.ts';
 import { isPeerPort, type PeerAddress } from './requestPeer.ts';
 
 export const PROTOCOL = 'torva-music-1';

@@ -1,22 +1,5 @@
-import { BlockList, isIPv4 } from 'node:net';
 import type { NetworkInterfaceInfo, networkInterfaces } from 'node:os';
-
-const PRIVATE = new BlockList();
-for (const [network, bits] of [
-  ['10.0.0.0', 8],
-  ['127.0.0.0', 8],
-  ['172.16.0.0', 12],
-  ['192.168.0.0', 16],
-] as const) {
-  PRIVATE.addSubnet(network, bits);
-}
-
-export const plainAddress = (address: string) => address.replace(/^::ffff:/i, '');
-
-export function isPrivateAddress(address: string): boolean {
-  const plain = plainAddress(address);
-  return isIPv4(plain) && PRIVATE.check(plain);
-}
+import { isPrivateAddress } from '../../utils/web/privateAddress.ts';
 
 /** The networks that this computer is in and that nobody outside reaches. They come and go: ask anew each time. */
 export function privateNetworks(interfaces: typeof networkInterfaces): { address: string; broadcast: string }[] {

@@ -1,6 +1,6 @@
 import { Agent, request } from 'node:http';
 import { isRecord, parseJson, recordOf } from '../../utils/looseValues.ts';
-import { isPrivateAddress } from './privateNetwork.ts';
+import { isPrivateAddress } from '../../utils/web/privateAddress.ts';
 
 export const ROOT = '/api/music-network';
 const LONGEST_ANSWER = 32_768;

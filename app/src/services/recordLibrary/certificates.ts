@@ -10,9 +10,10 @@ import {
   type TLSSocket,
 } from 'node:tls';
 import { messageOf } from '../../utils/errors.ts';
+import { hostOf } from '../../utils/web/hostOf.ts';
 import { taggedFor } from '../switchers/networkDiagnostics.ts';
 import { connectionError, NOT_APPROVED, within } from './failures.ts';
-import { checkedAddress, hostOf, type RecordLibrarySettings } from './settings.ts';
+import { checkedAddress, type RecordLibrarySettings } from './settings.ts';
 
 const HANDSHAKE_MS = 15_000;
 

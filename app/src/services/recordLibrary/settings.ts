@@ -62,6 +62,3 @@ export function checkedAddress(address: string): URL {
   if (!isPlainHttps(url)) throw refusal('Record libraries require an HTTPS address without embedded credentials');
   return url;
 }
-
-/** A host as sockets and certificates write it: IPv6 without its brackets. */
-export const hostOf = ({ hostname }: URL): string => hostname.replace(/^\[|\]$/g, '');

@@ -3,6 +3,7 @@ import { type AddressInfo, createServer, isIP, type Server, type Socket } from '
 import { connect } from 'node:tls';
 import type { RtmpConfig } from '../../../shared/outputs.ts';
 import { codeOf } from '../../utils/errors.ts';
+import { hostOf } from '../../utils/web/hostOf.ts';
 
 /** Where ffmpeg sends plain RTMP, and what it says to the server behind the tunnel. */
 export interface RtmpTransport {
@@ -36,7 +37,7 @@ export class TlsTunnel {
 
   static async open(config: RtmpConfig, log: { info?: Log; warn?: Log }): Promise<TlsTunnel> {
     const server = new URL(config.server);
-    const target = { host: server.hostname.replace(/^\[|\]$/g, ''), port: Number(server.port) || 443 };
+    const target = { host: hostOf(server), port: Number(server.port) || 443 };
     const listener = createServer();
     await once(listener.listen(0, '127.0.0.1'), 'listening');
     const path = server.pathname.replace(/\/+$/, '');
