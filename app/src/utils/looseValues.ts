@@ -2,11 +2,6 @@ import { asText, recordOf } from '../../shared/looseValues.ts';
 
 export { asText, isRecord, limited, numericReading, percentDecoded, recordOf } from '../../shared/looseValues.ts';
 
-/** Absent, null, false, 0, NaN or the empty text. */
-export function isFalseLike(value: unknown): boolean {
-  return !value;
-}
-
 /** What somebody typed, without the blanks around it; empty for what is no text. */
 export function typedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';

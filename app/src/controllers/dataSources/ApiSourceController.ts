@@ -9,7 +9,7 @@ import {
   TEST_LIMITS,
 } from '../../services/dataSources/fetchSource.ts';
 import { messageOf, refusal } from '../../utils/errors.ts';
-import { isFalseLike, leadingIntegerOrHex } from '../../utils/looseValues.ts';
+import { leadingIntegerOrHex } from '../../utils/looseValues.ts';
 import { bodyOf, type Handler, plainly, statusOf, telling } from '../answers.ts';
 
 const PREVIEW_CHARACTERS = 4000;
@@ -84,7 +84,7 @@ const incomplete = () => refusal('Name and URL required');
 
 function sourceOf(request: Request): { name: unknown; url: unknown; key: unknown } {
   const { name, url, auth } = bodyOf(request);
-  if (isFalseLike(name) || isFalseLike(url)) throw incomplete();
+  if (!name || !url) throw incomplete();
   return { name, url, key: auth };
 }
 

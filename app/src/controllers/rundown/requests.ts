@@ -1,5 +1,5 @@
 import { refusal } from '../../utils/errors.ts';
-import { asText, isFalseLike, isNothing, leadingInteger, leadingIntegerOrHex } from '../../utils/looseValues.ts';
+import { asText, isNothing, leadingInteger, leadingIntegerOrHex } from '../../utils/looseValues.ts';
 
 /** Refuses the request unless every value was sent, null included. */
 export function needPresent(message: string, ...values: unknown[]): void {
@@ -8,12 +8,12 @@ export function needPresent(message: string, ...values: unknown[]): void {
 
 /** Refuses the request when a value is absent, null, false, 0 or the empty text. */
 export function needFilled(message: string, ...values: unknown[]): void {
-  if (values.some(isFalseLike)) throw refusal(message);
+  if (!values.every(Boolean)) throw refusal(message);
 }
 
 /** The timeline group a request names. */
 export function groupOf(bucketId: unknown, message = 'missing bucketId'): string {
-  const group = isFalseLike(bucketId) ? '' : asText(bucketId);
+  const group = bucketId ? asText(bucketId) : '';
   needFilled(message, group);
   return group;
 }

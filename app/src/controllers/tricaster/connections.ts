@@ -11,7 +11,7 @@ import { normalizeBaseUrl, validateLocalFolder } from '../../services/switchers/
 import { normalizeSourceType, type SourceType, sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { ConnectionSettings, TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, isFalseLike } from '../../utils/looseValues.ts';
+import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
@@ -87,7 +87,7 @@ export function connectionRoutes(sources: TricasterConnectionController) {
 
 function enteredIn(request: Request) {
   const { name, url, ...settings } = bodyOf(request);
-  if (isFalseLike(name) || isFalseLike(url)) throw refusal('Name and media location required');
+  if (!name || !url) throw refusal('Name and media location required');
   return {
     name,
     url,

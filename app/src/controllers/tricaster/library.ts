@@ -1,4 +1,3 @@
-import type { Request } from 'express';
 import { buildStableMediaId } from '../../services/media/mediaId.ts';
 import { normalizeCollectionPath } from '../../services/media/mediaNames.ts';
 import { mediaSourceOf } from '../../services/media/sources/index.ts';
@@ -10,6 +9,7 @@ import { answerInSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
+import { mediaPathIn } from './mediaPathIn.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 /** What the account's library says of its media, and the files behind it. */
@@ -61,7 +61,7 @@ export function libraryRoutes(sources: TricasterConnectionController) {
       if (sourceTypeOf(connection) === 'record_library') throw refusal('Record libraries are read-only', 403);
       const { name, tags, source, folder, virtualFolder = folder } = bodyOf(request);
       const collection = isNothing(virtualFolder) ? undefined : normalizeCollectionPath(asText(virtualFolder));
-      const named = mediaPathIn(request);
+      const named = mediaPathIn(bodyOf(request));
       const path = collection === undefined ? named : await moved(connection, named, collection);
       const change = { name, tags, source, virtualFolder: collection };
       const item = service.upsertMediaLibraryItem(connection.user_id, null, connection.id, path, change);
@@ -70,7 +70,7 @@ export function libraryRoutes(sources: TricasterConnectionController) {
 
     deleteMedia: proxying('Failed to delete media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const path = mediaPathIn(request);
+      const path = mediaPathIn(bodyOf(request));
       const source = mediaSourceOf(connection, 'This media source does not support physical file deletion');
       const allowReferences = bodyOf(request).allowReferences === true;
       const isHidden = (await source.delete(connection, path, { allowReferences })) === 'hidden';
@@ -96,11 +96,4 @@ export function libraryRoutes(sources: TricasterConnectionController) {
       response.status(201).json({ success: true, folder });
     }),
   };
-}
-
-function mediaPathIn(request: Request): string {
-  const { path, filename } = bodyOf(request);
-  const mediaPath = asText(path || filename).trim();
-  if (mediaPath) return mediaPath;
-  throw refusal('Media path required');
 }

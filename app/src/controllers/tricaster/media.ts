@@ -10,12 +10,13 @@ import { failureText } from '../../services/switchers/networkDiagnostics.ts';
 import { publicConnection } from '../../services/switchers/publicConnection.ts';
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
-import { isRefusal, refusal } from '../../utils/errors.ts';
+import { isRefusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { answerInSlices } from '../answerInSlices.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
+import { mediaPathIn } from './mediaPathIn.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const NO_MEDIA: MediaListing = { clips: [], hasAllFiles: true, folders: [], hasAllFolders: true, unverifiedPaths: [] };
@@ -61,9 +62,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
 
     mediaDuration: proxying('Failed to fetch media duration', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { path, filename } = bodyOf(request);
-      const mediaPath = asText(path || filename).trim();
-      if (!mediaPath) throw refusal('Media path required');
+      const mediaPath = mediaPathIn(bodyOf(request));
       const clip = await lookInto(sources.copies, connection, mediaPath, async (file) =>
         file ? measuredClip(connection, mediaPath, file) : null,
       );
@@ -73,8 +72,7 @@ export function mediaRoutes(sources: TricasterConnectionController) {
 
     fileFault: proxying('Failed to look into the media file', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const mediaPath = asText(request.query.path).trim();
-      if (!mediaPath) throw refusal('Media path required');
+      const mediaPath = mediaPathIn(request.query);
       const found = await lookInto(sources.copies, connection, mediaPath, stateOf).catch((error) => {
         // what lies outside its source by now is gone
         if (isRefusal(error)) return stateOf(null);

@@ -1,4 +1,4 @@
-import type { Request, Response } from 'express';
+import type { Response } from 'express';
 import { inferMediaType } from '../../services/media/mediaPaths.ts';
 import { pictureOf } from '../../services/media/previews/MediaPreviews.ts';
 import type { Picture } from '../../services/media/sources/MediaSource.ts';
@@ -7,6 +7,7 @@ import { refusal } from '../../utils/errors.ts';
 import { asText, leadingInteger, limited } from '../../utils/looseValues.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
+import { mediaPathIn } from './mediaPathIn.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 const LONGEST_SECONDS = 24 * 60 * 60;
@@ -25,12 +26,16 @@ export function previewRoutes(sources: TricasterConnectionController) {
         time: asText(time).trim() ? limited(time, 0, LONGEST_SECONDS, 0) : undefined,
       };
       const prefersFrame = wish.time !== undefined || [frame, preferFrame].some(isTruthy);
-      sendPicture(response, await previews.picture(connection, pathIn(request), wish, { prefersFrame }), FRESH);
+      sendPicture(
+        response,
+        await previews.picture(connection, mediaPathIn(request.query), wish, { prefersFrame }),
+        FRESH,
+      );
     }),
 
     mediaWaveform: proxying('Failed to analyze audio waveform', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const path = pathIn(request);
+      const path = mediaPathIn(request.query);
       if (inferMediaType(path) !== 'audio') throw refusal('Waveform analysis requires an audio file', 415);
       const { width, height, start, duration } = request.query;
       const wish = {
@@ -58,10 +63,4 @@ export function sendPicture(
   response
     .set({ ...headers, 'Content-Type': contentType, 'Content-Security-Policy': "default-src 'none'; sandbox" })
     .end(bytes);
-}
-
-function pathIn({ query }: Request): string {
-  const path = asText(query.path || query.filename).trim();
-  if (!path) throw refusal('Media path required');
-  return path;
 }

@@ -6,9 +6,10 @@ import { libraryAddress, readable } from '../../services/recordLibrary/enteredSe
 import { sourceTypeOf } from '../../services/switchers/sourceTypes.ts';
 import type { TricasterConnection } from '../../services/switchers/TricasterConnectionService.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, recordFromJson } from '../../utils/looseValues.ts';
+import { recordFromJson } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
 import { proxying } from './failures.ts';
+import { mediaPathIn } from './mediaPathIn.ts';
 import type { TricasterConnectionController } from './TricasterConnectionController.ts';
 
 /** What only record libraries have: certificates to approve, a second address, and tags and collections of their own. */
@@ -52,14 +53,14 @@ export function recordLibraryRoutes(sources: TricasterConnectionController) {
 
     recordMetadata: proxying('Record metadata operation failed', async (request, response) => {
       const connection = ownedLibrary(request);
-      const details = await recordLibraries.mediaDetails(connection, pathIn(request.query));
+      const details = await recordLibraries.mediaDetails(connection, mediaPathIn(request.query));
       response.json({ success: true, ...details });
     }),
 
     changeRecordTags: proxying('Record metadata operation failed', async (request, response) => {
       const connection = ownedLibrary(request);
       const { tags, expectedTags } = bodyOf(request);
-      const path = pathIn(bodyOf(request));
+      const path = mediaPathIn(bodyOf(request));
       await recordLibraries.updateTags(connection, path, tags, expectedTags);
       sources.emitLibraryChanged(connection.user_id, { action: 'metadata', connectionId: connection.id, path });
       response.json({ success: true });
@@ -71,16 +72,10 @@ export function recordLibraryRoutes(sources: TricasterConnectionController) {
 
     addToRecordCollection: proxying('Record collection operation failed', async (request, response) => {
       const connection = ownedLibrary(request);
-      const path = pathIn(bodyOf(request));
+      const path = mediaPathIn(bodyOf(request));
       await recordLibraries.addToCollection(connection, path, bodyOf(request).collectionId);
       sources.emitLibraryChanged(connection.user_id, { action: 'metadata', connectionId: connection.id, path });
       response.json({ success: true });
     }),
   };
-}
-
-function pathIn({ path }: { path?: unknown }): string {
-  const mediaPath = asText(path).trim();
-  if (mediaPath) return mediaPath;
-  throw refusal('Media path required');
 }

@@ -16,6 +16,7 @@ import { passOn } from '../../utils/web/passOn.ts';
 import { proxying } from './failures.ts';
 import { isTruthy } from './isTruthy.ts';
 import { markPlayout, sendCopy, tellCopy } from './localCopies.ts';
+import { mediaPathIn } from './mediaPathIn.ts';
 import { formWanted, sendForOutput, startIn, tellForm } from './outputForms.ts';
 import { sendFile } from './sendFile.ts';
 import { sendSound } from './sendSound.ts';
@@ -32,9 +33,8 @@ export function streamRoutes(sources: TricasterConnectionController) {
   return {
     streamMedia: proxying('Failed to stream media', async (request, response) => {
       const connection = sources.getOwnedConnection(request);
-      const { path, filename, prepare, sourceOnly } = request.query;
-      const mediaPath = asText(path || filename).trim();
-      if (!mediaPath) throw refusal('Media path required');
+      const { prepare, sourceOnly } = request.query;
+      const mediaPath = mediaPathIn(request.query);
       if (inferMediaType(mediaPath) === 'media') {
         throw refusal('Media streaming requires a video, audio, or image file', 415);
       }

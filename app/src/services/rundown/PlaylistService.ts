@@ -5,7 +5,7 @@ import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { Connection } from '../../database/connection.ts';
 import { PlaylistRepository, type RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
-import { asText, isFalseLike, isRecord, numericReading, recordFromJson, recordOf } from '../../utils/looseValues.ts';
+import { asText, isRecord, numericReading, recordFromJson, recordOf } from '../../utils/looseValues.ts';
 import { PLAYLIST_NOT_FOUND, WORKING_RUNDOWN } from './fileNames.ts';
 import { NewsSuitePackageService } from './NewsSuitePackageService.ts';
 import { parsePlacementValue, placementToString } from './placement.ts';
@@ -71,7 +71,7 @@ export class PlaylistService {
     const rundown = this.target(userId, playlistId);
     const itemId = this.rows.changing(rundown, () => {
       const added = this.insert(rundown, request);
-      if (!isFalseLike(request.bucketId)) {
+      if (request.bucketId) {
         coupleRows(this.rows, rundown, [added], asText(request.bucketId), numericReading(request.bucketStartFloor));
       }
       this.rows.normalizePlaylistPositions(rundown);
@@ -306,7 +306,7 @@ export class PlaylistService {
 
   /** Frees the place beside a row; null when the rundown has no such row. */
   private placeBeside(rundown: number, anchorId: ItemId, side: 'before' | 'after'): number | null {
-    const anchor = isFalseLike(anchorId) ? undefined : this.rows.row(rundown, anchorId);
+    const anchor = anchorId ? this.rows.row(rundown, anchorId) : undefined;
     if (!anchor) return null;
     if (anchor.position === null) {
       this.rows.normalizePlaylistPositions(rundown);

@@ -1,15 +1,7 @@
 import { DEFAULT_SECONDS } from '../../../shared/rundown.ts';
 import { type NewRundownRow, type RowChange, refuseManyRows } from '../../repositories/rundown/PlaylistRepository.ts';
 import { refusal } from '../../utils/errors.ts';
-import {
-  asText,
-  isFalseLike,
-  isNothing,
-  isRecord,
-  isTooDeep,
-  recordFromJson,
-  without,
-} from '../../utils/looseValues.ts';
+import { asText, isNothing, isRecord, isTooDeep, recordFromJson, without } from '../../utils/looseValues.ts';
 import { placementToDbValue } from './placement.ts';
 
 /** What a request says about a row: some keys are columns, all others are the row's data. */
@@ -23,21 +15,23 @@ function asSent(value: unknown): unknown {
   throw refusal('renderTarget, duration and poolId are numbers or texts');
 }
 
+const isEmpty = (value: unknown) => !value;
+
 /** Each column: the request key that fills it, when that counts as left out, and what then stands there. */
 const COLUMNS = [
-  { column: 'template', key: 'template', leftOut: isFalseLike, otherwise: 'lower-third.html', stored: asColumnText },
+  { column: 'template', key: 'template', leftOut: isEmpty, otherwise: 'lower-third.html', stored: asColumnText },
   {
     column: 'placement',
     key: 'placement',
-    leftOut: isFalseLike,
+    leftOut: isEmpty,
     otherwise: placementToDbValue(null),
     stored: placementToDbValue,
   },
-  { column: 'render_target', key: 'renderTarget', leftOut: isFalseLike, otherwise: 1, stored: asSent },
+  { column: 'render_target', key: 'renderTarget', leftOut: isEmpty, otherwise: 1, stored: asSent },
   { column: 'duration', key: 'duration', leftOut: isAbsent, otherwise: DEFAULT_SECONDS, stored: asSent },
   { column: 'fields', key: 'fields', leftOut: isNothing, otherwise: 'f0,f1', stored: asColumnText },
-  { column: 'pool_id', key: 'poolId', leftOut: isFalseLike, otherwise: null, stored: asSent },
-  { column: 'bucket_id', key: 'bucketId', leftOut: isFalseLike, otherwise: null, stored: asColumnText },
+  { column: 'pool_id', key: 'poolId', leftOut: isEmpty, otherwise: null, stored: asSent },
+  { column: 'bucket_id', key: 'bucketId', leftOut: isEmpty, otherwise: null, stored: asColumnText },
 ] as const;
 
 const COLUMN_KEYS = COLUMNS.map(({ key }) => key as string);

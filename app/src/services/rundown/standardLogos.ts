@@ -1,4 +1,3 @@
-import { isFalseLike } from '../../utils/looseValues.ts';
 import type { RowData } from './playlistItem.ts';
 
 export const STANDARD_LOGO_TYPES = ['White', 'Rgb'] as const;
@@ -44,5 +43,5 @@ function reference(type: LogoType, data: RowData): RowData {
 }
 
 function isComplete(type: LogoType, data: RowData): boolean {
-  return ![data[`standardLogo${type}ConnectionId`], data[`standardLogo${type}Path`]].some(isFalseLike);
+  return Boolean(data[`standardLogo${type}ConnectionId`] && data[`standardLogo${type}Path`]);
 }
