@@ -1,6 +1,7 @@
 import type { ExportJobState, ExportRequest, ExportResult } from '../../shared/exports.ts';
 import { ApiError, get, post, request, wordsOf } from '../shared/api.ts';
 import { readKept, writeKept } from '../shared/kept.ts';
+import { sleep } from '../shared/sleep.ts';
 import { slowly } from '../shared/slowly.ts';
 import { createStore } from '../shared/store.ts';
 
@@ -122,7 +123,7 @@ async function follow(id: string, isAlone: () => boolean): Promise<Ending> {
       if (isUnknown && isAlone())
         return { status: 'failed', error: 'It was interrupted: the system does not know of it any more' };
     }
-    await new Promise((done) => setTimeout(done, ASK_MS));
+    await sleep(ASK_MS);
   }
   return find(id) as Ending;
 }

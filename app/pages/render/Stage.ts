@@ -3,6 +3,7 @@ import { withFormerValues } from '../../shared/formerValues.ts';
 import type { GraphicColours } from '../../shared/graphicColours.ts';
 import type { GraphicData } from '../../shared/graphicPage.ts';
 import type { AirReport, GraphicCommand } from '../../shared/protocol.ts';
+import { sleep } from '../shared/sleep.ts';
 import { steady } from '../shared/steady.ts';
 import { GraphicFrame } from './GraphicFrame.ts';
 import { report } from './report.ts';
@@ -120,7 +121,7 @@ export class Stage {
   /** What stood for the row before finishes its way out first, unless that takes too long. */
   private async whenRowIsFree(itemId: string): Promise<void> {
     const gone = this.leaving.get(itemId);
-    if (gone) await Promise.race([gone, new Promise((done) => setTimeout(done, LONGEST_WAY_OUT_MS))]);
+    if (gone) await Promise.race([gone, sleep(LONGEST_WAY_OUT_MS)]);
   }
 
   /** A graphic that can't be shown leaves the picture; the others go on. */

@@ -1,3 +1,5 @@
+import { sleep } from '../shared/sleep.ts';
+
 const HEADER_BYTES = 8;
 const RETRY_MS = 1000;
 
@@ -30,7 +32,7 @@ export async function showWebPage(graphics: HTMLElement, output: number): Promis
       // the server went away, and comes back
     }
     canvas.remove();
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    await sleep(RETRY_MS);
   }
 }
 

@@ -1,9 +1,8 @@
+import { sleep } from './sleep.ts';
 import { steady } from './steady.ts';
 
 const KEPT = 16;
 const LOOKS = 8;
-
-const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /**
  * The server's time, read from what it says. Nothing arrives before it was said, so whatever is furthest ahead of this
@@ -24,7 +23,7 @@ export class ServerClock {
   async look(): Promise<void> {
     for (let look = 0; look < LOOKS; look++) {
       await this.ask();
-      await wait(1000 / LOOKS);
+      await sleep(1000 / LOOKS);
     }
   }
 
@@ -34,7 +33,7 @@ export class ServerClock {
    */
   async lookCloser(): Promise<void> {
     for (let early = 500 / LOOKS; early > 3; early /= 2) {
-      await wait(1000 - ((this.now() + early) % 1000));
+      await sleep(1000 - ((this.now() + early) % 1000));
       await this.ask();
     }
   }

@@ -1,6 +1,7 @@
 import '../shared/tokens.css';
 import './studio-clock.css';
 import { ServerClock } from '../shared/ServerClock.ts';
+import { sleep } from '../shared/sleep.ts';
 
 /** The first answers may all have been held up on their way. */
 const LOOK_AGAIN_MS = 4000;
@@ -20,7 +21,7 @@ function tick(): void {
 
 async function keepLooking(pause = LOOK_AGAIN_MS): Promise<void> {
   await clock.lookCloser();
-  await new Promise((done) => setTimeout(done, pause));
+  await sleep(pause);
   await clock.look();
   return keepLooking(Math.min(2 * pause, LONGEST_PAUSE_MS));
 }

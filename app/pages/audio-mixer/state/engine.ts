@@ -1,5 +1,6 @@
 import type { DesktopBridge } from '../../../page-bridge.ts';
 import type { NdiStatus } from '../../../shared/outputs.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { createStore } from '../../shared/store.ts';
 
 /** What the outputs tell of their sound, and the last thing that they refused. */
@@ -18,7 +19,7 @@ export async function followEngine(desktop: DesktopBridge): Promise<never> {
       (status) => engine.set({ status }),
       () => {}, // the desktop is just ending
     );
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await sleep(LOOK_MS);
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Level } from '../../../shared/outputs.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { createStore } from '../../shared/store.ts';
 import { keyOf, microphonesIn, type Strip } from '../model/strips.ts';
 import { ask, engine } from './engine.ts';
@@ -47,7 +48,7 @@ async function tell({ outputId, inputId }: Strip, key: string): Promise<void> {
         ? desktop!.setNdiOutputAudioControls(news)
         : desktop!.setNdiMicrophoneControls({ ...news, inputId }),
     );
-    await new Promise((resolve) => setTimeout(resolve, STEP_MS));
+    await sleep(STEP_MS);
   }
   telling.delete(key);
   moved.set({ [key]: undefined });

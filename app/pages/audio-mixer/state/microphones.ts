@@ -1,5 +1,6 @@
 import type { Output } from '../../../shared/air.ts';
 import { desktop } from '../../shared/desktop.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { createStore } from '../../shared/store.ts';
 import { idOf, microphonesIn } from '../model/strips.ts';
 import { STUDIO_RATE } from '../model/studioRate.ts';
@@ -77,7 +78,7 @@ async function hear(id: string): Promise<void> {
   peaks.set({ [id]: 0 });
   const { aborted } = ending.signal;
   markLost(id, !aborted);
-  if (!aborted) await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+  if (!aborted) await sleep(AGAIN_MS);
   heard.delete(id);
 }
 

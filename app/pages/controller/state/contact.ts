@@ -1,4 +1,5 @@
 import { request } from '../../shared/api.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { desk } from './desk.ts';
 
 const LOOK_MS = 1000;
@@ -21,6 +22,6 @@ export async function watchContact(onFound: () => unknown, onThere: () => unknow
     if (contact && !before) onFound();
     if (contact) onThere();
     before = contact;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await sleep(LOOK_MS);
   }
 }

@@ -1,6 +1,7 @@
 import type { NdiMusicTrack, SoundEnd } from '../../../shared/music.ts';
 import { readLength } from '../../shared/media/lengths.ts';
 import { say } from '../../shared/notices.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
 import {
   crossfadeInto,
@@ -108,16 +109,14 @@ export async function fadeOut(): Promise<void> {
   player.set({ now: { ...now, position: positionOf(now, steady()), at: steady(), phase: 'leaving', fadesSince } });
   const isLeaving = () => player.get().now?.phase === 'leaving';
   for (let share = 1; share > 0; ) {
-    await pauseFor(STEP_MS);
+    await sleep(STEP_MS);
     if (!isLeaving()) return;
     share = Math.max(0, 1 - (steady() - fadesSince) / 1000 / seconds);
     void tell({ action: 'controls', gain: gain * share }, now.places);
   }
-  await pauseFor(SILENT_MS);
+  await sleep(SILENT_MS);
   if (isLeaving()) stop();
 }
-
-const pauseFor = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Finds the music as it is when the page is loaded again. Nobody expects it to go on after a longer absence. */
 export async function takeUp(isSoonBack: boolean): Promise<void> {

@@ -1,5 +1,6 @@
+import { MOVES } from './FilmDrawings.ts';
+
 const SVG = 'image/svg+xml';
-const MOVES = 'animate, animateMotion, animateTransform, set';
 const MOMENT = 0.001;
 
 /**

@@ -1,3 +1,4 @@
+import { sleep } from '../../shared/sleep.ts';
 import type { GraphicWindow } from './FilmClock.ts';
 
 const SEEK_MS = 2000;
@@ -54,5 +55,5 @@ export class FilmClips {
 function seek(clip: HTMLMediaElement, time: number): Promise<unknown> {
   const there = new Promise((resolve) => clip.addEventListener('seeked', resolve, { once: true }));
   clip.currentTime = time;
-  return Promise.race([there, new Promise((resolve) => setTimeout(resolve, SEEK_MS))]);
+  return Promise.race([there, sleep(SEEK_MS)]);
 }

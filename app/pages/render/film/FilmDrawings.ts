@@ -1,6 +1,7 @@
 import type { GraphicWindow } from './FilmClock.ts';
 
-const MOVES = 'animate, animateMotion, animateTransform, set';
+/** What makes a drawing move by itself, beside styles. */
+export const MOVES = 'animate, animateMotion, animateTransform, set';
 const { pauseAnimations, unpauseAnimations } = SVGSVGElement.prototype;
 
 /** Drawings inside a graphic that move by themselves. In a film they stand at every picture; scripts find them moving. */

@@ -1,3 +1,4 @@
+import { sleep } from '../../shared/sleep.ts';
 import { FilmChance } from './FilmChance.ts';
 import { FilmClips } from './FilmClips.ts';
 import { FilmClock, type GraphicWindow } from './FilmClock.ts';
@@ -138,7 +139,7 @@ export class GraphicFilm {
 
   private async whenArrived(): Promise<void> {
     for (; this.patience > 0 && this.windows().some(isWaiting); this.patience -= PAUSE_MS) {
-      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+      await sleep(PAUSE_MS);
     }
     this.drawings.hold(this.all('svg'));
     await this.images.hold(this.all('img'));

@@ -2,6 +2,7 @@ import { clipActionOf, clipIdOf, clipsMeant, countedInFile, laterBy } from '../.
 import { type ClipEnd, isSeen, isStill, type NdiVideoCommand } from '../../../shared/media.ts';
 import type { AirReport, AirTrouble, ClipStart } from '../../../shared/protocol.ts';
 import { CLIP_TEMPLATE } from '../../../shared/rundown.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
 import type { RenderAddress } from '../address.ts';
 import { Patience } from '../Patience.ts';
@@ -230,7 +231,7 @@ export class Clips {
     countAnew(layer);
     const next = this.layerFor(laterBy(RETURN_MS / 1000, layer.command), layer.id, layer);
     layer.element.after(next.element);
-    await pause(RETURN_MS);
+    await sleep(RETURN_MS);
     const patience = new Patience(LONGEST_RETURN_MS);
     const hasBegun = await patience.waitFor(next.start(), 'No pictures came').catch(() => false);
     const isWanted = this.isHere(layer) && !layer.isLeaving;
@@ -257,11 +258,11 @@ export class Clips {
     const stands = () =>
       this.isHere(layer) && layer.hasBegun && !element.ended && element.readyState < element.HAVE_FUTURE_DATA;
     this.standing.add(layer);
-    await pause(STANDSTILL_MS);
+    await sleep(STANDSTILL_MS);
     if (stands()) this.listeners.onTrouble(id, 'stands still: it comes too slowly');
     while (stands()) {
       const { currentTime } = element;
-      await pause(HANGING_MS);
+      await sleep(HANGING_MS);
       if (stands() && element.currentTime === currentTime && layer instanceof VideoLayer) await this.goOn(layer);
     }
     this.standing.delete(layer);
@@ -289,8 +290,6 @@ export class Clips {
     return `/api/tricaster-connections/${command.connectionId}/stream?${query}`;
   }
 }
-
-const pause = (ms: number) => new Promise((due) => setTimeout(due, ms));
 
 /** For controllers it comes on air again, where it stands by now. */
 function countAnew(layer: Layer): void {

@@ -1,5 +1,6 @@
 import type { NdiVideoCommand } from '../../../shared/media.ts';
 import { playFrom } from '../../shared/playFrom.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
 import { report } from '../report.ts';
 import { endAtOutPoint } from './endAtOutPoint.ts';
@@ -92,7 +93,7 @@ export class VideoLayer implements Layer {
   private async run(): Promise<void> {
     const from = this.before ? 0 : (this.command.trimStart ?? 0);
     const latest = steady() + STANDING_MS;
-    while (this.element.currentTime <= from && steady() < latest) await new Promise((due) => setTimeout(due, 5));
+    while (this.element.currentTime <= from && steady() < latest) await sleep(5);
     this.ran = Math.max(0, this.element.currentTime - from) * 1000;
   }
 

@@ -1,4 +1,5 @@
 import { LONGEST_SILENCE_MS } from '../../../shared/clipCommands.ts';
+import { sleep } from '../../shared/sleep.ts';
 import { steady } from '../../shared/steady.ts';
 
 /** A source accepts what is asked of it, and sends nothing: after so long operators hear of it, and then it is given up. */
@@ -25,7 +26,7 @@ export async function watchSilence(element: HTMLElement, { isAwaited, onSilent, 
       isTold = true;
       onSilent();
     }
-    await new Promise((due) => setTimeout(due, LOOK_MS));
+    await sleep(LOOK_MS);
   }
 }
 

@@ -2,6 +2,7 @@ import type { CatalogScanAnswer, CatalogScanState, MediaCatalogStatsAnswer } fro
 import type { MediaServerAnswer, MediaServerStatus } from '../../../shared/mediaServer.ts';
 import { get, post } from '../api.ts';
 import { attempt } from '../notices.ts';
+import { sleep } from '../sleep.ts';
 import { createStore } from '../store.ts';
 import { readAgain } from './catalog.ts';
 import type { Connection } from './connections.ts';
@@ -65,7 +66,7 @@ async function lookThrough(): Promise<void> {
   while (scan) {
     pool.set({ scan });
     if (!scan.running) return readAgain();
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await sleep(LOOK_MS);
     scan = (await get<MediaCatalogStatsAnswer>(`${ROOT}/catalog/stats`).catch(() => null))?.scan;
   }
 }

@@ -1,4 +1,3 @@
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { fileKey, isAsset, nameAtSource } from '../../../shared/media/files.ts';
 import './about.css';
 import { useEffect } from 'react';
@@ -11,7 +10,7 @@ import { media } from '../../../shared/media/media.ts';
 import { nameOfFile } from '../../../shared/media/shelf.ts';
 import { clock } from '../../../shared/time.ts';
 import { clipIn } from '../../model/clip.ts';
-import { keyOf } from '../../model/rundown.ts';
+import { keyOf, typeOf } from '../../model/rundown.ts';
 import { numberIn } from '../../model/scene.ts';
 import { lineOfTags, tagsIn } from '../../model/tags.ts';
 import { Delete } from '../../parts/Delete.tsx';
@@ -106,7 +105,7 @@ function Facts({ file }: { file: MediaClip }) {
   const seconds = lengths.use((state) => lengthIn(state, file));
   const state = desk.use((all) => all);
   useEffect(() => void (file.type !== 'image' && measure(file)), [file]);
-  const rows = state.rows.filter((row) => row.template === CLIP_TEMPLATE && fileKey(clipIn(row)) === fileKey(file));
+  const rows = state.rows.filter((row) => typeOf(row) === 'clip' && fileKey(clipIn(row)) === fileKey(file));
   const since = file.createdAt ?? file.changedAt;
   const facts = [TYPES[file.type], seconds ? clock(seconds) : '', file.size ? sizeOf(file.size) : ''];
   return (

@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect } from 'react';
 import type { RundownCopies } from '../../../../shared/mediaCopies.ts';
-import { CLIP_TEMPLATE, titleOf } from '../../../../shared/rundown.ts';
+import { titleOf } from '../../../../shared/rundown.ts';
+import { typeOf } from '../../model/rundown.ts';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
 import { copies, fetchRundown, followRundown, readSpace, setSpace } from '../../state/media/copies.ts';
@@ -50,7 +51,7 @@ export function LocalCopies() {
       </div>
       <hr />
       <h3 dir="auto">{file ? titleOf(file, titles) : 'This rundown'}</h3>
-      {rows.some(({ template }) => template === CLIP_TEMPLATE) ? (
+      {rows.some((row) => typeOf(row) === 'clip') ? (
         <>
           <Here />
           <PublishMedia />

@@ -5,6 +5,7 @@ import { post, wordsOf } from '../../../shared/api.ts';
 import { desktop } from '../../../shared/desktop.ts';
 import { readConnections } from '../../../shared/media/connections.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { type Cut, cutIn, meantBy } from '../../model/cut.ts';
 import { addressIn, priorityIn } from '../../model/page.ts';
 import { keyOf, type Row, typeOf } from '../../model/rundown.ts';
@@ -71,8 +72,7 @@ const AGAIN_MS = 1000;
 
 /** Until it has heard of its end, the server takes a row for under way, and doesn't ask for it again. */
 async function tellSurely(row: string, outcome: Told): Promise<void> {
-  while (!(await tell('outcome', { row, ...outcome }).catch(() => null)))
-    await new Promise((due) => setTimeout(due, AGAIN_MS));
+  while (!(await tell('outcome', { row, ...outcome }).catch(() => null))) await sleep(AGAIN_MS);
 }
 
 async function work(key: string): Promise<Told | undefined> {

@@ -10,15 +10,16 @@ import type {
   RundownCopiesAnswer,
   RundownCopiesRequest,
 } from '../../../../shared/mediaCopies.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { get, post, put } from '../../../shared/api.ts';
 import type { MediaFile } from '../../../shared/clipPicture.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { addressOf } from '../../../shared/media/connections.ts';
 import { fileKey } from '../../../shared/media/files.ts';
 import { attempt } from '../../../shared/notices.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { createStore } from '../../../shared/store.ts';
 import { clipIn } from '../../model/clip.ts';
+import { typeOf } from '../../model/rundown.ts';
 import { desk } from '../desk.ts';
 
 type File = Pick<MediaFile, 'connectionId' | 'path'>;
@@ -37,7 +38,6 @@ interface Copies {
 export const copies = createStore<Copies>({ files: {}, space: null, rundown: null });
 
 const LOOK_MS = 1000;
-const pause = () => new Promise((resolve) => setTimeout(resolve, LOOK_MS));
 
 // ---- one file
 
@@ -60,7 +60,7 @@ export async function followCopy(file: File): Promise<void> {
     const answer = await get<CopyStatusAnswer>(addressOfCopy(file)).catch(() => null);
     if (answer) keep(file, answer);
     if (!answer || SETTLED.includes(answer.state)) break;
-    await pause();
+    await sleep(LOOK_MS);
   }
   followed.delete(key);
 }
@@ -120,7 +120,7 @@ export async function followRundown(): Promise<void> {
       seen = answer.completed;
     }
     if (answer?.state !== 'queued' && answer?.state !== 'downloading') break;
-    await pause();
+    await sleep(LOOK_MS);
   }
   isFollowing = false;
   void readSpace();
@@ -130,7 +130,7 @@ export async function followRundown(): Promise<void> {
 function filesOfRundown(): CopiedFile[] {
   const clips = desk
     .get()
-    .rows.filter(({ template }) => template === CLIP_TEMPLATE)
+    .rows.filter((row) => typeOf(row) === 'clip')
     .map(clipIn);
   return [...new Map(clips.map((clip) => [fileKey(clip), clip])).values()];
 }

@@ -1,11 +1,12 @@
 import type { AirTrouble } from '../../../../shared/protocol.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { streamOf } from '../../../shared/clipPicture.ts';
 import { fileKey } from '../../../shared/media/files.ts';
 import { note, unsay } from '../../../shared/notices.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { createStore } from '../../../shared/store.ts';
 import { type Clip, clipIn } from '../../model/clip.ts';
+import { typeOf } from '../../model/rundown.ts';
 import { rowIn, titleIn } from '../../model/scene.ts';
 import { onTrouble } from '../air/air.ts';
 import { play } from '../air/playout.ts';
@@ -31,7 +32,7 @@ export function prepareSelected(): void {
 
 function selectedClip(): Clip | undefined {
   const row = rowIn(desk.get(), desk.get().selected);
-  return row?.template === CLIP_TEMPLATE ? clipIn(row) : undefined;
+  return row && typeOf(row) === 'clip' ? clipIn(row) : undefined;
 }
 
 const hasCopy = ({ type, transparent }: Clip) => type === 'video' && transparent;
@@ -43,7 +44,7 @@ async function whenReady(clip: Clip, isWanted: () => boolean): Promise<boolean |
   let isReady = await prepare(clip);
   while (isReady === null && isWanted()) {
     tell(clip, true);
-    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    await sleep(PAUSE_MS);
     isReady = await prepare(clip);
   }
   tell(clip, false);

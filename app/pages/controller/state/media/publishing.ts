@@ -1,5 +1,4 @@
 import type { PublishAnswer, PublishRequest } from '../../../../shared/mediaLibrary.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { ApiError, request } from '../../../shared/api.ts';
 import type { Connection } from '../../../shared/media/connections.ts';
 import { fileKey } from '../../../shared/media/files.ts';
@@ -7,7 +6,7 @@ import { attempt } from '../../../shared/notices.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { createStore } from '../../../shared/store.ts';
 import { clipIn } from '../../model/clip.ts';
-import type { Row } from '../../model/rundown.ts';
+import { type Row, typeOf } from '../../model/rundown.ts';
 import { desk } from '../desk.ts';
 
 interface Publishing {
@@ -24,7 +23,7 @@ const ROUTE = '/api/tricaster-connections/media-library/publish-playlist';
 
 /** Puts the media of the open rundown where other playout machines reach them. */
 export async function publishMedia({ id, name: to }: Connection): Promise<void> {
-  const clips = desk.get().rows.filter(({ template }) => template === CLIP_TEMPLATE);
+  const clips = desk.get().rows.filter((row) => typeOf(row) === 'clip');
   const files = new Map(clips.map((row) => [fileKey(clipIn(row)), fileOf(row)]));
   const body: PublishRequest = { files: [...files.values()], targetConnectionIds: [id] };
   publishing.set({ to, said: null });

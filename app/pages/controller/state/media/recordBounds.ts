@@ -1,8 +1,8 @@
 import { RECORD_END, RECORD_START, type RecordBounds } from '../../../../shared/recordLibrary.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { streamOf } from '../../../shared/clipPicture.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { type Clip, clipIn, inBounds } from '../../model/clip.ts';
-import type { Row } from '../../model/rundown.ts';
+import { type Row, typeOf } from '../../model/rundown.ts';
 import { rowIn } from '../../model/scene.ts';
 import { desk } from '../desk.ts';
 import { correct } from '../rundown/edits.ts';
@@ -27,14 +27,14 @@ async function learn(key: string | null): Promise<void> {
   for (let row = assetIn(key); row; row = assetIn(key)) {
     const bounds = await ask(clipIn(row));
     if (bounds) return keep(row, bounds);
-    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    await sleep(AGAIN_MS);
   }
 }
 
 /** The selected row, if it plays a clip of a record library. */
 function assetIn(key: string | null): Row | undefined {
   const row = followed === key ? rowIn(desk.get(), key) : undefined;
-  return row?.template === CLIP_TEMPLATE && clipIn(row).recordStart !== undefined ? row : undefined;
+  return row && typeOf(row) === 'clip' && clipIn(row).recordStart !== undefined ? row : undefined;
 }
 
 /** Not in line with pictures and lengths. */

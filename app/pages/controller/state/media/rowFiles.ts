@@ -1,13 +1,13 @@
 import type { FileFaultAnswer } from '../../../../shared/media.ts';
-import { CLIP_TEMPLATE } from '../../../../shared/rundown.ts';
 import { ApiError, request } from '../../../shared/api.ts';
 import { addressOf } from '../../../shared/media/connections.ts';
 import { fileKey } from '../../../shared/media/files.ts';
 import { forgetPictures } from '../../../shared/media/pictures.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { slowly } from '../../../shared/slowly.ts';
 import { steady } from '../../../shared/steady.ts';
 import { type Clip, clipIn, withLength } from '../../model/clip.ts';
-import { keyOf } from '../../model/rundown.ts';
+import { keyOf, typeOf } from '../../model/rundown.ts';
 import { desk } from '../desk.ts';
 import { correct } from '../rundown/edits.ts';
 
@@ -24,7 +24,7 @@ export async function watchFiles(): Promise<never> {
   for (;;) {
     const due = nextDue();
     if (due) await look(due);
-    else await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    else await sleep(PAUSE_MS);
   }
 }
 
@@ -33,7 +33,7 @@ function nextDue(): Clip | undefined {
   const { rows, selected, faults } = desk.get();
   const now = steady();
   const due = rows.flatMap((row) => {
-    if (row.template !== CLIP_TEMPLATE) return [];
+    if (typeOf(row) !== 'clip') return [];
     const clip = clipIn(row);
     const at = lookedAt.get(fileKey(clip)) ?? Number.NEGATIVE_INFINITY;
     const isUrgent = keyOf(row) === selected || faults.has(fileKey(clip));
@@ -79,7 +79,7 @@ function keepPictures(clip: Clip, changedAt: number | null): void {
 function keepLength(key: string, seconds: number): void {
   const { rows, air } = desk.get();
   for (const row of rows) {
-    if (row.template !== CLIP_TEMPLATE || fileKey(clipIn(row)) !== key || air.has(keyOf(row))) continue;
+    if (typeOf(row) !== 'clip' || fileKey(clipIn(row)) !== key || air.has(keyOf(row))) continue;
     if (clipIn(row).full !== seconds) correct(row.id, withLength(row, seconds));
   }
 }

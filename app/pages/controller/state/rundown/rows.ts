@@ -2,6 +2,7 @@ import { type OpenRundown, titleOf } from '../../../../shared/rundown.ts';
 import { get } from '../../../shared/api.ts';
 import { attempt, type Notice, say } from '../../../shared/notices.ts';
 import { randomId } from '../../../shared/randomId.ts';
+import { sleep } from '../../../shared/sleep.ts';
 import { keyOf, type Row } from '../../model/rundown.ts';
 import { rowIn } from '../../model/scene.ts';
 import { type Desk, desk } from '../desk.ts';
@@ -37,7 +38,7 @@ export async function loadRundown(): Promise<void> {
   const before = timesSent();
   const answer = await attempt('The rundown could not be read', () => get<OpenAnswer>('/api/playlist/open'));
   if (answer && timesSent() === before) return show(answer.playlist, takeDesk(answer, answer.playlist));
-  if (!answer) await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  if (!answer) await sleep(RETRY_MS);
   await loadRundown();
 }
 
