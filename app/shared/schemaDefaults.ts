@@ -1,6 +1,6 @@
 import { isRecord, recordOf } from './looseValues.ts';
 
-const copyOf = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
+export const copyOf = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
 
 /** The value that a JSON schema gives by its defaults, or nothing. */
 export function getSchemaDefaults(schema: unknown): unknown {

@@ -1,6 +1,6 @@
 import { basename, dirname, resolve } from 'node:path';
 import { DEFAULT_SECONDS } from '../../shared/rundown.ts';
-import { getSchemaDefaults } from '../../shared/schemaDefaults.ts';
+import { copyOf, getSchemaDefaults } from '../../shared/schemaDefaults.ts';
 import { isRecord, recordOf } from '../utils/looseValues.ts';
 import { issue, type ValidationIssue } from './manifestRules.ts';
 
@@ -87,7 +87,6 @@ export interface DescriptorOptions {
   mainUrl?: string | null;
 }
 
-const copyOf = <Value>(value: Value): Value => (value === undefined ? value : JSON.parse(JSON.stringify(value)));
 const textOf = (value: unknown): string | null =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : null;
 

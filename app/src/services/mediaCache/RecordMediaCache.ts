@@ -3,12 +3,11 @@ import { cacheFolder } from '../../utils/files/cacheFolder.ts';
 import type { TricasterConnection } from '../switchers/TricasterConnectionService.ts';
 import { type CachedMediaHandle, CopyStore } from './CopyStore.ts';
 import { checkSettings, readSettings, writeSettings } from './cacheSettings.ts';
+import { GIB } from './clearing.ts';
 import { Downloads, type PrepareOptions } from './Downloads.ts';
 import { lendingFrom } from './lending.ts';
 import { type PlaylistItem, RundownCopying } from './RundownCopying.ts';
 import type { OpenSource } from './transfer.ts';
-
-const GIB = 1024 ** 3;
 
 /** Local copies of media files, from which a show plays when their source is slow or out of reach. */
 export class RecordMediaCache {

@@ -5,7 +5,7 @@ import { readPins, readSettings } from './cacheSettings.ts';
 import { type Entry, entriesIn, partsIn, removeFile } from './folder.ts';
 import { type CopyMetadata, versionedKey } from './versions.ts';
 
-const GIB = 1024 ** 3;
+export const GIB = 1024 ** 3;
 
 /** The copies, as far as clearing them needs to know. */
 interface Copies {

@@ -1,4 +1,5 @@
-const REDIRECTS = [301, 302, 303, 307, 308];
+/** The answers that send a request on to another address. */
+export const REDIRECTS = [301, 302, 303, 307, 308];
 
 /** Node's own `fetch` ends the process where a server breaks off an answer that it has refused before. */
 export const safeFetch = (async (...[address, init]: Parameters<typeof import('undici').fetch>) => {

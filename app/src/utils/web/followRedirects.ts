@@ -1,4 +1,5 @@
 import { type Dispatcher, fetch, type Response } from 'undici';
+import { REDIRECTS } from './fetchDirectly.ts';
 
 export interface OutgoingRequest {
   method?: string;
@@ -12,7 +13,6 @@ export interface OutgoingRequest {
 }
 
 const MOST_REDIRECTS = 20;
-const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 
 export const isStream = (body: OutgoingRequest['body']): body is AsyncIterable<Uint8Array> =>
   typeof body === 'object' && Symbol.asyncIterator in body;
@@ -33,7 +33,7 @@ export async function followRedirects(
       ...(isStream(body) ? { redirect: 'error', duplex: 'half' } : { redirect: 'manual' }),
       ...(dispatcher && { dispatcher }),
     });
-    const location = REDIRECTS.has(response.status) && response.headers.get('location');
+    const location = REDIRECTS.includes(response.status) && response.headers.get('location');
     if (!location) return response;
     await response.body?.cancel();
     const next = check(location, url);
