@@ -268,6 +268,42 @@ test('gives accounts of a desktop only to those who sit at it', async () => {
   assert.equal((await ask(desktop, 'POST /api/auth/login', elsewhere)).status, 200);
 });
 
+test('an address that somebody registered at a desktop opens nothing more once its owner signs in there', async () => {
+  const next = { id: 42, email: 'next@example.com', render_token: 'b'.repeat(32) };
+  const body = { email: next.email, password: 'secret' };
+  const elsewhere = { Host: 'studio.example' };
+  const registered = await ask(desktop, 'POST /api/auth/register', { body });
+  const signedIn = await ask(desktop, 'POST /api/auth/login', { body });
+  const headers = { ...elsewhere, Cookie: signedIn.cookies.at(-1)!.split(';')[0]! };
+  const { render_token: renderToken } = signedIn.body.user;
+  const pages = [{ token: /token=([^;]+)/.exec(headers.Cookie)![1] }, { renderToken }].map(async (auth) => {
+    const page = await connectPage(desktop.url, auth);
+    return { isCutOff: new Promise((done) => page.once('disconnect', done)) };
+  });
+  const connected = await Promise.all(pages);
+  await ask(desktop, 'GET /api/version'); // by then the hub knows whose they are
+
+  signInOnDesktop(desktop, next);
+  assert.equal((await ask(desktop, 'GET /api/auth/me')).body.user.id, registered.body.user.id);
+  const { recovery_code } = registered.body.user;
+  for (const [route, proof] of [
+    ['GET /api/auth/me', { headers }],
+    ['GET /api/teams', { headers: { ...elsewhere, 'X-Render-Token': renderToken } }],
+    ['POST /api/auth/login', { headers: elsewhere, body }],
+    ['POST /api/auth/recovery-login', { headers: elsewhere, body: { ...body, recovery_code } }],
+  ] as const)
+    assert.equal((await ask(desktop, route, proof)).status, 401, route);
+  await Promise.all(connected.map(({ isCutOff }) => isCutOff));
+
+  // The owner's own ways in stay, whoever signs in after him.
+  const own = (await ask(desktop, 'POST /api/auth/recovery-code')).body.recovery_code;
+  signInOnDesktop(desktop, { id: 41, email: 'operator@example.com', render_token: 'a'.repeat(32) });
+  assert.equal((await ask(desktop, 'GET /api/auth/me')).body.user.email, 'operator@example.com');
+  signInOnDesktop(desktop, next);
+  const recovered = { headers: elsewhere, body: { email: next.email, recovery_code: own } };
+  assert.equal((await ask(desktop, 'POST /api/auth/recovery-login', recovered)).status, 200);
+});
+
 test('knows the operator of the desktop on event channels by the same signs', async () => {
   const connect = (headers: Record<string, string>) =>
     io(desktop.url, { transports: ['websocket'], forceNew: true, extraHeaders: headers });

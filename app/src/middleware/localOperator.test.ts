@@ -67,7 +67,7 @@ test('gives the operator a local account that follows the desktop session', () =
   assert.notEqual(users.findById(other.id)!.render_token, other.render_token);
 
   writeDesktopSession(session);
-  const renamed = { ...operator, name: 'Operator', render_token: session.render_token };
+  const renamed = { ...operator, name: 'Operator', render_token: session.render_token, session_round: 2 };
   assert.deepEqual(findLocalOperator(here, users), renamed);
   assert.equal(findLocalOperator({ ...here, peerAddress: '198.51.100.7' }, users), null);
 });

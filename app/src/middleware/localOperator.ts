@@ -104,6 +104,10 @@ export function resolveDesktopSessionUser(users: UserRepository): UserRecord | n
   const name = session.name || user.name;
   const renderToken = session.render_token || user.render_token;
   if (name === user.name && renderToken === user.render_token) return user;
-  users.updateIdentity(user.id, name, renderToken);
+  users.atomically(() => {
+    users.updateIdentity(user.id, name, renderToken);
+    // Anybody who sat here before may have registered this address; the hosted service knows whose it is.
+    if (renderToken !== user.render_token) users.endAccess(user.id);
+  });
   return users.findById(user.id) ?? null;
 }

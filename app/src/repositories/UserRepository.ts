@@ -41,6 +41,8 @@ const FOREIGN_LETTER = /[^ -~]/;
 
 export class UserRepository {
   private readonly db: Connection;
+  /** Hears of each account whose sessions have ended. */
+  onSessionsEnded: (userId: number) => void = () => {};
 
   constructor(database: DatabaseService) {
     this.db = database.getDb();
@@ -138,6 +140,14 @@ export class UserRepository {
 
   endSessions(userId: number): void {
     this.db.prepare('UPDATE users SET session_round = session_round + 1 WHERE id = ?').run(userId);
+    this.onSessionsEnded(userId);
+  }
+
+  /** Nobody comes in any more with what opened the account until now. */
+  endAccess(userId: number): void {
+    this.db.prepare('UPDATE users SET password_hash = NULL WHERE id = ?').run(userId);
+    this.deleteRecoveryCodesForUser(userId);
+    this.endSessions(userId);
   }
 
   /** Sets name and render token; another account that holds the token gets a fresh one. */

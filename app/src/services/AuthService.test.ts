@@ -113,7 +113,7 @@ test('a password set anew with a recovery code ends the sessions from before', a
   const { token: stolen } = await auth.login(email, 'forgotten');
   const thief = auth.verifyToken(stolen)!;
   const ended: number[] = [];
-  auth.onSessionsEnded = (account) => ended.push(account);
+  users.onSessionsEnded = (account) => ended.push(account);
   await auth.changePassword(id, 'forgotten', 'changed');
   assert.ok(auth.verifyToken(stolen));
   await auth.resetPasswordWithRecoveryCode(email, recovery_code, 'mine again');

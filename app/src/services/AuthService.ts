@@ -45,9 +45,6 @@ const PASSWORD_NOT_STORED = 'Failed to update password';
  * what was read before an await is read again after it.
  */
 export class AuthService {
-  /** Hears of each account whose sessions have ended. */
-  onSessionsEnded: (userId: number) => void = () => {};
-
   constructor(readonly users: UserRepository) {}
 
   async register(email: string, password: string, name = ''): Promise<RegisteredUser> {
@@ -148,7 +145,6 @@ export class AuthService {
       // Somebody may have come in with the old one.
       this.users.endSessions(match.user_id);
     });
-    this.onSessionsEnded(match.user_id);
     return true;
   }
 

@@ -67,7 +67,7 @@ export class SocketHandler {
     this.outputPages = new OutputPages(io, this.shows);
     this.remote = new RemoteControl(io);
     container.resolve('openRundownService').onOpened = (account) => this.shows.openRundown(userRoom(account));
-    container.resolve('authService').onSessionsEnded = (account) => this.endSessions(account);
+    container.resolve('userRepository').onSessionsEnded = (account) => this.endSessions(account);
     this.relays = new ControllerRelays(io);
     this.teams = new TeamBroadcasts(io);
     this.displays = new LocalDisplays(io);
@@ -180,10 +180,11 @@ export class SocketHandler {
     on('music:network-connect', (payload, answer) => neighbours.connect(socket, payload, answer));
   }
 
-  /** Pages that a session opened come back as whoever they are by then; render pages have a token of their own. */
+  /** Pages that a session opened come back as whoever they are by then; render pages stay while their token counts. */
   private endSessions(account: number): void {
+    const renderToken = this.container.resolve('userRepository').findById(account)?.render_token;
     for (const socket of this.io.of('/').sockets.values())
-      if (accountOf(socket) === account && !socket.data.isRenderClient) socket.conn.close();
+      if (accountOf(socket) === account && socket.handshake.auth.renderToken !== renderToken) socket.conn.close();
   }
 
   /** Rooms are those of the moment when a page connected: whoever leaves a team would hear it until he closes his. */
