@@ -1,6 +1,7 @@
+import { plainDigits } from '../shared/plainDigits.ts';
 import { rollDigits } from './digits.ts';
 import { empty } from './endless.ts';
-import { secondsOfDay } from './timeOfDay.ts';
+import { secondsUntil } from './timeOfDay.ts';
 
 /**
  * Counts down from minutes and seconds ("05:00"), or to a time of day ("19:30:00"); anything else shows nothing. It began
@@ -18,11 +19,12 @@ export function countDownTo(element: HTMLElement, text: string, ago: number) {
 }
 
 function secondsFrom(text: string, ago: number): number | undefined {
-  const found = /^(?:(\d{1,2}):)?(\d{1,3}):(\d{2})$/.exec(text);
+  const found = /^(?:(\d{1,2}):)?(\d{1,3}):(\d{2})$/.exec(plainDigits(text));
   if (!found) return undefined;
   const [hours, minutes, seconds] = found.slice(1).map(Number) as [number, number, number];
   if (!found[1]) return minutes * 60 + seconds;
-  const until = hours * 3600 + minutes * 60 + seconds - secondsOfDay('');
+  const time = hours * 3600 + minutes * 60 + seconds;
+  const until = secondsUntil(time);
   // A start that has just passed shows zeros; one long past is tomorrow's.
-  return ago + (until < -12 * 3600 ? until + 24 * 3600 : Math.max(0, until));
+  return ago + (until < -12 * 3600 ? secondsUntil(time + 24 * 3600) : Math.max(0, until));
 }

@@ -97,7 +97,7 @@ const ON_THE_CLOCK = `
     return show();
   };`;
 
-test('a match clock runs on through a goal and past 100 minutes, stops where it is, and goes on from there', async () => {
+test('a match clock runs on through a goal and past 100 minutes, stops where it is, goes on from there, and waits for a half that comes', async () => {
   const { page: path, data } = samples.Scoreboard!;
   const match = { ...data, f4: '99:30' };
   const page = await stage.open(path, match);
@@ -112,15 +112,21 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
     ${change({ f1: '3' })} seen.push(wait(5));
     ${change({ f1: '3', f4: '45:00', f5: 'Runs down' })} seen.push(wait(60.2));
     ${change({ f1: '3', f4: '45:00', f6: '19:40:00' })} seen.push(wait(0.2));
+    ${change({ f1: '3', f4: '٤٥:٠٠', f6: '١٩:٤٨:٠٠' })} seen.push(wait(0.2), wait(20));
+    const begin = scene.querySelector('.time').getAnimations({ subtree: true }).find(({ onfinish }) => onfinish);
+    begin.finish();
+    await new Promise((done) => begin.addEventListener('finish', done));
+    seen.push(wait(60.2));
     return seen;`,
   );
-  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00', '52:38']);
+  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00', '52:38', '45:00', '45:00', '46:00']);
   await page.close();
 });
 
 test('a schedule shows what is on and what follows, also after midnight, and moves on when the next one begins', async () => {
   const { page: path, data } = samples.BroadcastSchedule!;
-  const page = await stage.open(path, data);
+  // Arabic keyboards have digits of their own.
+  const page = await stage.open(path, { ...data, f1: `${data.f1}`.replace('20:15', '٢٠:١٥') });
   const shown = await inPage(
     page,
     `
@@ -139,11 +145,11 @@ test('a schedule shows what is on and what follows, also after midnight, and mov
     return [show(), await comeTo(20, 15), await comeTo(0, 30), await comeTo(1, 10), await comeTo(12, 0)];`,
   );
   assert.deepEqual(shown, [
-    ['> 19:00', '20:15', '21:00', '23:10', '01:10'],
-    ['> 20:15', '21:00', '23:10', '01:10'],
+    ['> 19:00', '٢٠:١٥', '21:00', '23:10', '01:10'],
+    ['> ٢٠:١٥', '21:00', '23:10', '01:10'],
     ['> 23:10', '01:10'],
     ['> 01:10'],
-    ['18:45', '19:00', '20:15', '21:00', '23:10', '01:10'],
+    ['18:45', '19:00', '٢٠:١٥', '21:00', '23:10', '01:10'],
   ]);
   await page.close();
 });

@@ -11,9 +11,6 @@ import { type Programme, readProgrammes, whatIsOn } from './schedule.ts';
 const SHOWN = 7;
 /** How long each waits for the one before, in milliseconds. */
 const FOLLOWS = 70;
-/** Seconds after which the computer's clock is looked at again: it may have been put right. */
-const LOOK_AGAIN = 3600;
-
 /** A plate for each programme; only the one that is on has a key. */
 export default class BroadcastSchedule extends Graphic {
   private change?: Animation;
@@ -38,12 +35,14 @@ export default class BroadcastSchedule extends Graphic {
 
   private showWhatIsOn(live: boolean) {
     const programmes = readProgrammes(this.text('f1'));
-    const { current, left } = whatIsOn(programmes, secondsOfDay(this.text('f2')));
+    const now = secondsOfDay(this.text('f2'));
+    const { current, left } = whatIsOn(programmes, now);
     const from = Math.max(0, current);
     const list = this.find('.programmes');
     arrange(list, programmes.slice(from, from + SHOWN), current, live);
     this.change?.cancel();
-    this.change = after(list, Math.min(left, LOOK_AGAIN), () => this.showWhatIsOn(true));
+    // Every full hour the clock is looked at again: it may have been put right, or on to summer time.
+    this.change = after(list, Math.min(left, 3600 - (now % 3600)), () => this.showWhatIsOn(true));
   }
 }
 

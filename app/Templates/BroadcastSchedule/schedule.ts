@@ -1,4 +1,5 @@
 import { itemsOf } from '../../graphics/items.ts';
+import { plainDigits } from '../../shared/plainDigits.ts';
 
 export interface Programme {
   /** In the whole list. */
@@ -11,7 +12,8 @@ export interface Programme {
 }
 
 const DAY = 24 * 3600;
-const LINE = /^(?<time>(?<hours>\d{1,2})[:.h](?<minutes>\d{2})(?:\s*(?<half>[ap])\.?m\.?(?!\p{L}))?)\s+(?<name>.+)$/iu;
+const LINE =
+  /^(?<time>(?<hours>[\d٠-٩۰-۹０-９]{1,2})[:：.h](?<minutes>[\d٠-٩۰-۹０-９]{2})(?:\s*(?<half>[ap])\.?m\.?(?!\p{L}))?)\s+(?<name>.+)$/iu;
 
 /** The programmes of a day in their order; those after midnight belong to it. */
 export function readProgrammes(text: string): Programme[] {
@@ -19,8 +21,9 @@ export function readProgrammes(text: string): Programme[] {
   return itemsOf(text).map((line, place) => {
     const { time = '', hours, minutes, half, name = line } = LINE.exec(line)?.groups ?? {};
     if (!time) return { place, time, name, start: latest };
-    const hour = half ? (Number(hours) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : Number(hours);
-    const start = hour * 3600 + Number(minutes) * 60;
+    const [hour = 0, minute = 0] = [hours, minutes].map((figures = '') => Number(plainDigits(figures)));
+    const hourOfDay = half ? (hour % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : hour;
+    const start = hourOfDay * 3600 + minute * 60;
     latest = start + Math.ceil(Math.max(0, latest - start) / DAY) * DAY;
     return { place, time, name, start: latest };
   });

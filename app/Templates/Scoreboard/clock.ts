@@ -1,13 +1,16 @@
 import { rollDigits } from '../../graphics/digits.ts';
-import { empty } from '../../graphics/endless.ts';
-import { secondsOfDay } from '../../graphics/timeOfDay.ts';
+import { after, empty } from '../../graphics/endless.ts';
+import { secondsUntil } from '../../graphics/timeOfDay.ts';
 import { setAt } from '../../shared/formerValues.ts';
 import type { Aired } from '../../shared/graphicPage.ts';
+import { plainDigits } from '../../shared/plainDigits.ts';
 
 /** A match clock: where it stood when it was set last, and where it has gone from there. */
 export interface Clock {
   seconds: number;
   way: 'up' | 'down' | 'still';
+  /** Seconds until it begins to run. */
+  waits?: number;
 }
 
 const WAYS: Record<string, Clock['way']> = { Runs: 'up', 'Runs down': 'down', Stopped: 'still' };
@@ -27,13 +30,16 @@ export function readClock(text: (field: string) => string, { airedFor, formerVal
     from = until;
   }
   const way = wayOf(text('f5'));
-  return { seconds: advance({ seconds, way }, (airedFor - from) / 1000), way };
+  const runsFor = (airedFor - from) / 1000;
+  return { seconds: advance({ seconds, way }, runsFor), way, waits: -runsFor };
 }
 
 /** Shows the clock and lets it run. */
 export function startClock(element: HTMLElement, clock: Clock | undefined) {
-  if (clock) rollDigits(element, 'CTm:Ss', clock.seconds, clock.way);
-  else empty(element);
+  if (!clock) return empty(element);
+  const { seconds, way, waits = 0 } = clock;
+  rollDigits(element, 'CTm:Ss', seconds, waits > 0 ? 'still' : way);
+  if (waits > 0) after(element.firstElementChild!, waits, () => startClock(element, { seconds, way }));
 }
 
 /** Where a running clock is now. */
@@ -49,18 +55,23 @@ function haltAfter(clock: Clock, passed: number): number {
 }
 
 function advance({ seconds, way }: Clock, passed: number): number {
-  if (way === 'still') return seconds;
+  if (way === 'still' || passed < 0) return seconds;
   return way === 'up' ? seconds + passed : Math.max(0, seconds - passed);
 }
 
 /** Minutes and seconds, or only minutes. */
 function secondsIn(time: string): number | undefined {
-  const [minutes, seconds = 0] = time.split(/[:.]/).map(Number);
+  const [minutes, seconds = 0] = partsOf(time);
   return time && Number.isFinite(minutes! + seconds) ? minutes! * 60 + seconds : undefined;
 }
 
+const partsOf = (time: string) => plainDigits(time).split(/[:.]/).map(Number);
+
+/** Below 0 for a time that comes; half a day from now it is yesterday's. */
 function secondsSince(timeOfDay: string): number | undefined {
-  const [hours, minutes, seconds = 0] = timeOfDay.split(/[:.]/).map(Number);
-  const passed = secondsOfDay('') - (hours! * 3600 + minutes! * 60 + seconds);
-  return Number.isFinite(passed) ? (passed + 24 * 3600) % (24 * 3600) : undefined;
+  const [hours, minutes, seconds = 0] = partsOf(timeOfDay);
+  const time = hours! * 3600 + minutes! * 60 + seconds;
+  if (!Number.isFinite(time)) return undefined;
+  const until = secondsUntil(time);
+  return -(until > 12 * 3600 ? secondsUntil(time - 24 * 3600) : until);
 }
