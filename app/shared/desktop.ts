@@ -141,6 +141,14 @@ export interface BridgeLink {
     channel: Channel,
     take: (...values: DesktopEvents[Channel]) => void,
   ): () => void;
+  /** A member of the bridge that makes this request. */
+  asking<Channel extends keyof DesktopRequests>(
+    channel: Channel,
+  ): (...values: Parameters<DesktopRequests[Channel]>) => Promise<ReturnType<DesktopRequests[Channel]>>;
+  /** A member of the bridge that has a listener told of this, until what it gives back is called. */
+  hearing<Channel extends keyof DesktopEvents>(
+    channel: Channel,
+  ): (listener: (...values: DesktopEvents[Channel]) => void) => () => void;
 }
 
 export interface ActionBrowserSettings {

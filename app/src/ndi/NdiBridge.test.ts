@@ -9,8 +9,8 @@ import type { DesktopShell } from './desktopShell.ts';
 import type { NdiDiagnostic } from './EngineCore.ts';
 import { NdiBridge } from './NdiBridge.ts';
 import type { NdiPreviewFrame } from './OutputFeeds.ts';
-import { outputMembers } from './pageMembers.ts';
 import { packedPreviews } from './pictures/packedPreviews.ts';
+import { pictureMembers } from './pictures/pictureMembers.ts';
 import { type RenderPreviewFrame, RenderPreviews } from './pictures/RenderPreviews.ts';
 
 type Answer = (from: unknown, ...values: unknown[]) => unknown;
@@ -110,7 +110,7 @@ test('previews reach the page’s listener in order, as they were made', async (
   const pictures = [randomBytes(500_000), Buffer.alloc(8, 1), Buffer.alloc(8, 2)];
   const shown: Buffer[] = [];
   await new Promise<void>((resolve) => {
-    outputMembers(link).onRenderPreviewFrame(({ frame }) => {
+    pictureMembers(link).onRenderPreviewFrame(({ frame }) => {
       shown.push(Buffer.from(frame));
       if (shown.length === pictures.length) resolve();
     });

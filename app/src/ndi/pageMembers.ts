@@ -1,109 +1,41 @@
-import type { BridgeLink, DesktopEvents, DesktopRequests } from '../../shared/desktop.ts';
-import type { LiveInputFrame, MicrophonePacket, PreviewFrame } from '../../shared/outputs.ts';
-
-/** The page has these; the server's compiler doesn't know them. */
-interface Surface {
-  canvas: { width: number; height: number };
-  drawImage(picture: object, x: number, y: number): void;
-  getImageData(x: number, y: number, width: number, height: number): { data: Uint8ClampedArray<ArrayBuffer> };
-}
-declare const createImageBitmap: (content: Blob) => Promise<{ close(): void }>;
-declare const OffscreenCanvas: new (
-  width: number,
-  height: number,
-) => { getContext(kind: '2d', options: { willReadFrequently: boolean }): Surface };
+import type { BridgeLink } from '../../shared/desktop.ts';
+import type { MicrophonePacket } from '../../shared/outputs.ts';
 
 /**
  * What operator pages reach the outputs and the broadcast through: members of `torvaDesktop`. It runs inside the
  * page, so it holds everything it uses.
  */
 export function outputMembers(link: BridgeLink) {
-  const request =
-    <Channel extends keyof DesktopRequests>(channel: Channel) =>
-    (...values: Parameters<DesktopRequests[Channel]>) =>
-      link.request(channel, ...values);
-  const subscription =
-    <Channel extends keyof DesktopEvents>(channel: Channel) =>
-    (listener: (...values: DesktopEvents[Channel]) => void) =>
-      typeof listener === 'function' ? link.on(channel, (...values) => listener(...values)) : () => {};
-  /** Pictures come packed. Each is shown after the one before, and acknowledged however that ended. */
-  const pictures =
-    <Channel extends 'ndi:frame' | 'ndi:render-preview-frame', Picture>(
-      channel: Channel,
-      ack: 'ndi:ack-frame' | 'ndi:render-preview-ack',
-      unpack: (packed: DesktopEvents[Channel][0]) => Promise<Picture>,
-    ) =>
-    (listener: (picture: Picture) => void) => {
-      if (typeof listener !== 'function') return () => {};
-      let listening = true;
-      let shown = Promise.resolve();
-      const end = link.on(channel, (packed) => {
-        const unpacking = unpack(packed);
-        shown = shown
-          .catch(() => {})
-          .then(async () => {
-            try {
-              const picture = await unpacking;
-              if (listening) listener(picture);
-            } finally {
-              if (Number.isInteger(packed.sequence)) link.send(ack, packed.sequence);
-            }
-          });
-      });
-      return () => {
-        listening = false;
-        end();
-      };
-    };
-  const inflated = async (preview: PreviewFrame) => {
-    const content = new Blob([preview.frame as Uint8Array<ArrayBuffer>]).stream();
-    const bytes = await new Response(content.pipeThrough(new DecompressionStream('deflate-raw'))).arrayBuffer();
-    return { ...preview, frame: new Uint8Array(bytes) };
-  };
-  let surface: Surface | null = null;
-  const decoded = async (live: LiveInputFrame) => {
-    const { xres, yres, data } = live;
-    if (data.length === 0) return { ...live, data: new Uint8ClampedArray() };
-    const picture = await createImageBitmap(new Blob([data as Uint8Array<ArrayBuffer>]));
-    if (surface?.canvas.width !== xres || surface.canvas.height !== yres) {
-      surface = new OffscreenCanvas(xres, yres).getContext('2d', { willReadFrequently: true });
-    }
-    surface.drawImage(picture, 0, 0);
-    picture.close();
-    return { ...live, data: surface.getImageData(0, 0, xres, yres).data };
-  };
   return {
-    getNdiStatus: request('ndi:get-status'),
+    getNdiStatus: link.asking('ndi:get-status'),
     setNdiLocalAudioEnabled: (enabled: boolean) => link.request('ndi:set-local-audio-enabled', enabled === true),
-    setNdiBufferSettings: request('ndi:set-buffer-settings'),
-    configureNdiMicrophone: request('ndi:microphone-configure'),
-    setNdiMicrophoneControls: request('ndi:microphone-controls'),
-    setNdiOutputAudioControls: request('ndi:output-audio-controls'),
-    stopNdiMicrophone: request('ndi:microphone-stop'),
-    controlNdiMusic: request('ndi:music-control'),
-    controlNdiTestPattern: request('ndi:test-pattern-control'),
+    setNdiBufferSettings: link.asking('ndi:set-buffer-settings'),
+    configureNdiMicrophone: link.asking('ndi:microphone-configure'),
+    setNdiMicrophoneControls: link.asking('ndi:microphone-controls'),
+    setNdiOutputAudioControls: link.asking('ndi:output-audio-controls'),
+    stopNdiMicrophone: link.asking('ndi:microphone-stop'),
+    controlNdiMusic: link.asking('ndi:music-control'),
+    controlNdiTestPattern: link.asking('ndi:test-pattern-control'),
     sendNdiMicrophoneAudio: ({ samples, ...packet }: Omit<MicrophonePacket, 'data'> & { samples: Float32Array }) =>
       link.send('ndi:microphone-audio', { ...packet, data: samples }),
-    listNdiSources: request('ndi:list-sources'),
-    refreshNdiSources: request('ndi:refresh-sources'),
-    onNdiStatus: subscription('ndi:status'),
-    onNdiSources: subscription('ndi:sources'),
-    startNdiLiveInput: request('ndi:start-live-input'),
-    stopNdiLiveInput: request('ndi:stop-live-input'),
-    onNdiFrame: pictures('ndi:frame', 'ndi:ack-frame', decoded),
-    onNdiMediaStarted: subscription('ndi:media-started'),
-    startRenderPreview: request('ndi:start-render-preview'),
-    stopRenderPreview: request('ndi:stop-render-preview'),
-    onRenderPreviewFrame: pictures('ndi:render-preview-frame', 'ndi:render-preview-ack', inflated),
-    getRtmpConfig: request('rtmp:get-config'),
-    getRtmpStatus: request('rtmp:get-status'),
-    listRtmpProfiles: request('rtmp:list-profiles'),
-    createRtmpProfile: request('rtmp:create-profile'),
-    selectRtmpProfile: request('rtmp:select-profile'),
-    deleteRtmpProfile: request('rtmp:delete-profile'),
-    saveRtmpConfig: request('rtmp:save-config'),
-    connectRtmp: request('rtmp:connect'),
-    disconnectRtmp: request('rtmp:disconnect'),
-    onRtmpStatus: subscription('rtmp:status'),
+    listNdiSources: link.asking('ndi:list-sources'),
+    refreshNdiSources: link.asking('ndi:refresh-sources'),
+    onNdiStatus: link.hearing('ndi:status'),
+    onNdiSources: link.hearing('ndi:sources'),
+    startNdiLiveInput: link.asking('ndi:start-live-input'),
+    stopNdiLiveInput: link.asking('ndi:stop-live-input'),
+    onNdiMediaStarted: link.hearing('ndi:media-started'),
+    startRenderPreview: link.asking('ndi:start-render-preview'),
+    stopRenderPreview: link.asking('ndi:stop-render-preview'),
+    getRtmpConfig: link.asking('rtmp:get-config'),
+    getRtmpStatus: link.asking('rtmp:get-status'),
+    listRtmpProfiles: link.asking('rtmp:list-profiles'),
+    createRtmpProfile: link.asking('rtmp:create-profile'),
+    selectRtmpProfile: link.asking('rtmp:select-profile'),
+    deleteRtmpProfile: link.asking('rtmp:delete-profile'),
+    saveRtmpConfig: link.asking('rtmp:save-config'),
+    connectRtmp: link.asking('rtmp:connect'),
+    disconnectRtmp: link.asking('rtmp:disconnect'),
+    onRtmpStatus: link.hearing('rtmp:status'),
   };
 }

@@ -97,7 +97,7 @@ function openLink(post: (text: string) => void, expose: (receive: (text: string)
     else settle?.reject(Object.assign(new Error(message.message), { code: message.code }));
   });
 
-  return {
+  const link: BridgeLink = {
     request(channel, ...values) {
       const id = ++lastId;
       return new Promise((resolve, reject) => {
@@ -115,5 +115,11 @@ function openLink(post: (text: string) => void, expose: (receive: (text: string)
       taking.add(own);
       return () => taking.delete(own);
     },
+    asking:
+      (channel) =>
+      (...values) =>
+        link.request(channel, ...values),
+    hearing: (channel) => (listener) => (typeof listener === 'function' ? link.on(channel, listener) : () => {}),
   };
+  return link;
 }
