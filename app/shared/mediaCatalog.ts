@@ -4,6 +4,9 @@
  */
 import type { MediaType } from './media.ts';
 
+/** So many entries one answer has at the most. */
+export const LARGEST_PAGE = 200;
+
 export type CatalogSourceType = 'tricaster' | 'media_server' | 'local_folder' | 'record_library';
 
 /** What an entry has wherever it stands. */

@@ -1,21 +1,17 @@
 import type { MediaType } from '../../../shared/media.ts';
-import type {
-  CatalogChange,
-  CatalogOrder,
-  MediaCatalogAnswer,
-  MediaCatalogItem,
-  MediaCatalogQuery,
-  MediaQuickFilter,
-  SharedSourceSnapshot,
-  SnapshotAnswer,
+import {
+  type CatalogOrder,
+  LARGEST_PAGE,
+  type MediaCatalogAnswer,
+  type MediaCatalogItem,
+  type MediaCatalogQuery,
+  type MediaQuickFilter,
 } from '../../../shared/mediaCatalog.ts';
-import { get, request, wordsOf } from '../api.ts';
-import { slowly } from '../slowly.ts';
+import { get, wordsOf } from '../api.ts';
 import { steady } from '../steady.ts';
 import { createStore } from '../store.ts';
-import { type CatalogFile, fileOf, type Source } from './catalogNames.ts';
-import { connections } from './connections.ts';
-import { fileKey, fileName } from './files.ts';
+import type { CatalogFile } from './catalogNames.ts';
+import { CATALOG, filesOf } from './catalogSources.ts';
 import type { Shelf } from './shelf.ts';
 
 /** What of the catalog is wanted. */
@@ -54,12 +50,7 @@ export const catalog = createStore<Catalog>({
   problem: '',
 });
 
-const ROOT = '/api/media-server/catalog';
-const CATALOG_PATIENCE_MS = 120_000;
 const PAGE = 60;
-const LARGEST_PAGE = 200;
-
-// ---- what is shown
 
 let wanted: Wanted | undefined;
 let isReading = false;
@@ -171,57 +162,5 @@ function readPage({ text, type, source, isOwnPool, folder, isFavorite, order }: 
     ...(folder !== null && !text && { folder, directFolderOnly: true }),
   };
   const asked = new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));
-  return get<MediaCatalogAnswer>(`${ROOT}?${asked}`);
+  return get<MediaCatalogAnswer>(`${CATALOG}?${asked}`);
 }
-
-/**
- * Entries of sources that are no longer there have no file. Where several connections lead to one, it belongs to the
- * one that was asked for.
- */
-function filesOf(items: readonly Parameters<typeof fileOf>[0][], asked: number | null): CatalogFile[] {
-  const { list } = connections.get();
-  const sources = [...list.filter(({ id }) => id === asked), ...list];
-  return items.flatMap((item) => {
-    const source = sources.find((each) =>
-      'sourceKey' in item ? keyOf(each) === item.sourceKey : each.id === item.connectionId,
-    );
-    return source ? [fileOf(item, source)] : [];
-  });
-}
-
-// ---- what sources have
-
-/** The catalog names no connections, only keys, and tells each when it is given a snapshot. Several can share one. */
-const sourceKeys = new Map<string, string>();
-const placeOf = ({ id, url }: Pick<Source, 'id' | 'url'>) => `${id} ${url}`;
-const keyOf = (source: Source) => sourceKeys.get(placeOf(source));
-
-export type Snapshot = Omit<SharedSourceSnapshot, 'connectionId'>;
-
-/** Tells the catalog what a source has. */
-export async function sendSnapshot(source: Source, snapshot: Snapshot): Promise<void> {
-  const body: SharedSourceSnapshot = { connectionId: source.id, ...snapshot };
-  const send = () => request<SnapshotAnswer>(`${ROOT}/connection-sync`, { body, timeout: CATALOG_PATIENCE_MS });
-  const { sourceKey } = await (snapshot.items.length ? slowly(send) : send());
-  sourceKeys.set(placeOf(source), sourceKey);
-}
-
-/** Also of sources that don't answer, whose files are still in the catalog. */
-export async function learnKeys(sources: readonly Source[]): Promise<void> {
-  const unknown = sources.filter((source) => !keyOf(source));
-  const nothing = { items: [], completeScan: false };
-  await Promise.all(unknown.map((source) => sendSnapshot(source, nothing).catch(() => {})));
-}
-
-// ---- what people say of files
-
-/** The entry of a file that was found elsewhere. */
-export async function findEntry(file: Pick<CatalogFile, 'connectionId' | 'path'>): Promise<CatalogFile | undefined> {
-  const words = fileName(file.path).split(/\s+/);
-  const q = words.filter((word) => !word.startsWith('#')).join(' ');
-  const answer = await get<MediaCatalogAnswer>(`${ROOT}?${new URLSearchParams({ q, limit: String(LARGEST_PAGE) })}`);
-  return filesOf(answer.items, file.connectionId).find((found) => fileKey(found) === fileKey(file));
-}
-
-export const changeEntry = ({ entry }: CatalogFile, change: CatalogChange) =>
-  request(`${ROOT}/${entry.id}`, { method: 'PATCH', body: change });

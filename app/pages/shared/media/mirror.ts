@@ -1,6 +1,7 @@
 import type { MediaListingAnswer } from '../../../shared/media.ts';
-import { readAgain, type Snapshot, sendSnapshot } from './catalog.ts';
+import { readAgain } from './catalog.ts';
 import { nameInCatalog, snapshotItem } from './catalogNames.ts';
+import { type Snapshot, sendSnapshot } from './catalogSources.ts';
 import type { Connection } from './connections.ts';
 import { fileKey } from './files.ts';
 import { lengthIn, lengths } from './lengths.ts';

@@ -1,6 +1,11 @@
 import { join, sep } from 'node:path';
 import type { MediaType } from '../../../shared/media.ts';
-import type { MediaCatalogCollection, MediaCatalogPage, MediaQuickFilter } from '../../../shared/mediaCatalog.ts';
+import {
+  LARGEST_PAGE,
+  type MediaCatalogCollection,
+  type MediaCatalogPage,
+  type MediaQuickFilter,
+} from '../../../shared/mediaCatalog.ts';
 import type { CatalogRepository } from '../../repositories/catalog/CatalogRepository.ts';
 import type { CatalogFilter, CatalogSearch } from '../../repositories/catalog/CatalogSearch.ts';
 import type { ScopeValues } from '../../repositories/catalog/rows.ts';
@@ -30,7 +35,6 @@ export interface CatalogQuestion {
 const MOST_FILTERS = 8;
 const MOST_COUNTED = 500;
 const PAGE = 60;
-const LARGEST_PAGE = 200;
 
 const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
 const isSet = (value: unknown) => Number(value === true || value === 'true');

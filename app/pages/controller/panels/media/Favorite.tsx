@@ -1,7 +1,7 @@
 import { Star } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { MediaClip } from '../../../../shared/media.ts';
-import { findEntry } from '../../../shared/media/catalog.ts';
+import { findEntry } from '../../../shared/media/catalogEntries.ts';
 import type { CatalogFile } from '../../../shared/media/catalogNames.ts';
 import { markFavorite } from '../../state/media/fileWork.ts';
 

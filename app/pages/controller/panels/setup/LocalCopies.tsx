@@ -4,7 +4,9 @@ import { titleOf } from '../../../../shared/rundown.ts';
 import { typeOf } from '../../model/rundown.ts';
 import { TextField } from '../../parts/TextField.tsx';
 import { desk } from '../../state/desk.ts';
-import { copies, fetchRundown, followRundown, readSpace, setSpace } from '../../state/media/copies.ts';
+import { copies } from '../../state/media/copies.ts';
+import { readSpace, setSpace } from '../../state/media/copySpace.ts';
+import { fetchRundown, followRundown } from '../../state/media/rundownCopies.ts';
 import { PublishMedia } from './PublishMedia.tsx';
 
 const GIB = 1024 ** 3;

@@ -6,7 +6,7 @@ import type {
   RecordTagsChange,
 } from '../../../../shared/recordLibrary.ts';
 import { ApiError, request } from '../../../shared/api.ts';
-import { findEntry } from '../../../shared/media/catalog.ts';
+import { findEntry } from '../../../shared/media/catalogEntries.ts';
 import { addressOf } from '../../../shared/media/connections.ts';
 import { nameAtSource } from '../../../shared/media/files.ts';
 import { attempt, note } from '../../../shared/notices.ts';

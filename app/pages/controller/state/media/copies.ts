@@ -1,16 +1,13 @@
 import type {
   CopyAction,
   CopyRequest,
-  CopySettings,
   CopySpaceAnswer,
   CopyState,
   CopyStatus,
   CopyStatusAnswer,
   RundownCopies,
-  RundownCopiesAnswer,
-  RundownCopiesRequest,
 } from '../../../../shared/mediaCopies.ts';
-import { get, post, put } from '../../../shared/api.ts';
+import { get, post } from '../../../shared/api.ts';
 import type { MediaFile } from '../../../shared/clipPicture.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
 import { addressOf } from '../../../shared/media/connections.ts';
@@ -18,9 +15,6 @@ import { fileKey } from '../../../shared/media/files.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { sleep } from '../../../shared/sleep.ts';
 import { createStore } from '../../../shared/store.ts';
-import { clipIn } from '../../model/clip.ts';
-import { typeOf } from '../../model/rundown.ts';
-import { desk } from '../desk.ts';
 
 type File = Pick<MediaFile, 'connectionId' | 'path'>;
 /** With the name that its source has for it. */
@@ -37,10 +31,7 @@ interface Copies {
 
 export const copies = createStore<Copies>({ files: {}, space: null, rundown: null });
 
-const LOOK_MS = 1000;
-
-// ---- one file
-
+export const LOOK_MS = 1000;
 const SETTLED: readonly CopyState[] = ['missing', 'paused', 'stopped', 'complete', 'failed'];
 const followed = new Set<string>();
 
@@ -86,59 +77,4 @@ export async function orderCopy(file: CopiedFile, order: CopyAction | 'fetch' | 
   const answer = await attempt(`${name} was not fetched`, () => post<CopyStatusAnswer>(addressIn(file), body));
   if (answer) keep(file, answer);
   await followCopy(file);
-}
-
-// ---- the room for all
-
-const SPACE = '/api/tricaster-connections/record-cache';
-const keepSpace = ({ success: _, ...space }: CopySpaceAnswer) => {
-  copies.set({ space });
-  return space;
-};
-
-export const readSpace = () =>
-  attempt('The copies could not be read', () => get<CopySpaceAnswer>(SPACE).then(keepSpace));
-export const setSpace = (settings: CopySettings) =>
-  attempt('The setting was not stored', () => put<CopySpaceAnswer>(SPACE, settings).then(keepSpace));
-
-// ---- the whole rundown
-
-const RUNDOWN = '/api/tricaster-connections/media-cache/sync';
-const keepRundown = (rundown: RundownCopiesAnswer) => rundown.state !== 'idle' && copies.set({ rundown });
-let isFollowing = false;
-
-/** How far the files are that were fetched together; goes on looking until they are all here. */
-export async function followRundown(): Promise<void> {
-  if (isFollowing) return;
-  isFollowing = true;
-  for (let seen = 0; ; ) {
-    const answer = await get<RundownCopiesAnswer>(RUNDOWN).catch(() => null);
-    if (answer) keepRundown(answer);
-    if (answer && answer.state !== 'idle') {
-      // They come in the order of the rundown: those that came since, and the one that is on its way.
-      for (const file of filesOfRundown().slice(seen, answer.completed + 1)) void followCopy(file);
-      seen = answer.completed;
-    }
-    if (answer?.state !== 'queued' && answer?.state !== 'downloading') break;
-    await sleep(LOOK_MS);
-  }
-  isFollowing = false;
-  void readSpace();
-}
-
-/** Each of its files once. */
-function filesOfRundown(): CopiedFile[] {
-  const clips = desk
-    .get()
-    .rows.filter((row) => typeOf(row) === 'clip')
-    .map(clipIn);
-  return [...new Map(clips.map((clip) => [fileKey(clip), clip])).values()];
-}
-
-export async function fetchRundown(): Promise<void> {
-  const items = filesOfRundown().map(({ connectionId, path, name }) => ({ connectionId, path, name }));
-  const body: RundownCopiesRequest = { items };
-  const answer = await attempt('The files were not fetched', () => post<RundownCopiesAnswer>(RUNDOWN, body));
-  if (answer) keepRundown(answer);
-  await followRundown();
 }

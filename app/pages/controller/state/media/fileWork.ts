@@ -9,7 +9,8 @@ import type {
 } from '../../../../shared/mediaLibrary.ts';
 import { post, request } from '../../../shared/api.ts';
 import { inOrder } from '../../../shared/inOrder.ts';
-import { changeEntry, findEntry, readAgain } from '../../../shared/media/catalog.ts';
+import { readAgain } from '../../../shared/media/catalog.ts';
+import { changeEntry, findEntry } from '../../../shared/media/catalogEntries.ts';
 import type { CatalogFile } from '../../../shared/media/catalogNames.ts';
 import { addressOf, type Connection } from '../../../shared/media/connections.ts';
 import { fileKey, fileName } from '../../../shared/media/files.ts';
