@@ -19,6 +19,9 @@ export function placeOf(template: string): TemplatePlace {
   return { folder: parts[start] ?? '', file: parts.slice(start + 1).join('/') };
 }
 
+/** Whose template it is, when the name tells that: a team ("team_4"), or an account. */
+export const scopeOf = (template: string): string => (isUploaded(template) ? (partsOf(template)[1] ?? '') : '');
+
 /** Whether the name is that of a template that somebody brought along. */
 export const isUploaded = (template: string): boolean => /^(@ograf\/)?UserTemplates\//.test(template);
 

@@ -472,29 +472,60 @@ test('a graphic that was renamed in the controller keeps its new name, and is pl
   await page.context().close();
 });
 
+/** Saves a drawing of these words in the team where its artist works, and gives its folder on the server. */
+async function saveDrawing(name: string, content: string): Promise<string> {
+  const drawn = { name, document: { layers: [{ type: 'text', content }] } };
+  const saved = await postJson(`${server.url}/api/v1/ograf/designer`, drawn, operator.headers);
+  const { descriptor } = (await saved.json()) as { descriptor: { manifestUrl: string } };
+  return descriptor.manifestUrl.slice(1).replace(/[^/]*$/, '');
+}
+
+const switchTeam = (id: number) => postJson(`${server.url}/api/teams/switch/${id}`, {}, operator.headers);
+
+async function enterNewTeam(name: string): Promise<number> {
+  const created = await postJson(`${server.url}/api/teams`, { name }, operator.headers);
+  const { team } = (await created.json()) as { team: { id: number } };
+  await switchTeam(team.id);
+  return team.id;
+}
+
 test('whoever has switched to another team meanwhile saves where he opened the graphic', async () => {
-  const { headers } = operator;
-  const save = async (content: string) => {
-    const drawn = { name: 'Anthem', document: { layers: [{ type: 'text', content }] } };
-    const saved = await postJson(`${server.url}/api/v1/ograf/designer`, drawn, headers);
-    const { descriptor } = (await saved.json()) as { descriptor: { manifestUrl: string } };
-    return descriptor.manifestUrl.slice(1).replace(/[^/]*$/, '');
-  };
   const wordsIn = async (folder: string) => {
     const drawn = (await (await fetch(`${server.url}/${folder}designer.json`)).json()) as DesignerDocument;
     return drawn.layers.flatMap(({ type, content }) => (type === 'text' ? content : []));
   };
-  const opened = await save('News');
+  const opened = await saveDrawing('Anthem', 'News');
   const page = await openDesigner(`?${new URLSearchParams({ graphic: `${opened}wrapper.html` })}`);
   await page.getByText('In the library').waitFor();
-  const { team } = (await (await postJson(`${server.url}/api/teams`, { name: 'Sports' }, headers)).json()) as {
-    team: { id: number };
-  };
-  await postJson(`${server.url}/api/teams/switch/${team.id}`, {}, headers);
-  const other = await save('Sports');
+  await enterNewTeam('Sports');
+  const other = await saveDrawing('Anthem', 'Sports');
   await drawText(page, 780, 'Tonight');
   await page.keyboard.press('Control+s');
   await page.getByText(/^Saved [\d:]+$/).waitFor();
   assert.deepEqual([await wordsIn(opened), await wordsIn(other)], [['News', 'Tonight'], ['Sports']]);
+  await page.context().close();
+});
+
+test('whoever has switched to another team meanwhile exports and deletes the templates that he sees', async () => {
+  const seen = await enterNewTeam('Culture');
+  await saveDrawing('Overture', 'Only here');
+  const deleted = await saveDrawing('Finale', 'Culture');
+  const other = await enterNewTeam('Weather');
+  const kept = await saveDrawing('Finale', 'Weather');
+  await switchTeam(seen);
+  const page = await openDesigner();
+  await page.goto(`${server.url}/controller`);
+  await page.getByRole('button', { name: 'Set up' }).click();
+  await page.getByRole('button', { name: 'Own templates' }).click();
+  const keyOf = (name: string, key: string) =>
+    page.getByRole('listitem').filter({ hasText: name }).getByRole('button', { name: key });
+  await keyOf('Finale', 'Delete').waitFor();
+  await switchTeam(other);
+  await Promise.all([page.waitForEvent('download'), keyOf('Overture', 'Export').click()]);
+  await keyOf('Finale', 'Delete').click();
+  await page.getByRole('button', { name: 'Delete for good' }).click();
+  await keyOf('Overture', 'Delete').waitFor({ state: 'detached' }); // it has read the list anew
+  const statusOf = async (folder: string) => (await fetch(`${server.url}/${folder}designer.json`)).status;
+  assert.deepEqual([await statusOf(deleted), await statusOf(kept)], [404, 200]);
   await page.context().close();
 });

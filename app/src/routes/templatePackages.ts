@@ -4,10 +4,11 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate } from 'node:timers/promises';
 import type { Request, Response } from 'express';
+import { scopeOf } from '../../shared/templateNames.ts';
 import { config } from '../config/index.ts';
 import { refusing } from '../controllers/answers.ts';
 import { upload } from '../middleware/uploads.ts';
-import { type CustomTemplate, findCustomTemplate, templateNameOf } from '../services/templates/customTemplates.ts';
+import { findCustomTemplate, templateNameOf } from '../services/templates/customTemplates.ts';
 import {
   TEMPLATE_SHARE_MAX_BYTES,
   type TemplateShareMetadata,
@@ -52,18 +53,22 @@ function registerInstallation(server: ServerContext): void {
   const remove = refusing('error', async (request, response) => {
     const name = request.body?.name;
     if (!name) throw refusal('Template name required');
-    const { userId, scopeId } = await scopeOfRequest(server, request);
-    await uploads.deleteTemplate(scopeId!, name);
+    const { teamId, scopeId } = await scopeOfTemplate(server, request, name);
+    const folder = await uploads.deleteTemplate(scopeId!, name);
     await container.resolve('templateService').reloadCache();
-    emitTemplateCatalogUpdated(server, userId!, 'delete', name);
+    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'delete', folder, teamId);
     response.json({ status: 'ok', message: `Template "${name}" deleted successfully` });
   });
   app.post('/api/templates/delete', auth.requireAuth(), remove);
 }
 
-async function templateOf(server: ServerContext, request: Request, name: unknown): Promise<CustomTemplate> {
-  const { scopeId } = await scopeOfRequest(server, request);
-  return findCustomTemplate(join(config.paths.userTemplates, scopeId!), name);
+/** A page may still list the templates of a team that its operator has left for another one: their names say whose they are. */
+const scopeOfTemplate = (server: ServerContext, request: Request, name: unknown) =>
+  scopeOfRequest(server, request, scopeOf(asText(name)));
+
+async function templateOf(server: ServerContext, request: Request, name: unknown) {
+  const { teamId, scopeId } = await scopeOfTemplate(server, request, name);
+  return { ...findCustomTemplate(join(config.paths.userTemplates, scopeId!), name), teamId };
 }
 
 function registerMetadata(server: ServerContext): void {
@@ -83,7 +88,7 @@ function registerMetadata(server: ServerContext): void {
     const template = await templateOf(server, request, templateName);
     await updateMetadata(template, changes);
     await container.resolve('templateService').reloadCache();
-    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'metadata', template.name);
+    emitTemplateCatalogUpdated(server, auth.getUserId(request), 'metadata', template.name, template.teamId);
     response.json({ status: 'ok', message: 'Template metadata updated' });
   });
   app.post('/api/templates/update-meta', auth.requireAuth(), update);

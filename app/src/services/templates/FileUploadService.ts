@@ -90,9 +90,12 @@ export class FileUploadService {
     } satisfies TemplateUploadResult;
   }
 
-  async deleteTemplate(scopeId: string, templateName: string): Promise<void> {
+  /** Tells the name of the folder that is gone. */
+  async deleteTemplate(scopeId: string, templateName: string): Promise<string> {
     const scopeFolder = join(this.paths.userTemplates, scopeId);
-    await removeTemplate(scopeFolder, findCustomTemplate(scopeFolder, templateName));
+    const template = findCustomTemplate(scopeFolder, templateName);
+    await removeTemplate(scopeFolder, template);
+    return template.name;
   }
 
   async saveFont(userId: number, filename: string, data: Buffer): Promise<FontEntry> {

@@ -106,20 +106,19 @@ function TakeTemplate({ shareId }: { shareId: string }) {
 function GiveTemplate({ to, sent }: { to: Partner; sent: () => void }) {
   const templates = desk.use((state) => state.templates);
   const own = new Map(
-    [...templates.values()].flatMap(({ isUserTemplate, filename, name }) =>
-      isUserTemplate ? [[placeOf(filename).folder, name]] : [],
+    [...templates.values()].flatMap((template) =>
+      template.isUserTemplate ? [[placeOf(template.filename).folder, template]] : [],
     ),
   );
   if (!own.size) return null;
   const give = async (folder: string) => {
-    const name = own.get(folder) ?? folder;
-    await attempt('The template was not sent', async () => [await sendTemplate(to, folder, name)]);
+    await attempt('The template was not sent', async () => [await sendTemplate(to, own.get(folder)!)]);
     sent();
   };
   return (
     <select className="input" aria-label="Send a template" value="" onChange={({ target }) => give(target.value)}>
       <option value="">Send one of your templates…</option>
-      {[...own].map(([folder, name]) => (
+      {[...own].map(([folder, { name }]) => (
         <option key={folder} value={folder}>
           {name}
         </option>

@@ -40,10 +40,10 @@ export function OwnTemplates() {
                 Draw
               </button>
             ) : null}
-            <button type="button" className="link" onClick={() => exportPackage(folderOf(template))}>
+            <button type="button" className="link" onClick={() => exportPackage(template)}>
               Export
             </button>
-            <Delete remove={() => deletePackage(folderOf(template))} count={together(folderOf(template))} />
+            <Delete remove={() => deletePackage(template)} count={together(folderOf(template))} />
             {open === template.filename && <Describe template={template} done={() => setOpen(null)} />}
           </li>
         ))}
@@ -62,15 +62,15 @@ function openDrawing({ filename }: Template): void {
   openBeside(`/ograf-designer.html?${new URLSearchParams({ graphic: filename })}`, 'torva-designer');
 }
 
-async function deletePackage(name: string): Promise<void> {
+async function deletePackage({ filename: name }: Template): Promise<void> {
   if (await attempt('The template was not deleted', () => post('/api/templates/delete', { name })))
     await loadTemplates();
 }
 
-async function exportPackage(name: string): Promise<void> {
+async function exportPackage({ filename }: Template): Promise<void> {
   await attempt('The template was not exported', async () => {
-    const { packageBase64 } = await get<{ packageBase64: string }>(
-      `/api/templates/export-package?name=${encodeURIComponent(name)}`,
+    const { name, packageBase64 } = await get<{ name: string; packageBase64: string }>(
+      `/api/templates/export-package?name=${encodeURIComponent(filename)}`,
     );
     const link = document.createElement('a');
     link.href = `data:application/zip;base64,${packageBase64}`;

@@ -1,6 +1,7 @@
 import type { HostedRequest } from '../../../../shared/desktop.ts';
 import { get } from '../../../shared/api.ts';
 import { hosted } from '../../../shared/hosted.ts';
+import type { Template } from '../../model/templates.ts';
 
 /** Somebody, or a team, that one can write to. */
 export interface Partner {
@@ -84,9 +85,9 @@ export const clearMessages = ({ kind, id }: Partner) =>
   ask('POST', '/api/message/clear', kind === 'team' ? { teamId: id } : { friendId: id });
 
 /** A template goes apart from the message, which only says where it is. */
-export async function sendTemplate(to: Partner, folder: string, name: string): Promise<void> {
+export async function sendTemplate(to: Partner, { filename, name }: Template): Promise<void> {
   const { packageBase64 } = await get<{ packageBase64: string }>(
-    `/api/templates/export-package?name=${encodeURIComponent(folder)}`,
+    `/api/templates/export-package?name=${encodeURIComponent(filename)}`,
   );
   const receiver = to.kind === 'team' ? { teamId: to.id } : { receiverId: to.id };
   const share = { packageBase64, name, ...receiver };

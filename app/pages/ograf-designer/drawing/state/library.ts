@@ -1,7 +1,7 @@
 import type { DesignerDocument } from '../../../../shared/designer/document.ts';
 import { sanitizeDesignerDocument, UnusableDesign } from '../../../../shared/designer/sanitizeDocument.ts';
 import { slugOf } from '../../../../shared/designer/slug.ts';
-import { placeOf } from '../../../../shared/templateNames.ts';
+import { placeOf, scopeOf } from '../../../../shared/templateNames.ts';
 import { ApiError, get, request, wordsOf } from '../../../shared/api.ts';
 import { createStore } from '../../../shared/store.ts';
 import { bench, settle } from '../../bench.ts';
@@ -64,8 +64,6 @@ function folderOf(manifestUrl: string): string | null {
   return file.includes('/') ? null : folder;
 }
 
-const scopeOf = (manifestUrl: string) => /^\/UserTemplates\/([^/]+)/.exec(manifestUrl)?.[1] ?? '';
-
 /** Empty when nothing lies there: answers that say so have a stamp, too. */
 async function stampAt(address: string): Promise<string> {
   const { ok, headers } = await fetch(address, { method: 'HEAD' });
@@ -97,7 +95,7 @@ export async function openGraphic(filename: string): Promise<void> {
     const document = await request<unknown>(address, { timeout: LIBRARY_PATIENCE_MS });
     if (!isWanted()) return;
     open(sanitizeDesignerDocument(document, graphic.name));
-    library.set({ slug: folderOf(manifest), scope: scopeOf(manifest), known, isBusy: false });
+    library.set({ slug: folderOf(manifest), scope: scopeOf(`@ograf${manifest}`), known, isBusy: false });
   } catch (error) {
     if (isWanted()) library.set({ isBusy: false, missing: wordsOf(error) });
   }
@@ -155,7 +153,7 @@ async function store(title: Partial<DesignerDocument>, slug: string, overwrite: 
     bench.set({ isChanged: isDrawnOn, leave: null });
     library.set({
       slug: folder,
-      scope: scopeOf(descriptor.manifestUrl),
+      scope: scopeOf(`@ograf${descriptor.manifestUrl}`),
       known,
       savedAt: new Date(),
       isAsking: false,
