@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { passingTime } from '../../../../tests/support/passingTime.ts';
 import { inTurn } from './inTurn.ts';
 
 test('a stranger waits for his own thousands, and nobody else does', async () => {
@@ -14,4 +16,16 @@ test('a stranger waits for his own thousands, and nobody else does', async () =>
   const answers = ['first', 'second', 'third'].map((name) => ask('crowd', name));
   await Promise.all([...answers, ask('visitor', 'a page')]);
   assert.deepEqual(done, ['first', 'a page', 'second', 'third']);
+});
+
+test('after a computer has slept, nobody waits as long as it did', async (t) => {
+  const pass = passingTime(t);
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  process.env.TORVA_DESKTOP = 'true';
+  t.after(() => delete process.env.TORVA_DESKTOP);
+  inTurn('visitor', () => pass(3_600_000));
+  const next = new Promise<void>((done) => inTurn('another one', done));
+  for (let turn = 0; turn < 5; turn += 1) await nextTurn();
+  t.mock.timers.tick(1000);
+  await next;
 });

@@ -32,8 +32,11 @@ function workOn(): void {
   work!();
 }
 
+/** Work that took longer was held up: the computer had too much to do, or slept. */
+const LONGEST_REST_MS = 1000;
+
 /** On a desktop they get half of the loop at most. */
 function restFor(milliseconds: number): void {
-  if (isDesktopRuntime()) setTimeout(workOn, milliseconds);
+  if (isDesktopRuntime()) setTimeout(workOn, Math.min(milliseconds, LONGEST_REST_MS));
   else workOn();
 }
