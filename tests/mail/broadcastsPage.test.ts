@@ -157,9 +157,10 @@ test('what a colleague has written into a template meanwhile is replaced only wh
   await desk.ask(`PUT templates/${template.id}`, { subject: 'Theirs' });
   await page.getByLabel('Default subject').fill('Mine');
   const answer = async (how: 'dismiss' | 'accept') => {
-    const [question] = await Promise.all([page.waitForEvent('dialog'), key(page, 'Save template').click()]);
-    assert.match(question.message(), /Somebody has changed this template/);
-    await question[how]();
+    // the press may be over only when its question has been answered
+    const asked = page.waitForEvent('dialog').then((question) => question[how]().then(() => question.message()));
+    await key(page, 'Save template').click();
+    assert.match(await asked, /Somebody has changed this template/);
   };
   const subject = async () => {
     const [, { templates }] = await desk.ask('GET templates');

@@ -57,9 +57,9 @@ test('a new team gets its people, and graphics at the addresses that are copied 
   assert.equal(await toldAfter(page, () => key(page, 'Send Invitation').click()), 'Invitation sent successfully!');
   await page.getByText('Pending Invitations (1)').waitFor();
   const ben = await openWorkspace(benAccount);
-  const [question] = await Promise.all([ben.waitForEvent('dialog'), key(ben, 'Accept').click({ noWaitAfter: true })]);
-  assert.equal(question.message(), `You have joined ${MARKUP}! Switch to this team now?`);
-  await question.dismiss();
+  const asked = ben.waitForEvent('dialog').then((question) => question.dismiss().then(() => question.message()));
+  await key(ben, 'Accept').click();
+  assert.equal(await asked, `You have joined ${MARKUP}! Switch to this team now?`);
   await ben.locator('#teamList').getByText(MARKUP).waitFor();
   await key(ben, 'Accept').waitFor({ state: 'detached' });
 

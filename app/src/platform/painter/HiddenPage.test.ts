@@ -110,8 +110,17 @@ async function nextPaint(page: HiddenPage, good: (bitmap: Bitmap) => boolean): P
   }
 }
 
+/** One that is to stay: else somebody would wait for its pictures for ever. */
+function openPage(size: typeof SIZE, fps = 25): HiddenPage {
+  const page = new HiddenPage(painter, { ...size, fps });
+  page.once('gone', ({ reason }) => {
+    throw new Error(`The page is gone: ${reason}`);
+  });
+  return page;
+}
+
 test('every kind of content is painted where it belongs, with its transparency', async () => {
-  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  const page = openPage(SIZE);
   const line = once(page, 'console');
   const missing = once(page, 'picture-missing');
   await page.load(`${origin}/page`);
@@ -145,7 +154,7 @@ test('every row of a picture is in its place, whatever its size', async () => {
     [1001, 701],
     [2560, 1440],
   ] as const) {
-    const page = new HiddenPage(painter, { width, height, fps: 25 });
+    const page = openPage({ width, height });
     await page.load(`${origin}/inner`);
     await page.run(`document.body.style.margin = 0;
       for (let y = 0; y < ${height}; y++) document.body.append(Object.assign(document.createElement('div'),
@@ -167,7 +176,7 @@ test('whatever moves, moves in the picture too', async () => {
     'filter: opacity(0)': 'filter: opacity(1)',
     'left: 1000px': 'left: 0',
   };
-  const page = new HiddenPage(painter, { ...SIZE, fps: 25 });
+  const page = openPage(SIZE);
   await page.load(`${origin}/inner`);
   const moves = Object.entries(ends).map(
     ([gone, there], i) => `<style>@keyframes m${i} { from { ${gone} } to { ${there} } }</style>
@@ -184,7 +193,7 @@ test('whatever moves, moves in the picture too', async () => {
 });
 
 test('a change that comes between two paints of a slow page is painted all the same', async () => {
-  const page = new HiddenPage(painter, { width: 1920, height: 1080, fps: 2 });
+  const page = openPage({ width: 1920, height: 1080 }, 2);
   await page.load(`${origin}/inner`);
   const paint = (colour: string) => page.run(`document.body.style.background = '${colour}'; 1`);
   assert.equal(await paint('blue'), 1);
