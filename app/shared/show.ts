@@ -116,8 +116,11 @@ export interface Press {
    * or given up, nothing of it goes on air.
    */
   run?: string;
-  /** It only changes what is on air: what has left meanwhile stays out. */
-  isChange?: boolean;
+  /**
+   * It only changes these values of what is on air. The others stay as they are there, where a colleague may have changed
+   * them a moment ago; what has left meanwhile stays out.
+   */
+  changes?: readonly string[];
 }
 
 /** The same times, read on another clock. */

@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { type Browser, errors, type Page, type Route, type WebSocketRoute } from 'playwright-core';
 import { colourSchemes } from '../../app/shared/graphicColours.ts';
 import { type OpenRundown, type PlaylistItem, titleOf } from '../../app/shared/rundown.ts';
+import type { Show } from '../../app/shared/show.ts';
 import { postJson } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
 import { Diary, type SavedRundown } from '../support/Diary.ts';
@@ -420,12 +421,17 @@ const guests = (count: number) =>
     ...{ template: 'RU3/RU3.html', fields: 'f0,f1', placement: '96,242,bottom-left' },
   }));
 const keySays = (page: Page, says: RegExp) => page.getByRole('button', { name: says }).waitFor();
-const airIs = async (...rows: string[]) => {
-  for (let tries = 1; !isDeepStrictEqual((await get<{ order: string[] }>('show')).order, rows); tries += 1) {
-    if (tries === 300) assert.deepEqual((await get<{ order: string[] }>('show')).order, rows);
+async function comesTo(expected: unknown, read: () => Promise<unknown>): Promise<void> {
+  for (let tries = 1; ; tries += 1) {
+    const found = await read();
+    if (isDeepStrictEqual(found, expected)) return;
+    if (tries === 300) assert.deepEqual(found, expected);
     await setTimeout(100);
   }
-};
+}
+const airIs = (...rows: string[]) => comesTo(rows, async () => (await get<Show>('show')).order);
+const wordsOnAir = (...words: string[]) =>
+  comesTo(words, async () => (await get<Show>('show')).items.flatMap(([, { command }]) => [command.f0, command.f1]));
 
 test('a key whose answer got lost has had its effect once, also when a colleague was there since', async () => {
   await post('playlist/import', { playlist: guests(2) });
@@ -626,6 +632,53 @@ test('what somebody sends on air, and when a row is to come, his colleague knows
   await first.getByLabel('Fields').getByLabel('Start').fill('0:40');
   await first.keyboard.press('Enter');
   await second.getByText('+0:40').waitFor();
+  await post('clear-all', {});
+  await Promise.all([first.context().close(), second.context().close()]);
+});
+
+test('of two who send what they typed into one graphic at the same moment, neither takes back the other’s word', async () => {
+  await post('playlist/import', { playlist: guests(1) });
+  let isLate = false;
+  const held: (() => void)[] = [];
+  const first = await open('/controller');
+  const second = await open('/controller', (page) =>
+    page.routeWebSocket(/socket.io/, (channel) => {
+      channel.connectToServer().onMessage((message) => {
+        if (isLate) held.push(() => channel.send(message));
+        else channel.send(message);
+      });
+    }),
+  );
+  const send = async (page: Page, field: string, word: string) => {
+    await page.getByLabel('Fields').getByLabel(field, { exact: true }).fill(word);
+    await page.keyboard.press('F4');
+  };
+  const areUpToDate = () => Promise.all([first, second].map((page) => keySays(page, /^F4 .*The air is up to date/)));
+  await row(second, 'Guest 1').click();
+  await row(first, 'Guest 1').click();
+  await first.keyboard.press('F1');
+  await keySays(second, /^F2 Out/);
+
+  isLate = true; // his colleague's word is on its way
+  await send(first, 'Name', 'Ada');
+  await wordsOnAir('Ada', '');
+  await send(second, 'Title', 'Countess');
+  await wordsOnAir('Ada', 'Countess');
+  isLate = false;
+  for (const message of held) message();
+  await areUpToDate();
+
+  let store = () => {};
+  const isSent = new Promise<void>((resolve) => {
+    store = resolve;
+  });
+  await first.route('**/playlist/update', (route) => isSent.then(() => route.continue()), { times: 1 });
+  await send(first, 'Name', 'Grace');
+  await send(second, 'Title', 'Admiral');
+  await wordsOnAir('Ada', 'Admiral');
+  store();
+  await wordsOnAir('Grace', 'Admiral');
+  await areUpToDate();
   await post('clear-all', {});
   await Promise.all([first.context().close(), second.context().close()]);
 });

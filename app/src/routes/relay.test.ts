@@ -68,11 +68,11 @@ test('a key of a controller has its effect once, in time, and changes only what 
     return [status, (await ask('')).order.length];
   };
   await fetch(`http://127.0.0.1:${port}/api/clear-all`, { method: 'POST' });
-  assert.deepEqual(await press('animate-in', { isChange: true }), ['out', 0], 'it has left meanwhile');
+  assert.deepEqual(await press('animate-in', { changes: [] }), ['out', 0], 'it has left meanwhile');
   assert.deepEqual(await press('animate-in', {}, { [UNTIL_HEADER]: (await ask('')).now - 1 }), ['late', 0]);
   const once = { [COMMAND_HEADER]: 'once', [UNTIL_HEADER]: (await ask('')).now + 60_000 };
   assert.deepEqual(await press('animate-in', {}, once), ['success', 1]);
-  assert.deepEqual(await press('animate-in', { isChange: true }), ['success', 1]);
+  assert.deepEqual(await press('animate-in', { changes: [] }), ['success', 1]);
   assert.deepEqual(await press('animate-out'), ['success', 0]);
   assert.deepEqual(await press('animate-in', {}, once), ['success', 0], 'its answer was lost, and it is asked again');
 });

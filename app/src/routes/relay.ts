@@ -1,5 +1,5 @@
 import type { Request, Response } from 'express';
-import { actionOf, itemOf } from '../../shared/air.ts';
+import { actionOf, itemOf, type OnAir } from '../../shared/air.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { COMMAND_HEADER } from '../../shared/show.ts';
@@ -34,14 +34,16 @@ export function registerGraphicsUpdate(server: ServerContext): void {
   });
 
   app.post('/api/show/press', auth.requireAuth(), onceInTime, (request, response) => {
-    const { commands, run, isChange } = bodyOf(request);
+    const { commands, run, changes } = bodyOf(request);
     const bodies = Array.isArray(commands) ? commands.slice(0, LONGEST_PRESS).map(recordOf) : [];
     const room = userRoom(auth.getUserId(request));
     const first = commandOf(bodies[0] ?? {});
     const by = asText(run);
+    const onAir = shows.of(room).air.get(itemOf(first));
     if (by && !remote.isAwaited(by) && !shows.mayPlay(room, by, first)) response.json({ status: 'stopped' });
-    else if (isChange && !shows.of(room).air.has(itemOf(first))) response.json({ status: 'out' });
+    else if (changes && !onAir) response.json({ status: 'out' });
     else {
+      if (onAir && Array.isArray(changes)) bodies[0] = changedIn(onAir, bodies[0]!, changes);
       const played = play(request, response, bodies);
       if (!played) return;
       remote.done(by);
@@ -49,6 +51,15 @@ export function registerGraphicsUpdate(server: ServerContext): void {
     }
   });
 }
+
+/** The command with all but these values as they are on air. */
+const changedIn = ({ command }: OnAir, body: Body, changes: unknown[]): Body =>
+  Object.fromEntries(
+    Object.entries(body).map(([name, value]) => {
+      const stays = Object.hasOwn(command, name) && !changes.includes(name);
+      return [name, stays ? command[name] : value];
+    }),
+  );
 
 interface Played {
   /** As the render pages get them. */

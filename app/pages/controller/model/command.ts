@@ -93,6 +93,10 @@ export function changesOf(row: Row, template: Template | undefined, onAir: OnAir
   return changes;
 }
 
+/** The values of a command that differ from what is on the screen. */
+export const namesChanged = (command: GraphicCommand, { command: onAir }: OnAir): string[] =>
+  Object.keys(command).filter((name) => JSON.stringify(command[name]) !== JSON.stringify(onAir[name]));
+
 function fieldChanges(row: Row, template: Template | undefined, command: GraphicCommand): Change[] {
   const values = valuesOf(row, template);
   return fieldsOf(template, row)

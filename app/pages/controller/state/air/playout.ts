@@ -4,7 +4,7 @@ import { CUT_LATE_MS } from '../../../../shared/show.ts';
 import { foot, type Notice, note, say } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { soundCommand } from '../../model/clip.ts';
-import { commandFor, outputsFor } from '../../model/command.ts';
+import { commandFor, namesChanged, outputsFor } from '../../model/command.ts';
 import { type Act, type Deck, deckOf, playing } from '../../model/deck.ts';
 import { inPlaceOf, type Leaving, leftToTell, takeOver } from '../../model/places.ts';
 import { keyOf, type Row, typeOf } from '../../model/rundown.ts';
@@ -164,5 +164,8 @@ function sendChanges(key: string): void {
   const outputs = outputsFor(row, item);
   const left = item.outputs.filter((output) => !outputs.includes(output));
   const change = { command: { ...values, animation: 'animate-in' as const }, target: targetOf(outputs) };
-  relay([change, ...goings(left.length ? [{ key, outputs: left }] : [])], { ...press, isChange: true });
+  relay([change, ...goings(left.length ? [{ key, outputs: left }] : [])], {
+    ...press,
+    changes: namesChanged(values, item),
+  });
 }

@@ -9,7 +9,7 @@ import type { Leaving } from '../../model/places.ts';
 import { namedIn } from '../../model/scene.ts';
 import { desk, type Sent } from '../desk.ts';
 import { socket } from '../events.ts';
-import { flushEdits, shareEdits } from '../rundown/edits.ts';
+import { shareEdits } from '../rundown/edits.ts';
 import { atHand } from './aim.ts';
 import { onServerClock, readShow } from './air.ts';
 
@@ -35,9 +35,12 @@ export function relay(told: readonly Told[], { failure, isTrue, onHeard, patienc
     template: command.template || undefined, // what names none, render pages pass over
     renderTarget: target,
   }));
-  void shareEdits();
+  const shared = shareEdits();
+  // The desktop does what a row says, as it is stored. And whoever sees a new word on air has to have it in his row by
+  // then, or his key would offer to send the old one.
+  const isRowFirst = press.changes || told.some(({ command }) => actionOf(command));
   queue({
-    isRowRead: told.some(({ command }) => actionOf(command)),
+    ready: isRowFirst ? shared : undefined,
     ...{ failure, isTrue, path: '/api/show/press', body: { ...press, commands }, onHeard, patience },
     after: (air) => told.reduce((now, { command, target }) => afterCommand(now, command, target, steady()), air),
   });
@@ -74,15 +77,15 @@ const SERVER_PATIENCE_MS = 3000;
 interface Order extends Pick<Sent, 'after'>, Pick<Doing, 'failure' | 'isTrue' | 'onHeard' | 'patience'> {
   path: string;
   body: object;
-  /** The desktop does what a row says, as it is stored. */
-  isRowRead?: boolean;
+  /** It isn't sent before that. */
+  ready?: Promise<unknown> | undefined;
 }
 
 /** Sent from this page alone; only secure addresses draw better names. */
 const sender = `${Date.now()}-${Math.random()}`;
 let count = 0;
 
-function queue({ after, failure, isTrue, onHeard, isRowRead, patience = SERVER_PATIENCE_MS, ...asked }: Order): void {
+function queue({ after, failure, isTrue, onHeard, ready, patience = SERVER_PATIENCE_MS, ...asked }: Order): void {
   const id = `${sender}-${++count}`;
   const until = steady() + patience;
   /** What has come about all the same is no news, and takes no other from the foot. */
@@ -91,7 +94,7 @@ function queue({ after, failure, isTrue, onHeard, isRowRead, patience = SERVER_P
   };
   desk.set({ sent: [...desk.get().sent, { id, after }] });
   road(async () => {
-    if (isRowRead) await flushEdits();
+    await ready;
     if (await attempt(failure, () => insist(id, asked, until), sayWhy)) void hearOf(id).then(onHeard);
     else forget(id);
   });
