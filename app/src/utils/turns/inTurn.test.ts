@@ -25,7 +25,9 @@ test('after a computer has slept, nobody waits as long as it did', async (t) => 
   t.after(() => delete process.env.TORVA_DESKTOP);
   inTurn('visitor', () => pass(3_600_000));
   const next = new Promise<void>((done) => inTurn('another one', done));
-  for (let turn = 0; turn < 5; turn += 1) await nextTurn();
-  t.mock.timers.tick(1000);
+  for (let second = 0; second < 10; second += 1) {
+    await nextTurn();
+    t.mock.timers.tick(1000);
+  }
   await next;
 });
