@@ -57,13 +57,16 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
   const named = outputsOf(target);
   if (clip) return afterClip(air, { ...command, ndiVideo: clip }, named, now);
   const { itemId, animation } = command;
-  const before = air.get(itemId);
+  const known = air.get(itemId);
+  // Another graphic of the same name takes the place of the one before, and begins anew.
+  const isOther = command.template !== '' && known !== undefined && command.template !== known.command.template;
+  const before = isOther ? undefined : known;
   const next = new Map(air);
-  if (animation === 'animate-out') takeFrom(next, itemId, named);
+  if (animation === 'animate-out' || (isOther && animation !== 'animate-in')) takeFrom(next, itemId, named);
   else if (isWebPage({ command }) && animation === 'animate-in')
     return afterPage(air, { command, outputs: alsoOn(named, before) }, now);
   else if (command.template && (animation === 'animate-in' || before)) {
-    const outputs = animation ? alsoOn(named, before) : before!.outputs;
+    const outputs = animation ? alsoOn(named, known) : before!.outputs;
     const noted = before ? withFormerValues(inTime(command, before, now), before.command, now - before.since) : command;
     const since = before?.since ?? now - limited(airedFor, 0, Number.MAX_SAFE_INTEGER, 0);
     next.set(itemId, { command: noted, outputs, since });

@@ -75,9 +75,23 @@ test('a graphic plays in, changes in place, and goes, however often it is told',
   await shown(page).getByText('Ada Example').first().waitFor();
   await count(page, 1);
   await send({ ...command, itemId: '2', renderTarget: 2 });
-  const out = { itemId: '1', template: 'RU3/RU3.html', animation: 'animate-out' };
+  const out = { itemId: '1', animation: 'animate-out' };
   await Promise.all([send(out), send(out)]);
   await count(page, 0);
+  await page.close();
+});
+
+test('a command that can’t be read puts nothing on air, breaks no page, and the operator hears of it', async () => {
+  const page = await openOutput(`/1/${account.render_token}`);
+  const broken: Error[] = [];
+  page.on('pageerror', (error) => broken.push(error));
+  const controller = await connectPage(server.url, { token: account.token });
+  const trouble = new Promise((heard) => controller.on('template:size', (told) => told.trouble && heard(told.row)));
+  await send({ itemId: '1', template: 'RU3/RU3.html', animation: 'animate-in', instanceTransform: {} });
+  assert.equal(await trouble, '1');
+  await count(page, 0);
+  assert.deepEqual(broken, []);
+  controller.close();
   await page.close();
 });
 

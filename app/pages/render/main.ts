@@ -52,9 +52,15 @@ function tellTrouble(row: string, trouble: string, more: Pick<AirTrouble, 'isLat
   server()?.emit('template:size', { itemId: AIR, row, trouble, ...more });
 }
 
+/** Anybody may have written a command: one that can't be read breaks neither this page nor the controller around it. */
 function handleUpdate(command: GraphicCommand): void {
-  if (command.ndiVideo) clips.handle(command.ndiVideo, command.itemId);
-  else if (command.template) stage.handle(command);
+  try {
+    if (command.ndiVideo) clips.handle(command.ndiVideo, command.itemId);
+    else if (command.template) stage.handle(command);
+  } catch (error) {
+    tellEnded(command.itemId);
+    tellTrouble(command.itemId, `could not be shown: ${(error as Error).message}`);
+  }
 }
 
 function clear(): void {

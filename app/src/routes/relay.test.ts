@@ -3,7 +3,7 @@ import { type EventEmitter, once } from 'node:events';
 import { request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
-import { connectPage } from '../../../tests/support/accounts.ts';
+import { connectPage, postJson } from '../../../tests/support/accounts.ts';
 import { ownHome } from '../../../tests/support/ownHome.ts';
 import { COMMAND_HEADER, UNTIL_HEADER } from '../../shared/show.ts';
 
@@ -52,6 +52,19 @@ test('clearing the outputs ends the sound of clips too, whichever way it is aske
     assert.deepEqual(command, { action: 'stop' });
   }
   page.disconnect();
+});
+
+test('whoever takes something out need only name it, and nothing comes on air that has no name', async () => {
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api/update`;
+  await postJson(url, { itemId: 'film', ndiVideo: { action: 'play', path: 'film.mp4' } });
+  const stopped = once(app as EventEmitter, 'torva:ndi-video-command');
+  await postJson(url, { itemId: 'film', animation: 'animate-out' });
+  const [{ command }] = await stopped;
+  assert.deepEqual(command, { action: 'stop', itemId: 'film' });
+  for (const itemId of [null, '', { row: 1 }, 'x'.repeat(201)]) {
+    const answer = await postJson(url, { itemId, template: 'RU3/RU3.html', animation: 'animate-in' });
+    assert.equal(answer.status, 400, JSON.stringify(itemId));
+  }
 });
 
 test('a key of a controller has its effect once, in time, and changes only what is on air', async () => {

@@ -1,5 +1,5 @@
 import type { Request, Response } from 'express';
-import { actionOf, itemOf, type OnAir } from '../../shared/air.ts';
+import { actionOf, goingOut, itemOf, type OnAir, playsIn } from '../../shared/air.ts';
 import { isNewsGraphic } from '../../shared/newsSuitePalette.ts';
 import type { GraphicCommand } from '../../shared/protocol.ts';
 import { COMMAND_HEADER } from '../../shared/show.ts';
@@ -11,6 +11,7 @@ import { isDesktopOperator } from '../middleware/localOperator.ts';
 import type { UserRecord } from '../repositories/UserRepository.ts';
 import { broadcastTokenOf, commandOf, requestedToken, targetOf } from '../services/relay/GraphicsRelay.ts';
 import { userRoom } from '../socket/rooms.ts';
+import { isName, LONGEST_NAME } from '../socket/shows/readings.ts';
 import { asText, isRecord, recordOf } from '../utils/looseValues.ts';
 import type { ServerContext } from './context.ts';
 import { newsPaletteController } from './newsPalette.ts';
@@ -61,6 +62,11 @@ const changedIn = ({ command }: OnAir, body: Body, changes: unknown[]): Body =>
     }),
   );
 
+const UNNAMED = `itemId must be a number, or a text of 1 to ${LONGEST_NAME} characters`;
+/** What the show can't name, no key would reach on the outputs. */
+const canBeTakenOut = (command: GraphicCommand) =>
+  isName(itemOf(command)) && (!playsIn(command) || itemOf(command) !== '');
+
 interface Played {
   /** As the render pages get them. */
   commands: GraphicCommand[];
@@ -77,7 +83,7 @@ function playerOf(server: ServerContext) {
   /** Tells whether it got into every programme that was asked for. */
   function relayOne(command: GraphicCommand, body: Body, sender: UserRecord | undefined, by?: string): boolean {
     // The engine's own sound obeys nobody but who is signed in on this desktop.
-    if (command.ndiVideo && isDesktopOperator(sender, users)) relay.raiseVideoCommand(body);
+    if (command.ndiVideo && isDesktopOperator(sender, users)) relay.raiseVideoCommand({ ...body, ...command });
     const programmes = relay.send(command, body, sender);
     const hearer = actionOf(command) ? desktopWork : shows;
     const target = targetOf(body.renderTarget);
@@ -85,9 +91,21 @@ function playerOf(server: ServerContext) {
     return !(body.broadcast && requestedToken(body)) || programmes.length > 1;
   }
 
+  /** Whoever takes something out need only name it: how it leaves, the show knows. */
+  function wholeCommand(body: Body, sender: UserRecord | undefined): GraphicCommand {
+    const command = commandOf(body);
+    const isOut = sender && command.animation === 'animate-out' && !command.ndiVideo;
+    const item = isOut && shows.of(userRoom(sender.id)).air.get(itemOf(command));
+    return item ? { ...command, ...goingOut(item.command) } : command;
+  }
+
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
-    const commands = bodies.map(commandOf);
     const sender = server.auth.senderOf(request);
+    const commands = bodies.map((body) => wholeCommand(body, sender));
+    if (!commands.every(canBeTakenOut)) {
+      answerError(response, 400, UNNAMED);
+      return undefined;
+    }
     if (!isDesktopRuntime() && commands.some(({ ndiVideo }) => ndiVideo)) {
       response.status(403).set('Cache-Control', 'no-store').json(DESKTOP_MEDIA_CONNECTIONS_ERROR);
       return undefined;

@@ -237,6 +237,14 @@ describe('the air', () => {
     assert.equal(afterCommand(air, stop, 'both', 2000).size, 0);
   });
 
+  it('gives another graphic of the same name its whole time', () => {
+    const other = { ...play, template: 'other' };
+    const air = afterCommand(afterCommand(new Map(), play, 'both', 1000), other, 1, 5000);
+    assert.deepEqual([endOf(air.get('1')!), air.get('1')!.outputs], [13_000, [1, 2]]);
+    const { animation: _, ...loaded } = play;
+    assert.deepEqual(afterCommand(air, loaded, 'both', 6000).size, 0);
+  });
+
   it('does not put a graphic on air that is only changed', () => {
     const { animation: _, ...change } = play;
     assert.equal(afterCommand(new Map(), change, 1, 0).size, 0);

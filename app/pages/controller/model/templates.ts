@@ -32,7 +32,11 @@ interface Descriptor {
 
 /** The fields of a template in its own order, each with what is needed to edit it. */
 export function fieldsOf(template: Template | undefined, row?: Row): Field[] {
-  const names = template?.fields ?? (row?.fields ?? '').split(',').filter(Boolean);
+  const names =
+    template?.fields ??
+    String(row?.fields ?? '')
+      .split(',')
+      .filter(Boolean);
   const { schema = {}, position } = template?.templateDescriptor ?? {};
   const { properties = {} } = schema;
   const placement = position?.property ?? 'placement';

@@ -278,6 +278,12 @@ describe('whole rundowns', () => {
     assert.equal(JSON.parse(after[0]!.data!).position, 0);
   });
 
+  test('whatever stands in the data of a row written by hand, pages can read it', () => {
+    const data = { f0: 'Ada', template: 5, placement: { x: 1, y: 2 } };
+    const [row] = rundowns.importPlaylist(user, [{ id: 1, data }]);
+    assert.deepEqual([row!.f0, row!.template, row!.placement], ['Ada', '5', '1,2,bottom-left']);
+  });
+
   test('a failing import leaves the rundown as it was', () => {
     addNamed('a', 'b');
     const cases: [unknown, unknown, RegExp][] = [

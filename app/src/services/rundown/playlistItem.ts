@@ -10,9 +10,11 @@ const AUDIO_FILE = /\.(wav|mp3|aif|aiff|m4a|aac|flac|ogg|opus|wma)$/i;
 /** A row with the keys of its data laid over, except that nothing hides its id: pages name the row by it. */
 export function toPlaylistItem(row: RundownRow, data: RowData): PlaylistItem {
   const item = storedItem(row);
-  item.placement = placementToString(row.placement);
   // Spreading would take four times as long, and a rundown has a thousand rows.
   Object.assign(item, data);
+  // Data that somebody wrote by hand may have anything there.
+  item.template = asText(item.template);
+  item.placement = placementToString(item.placement);
   item.id = row.item_id;
   return item;
 }

@@ -10,7 +10,7 @@ import { REMEMBERED_ROWS } from './Programme.ts';
 const LATEST = 1e15;
 const isTime = (value: unknown): value is number => typeof value === 'number' && Math.abs(value) < LATEST;
 
-const LONGEST_NAME = 200;
+export const LONGEST_NAME = 200;
 /** Nobody calls a row or a timeline by a longer one. */
 export const isName = (text: string) => text.length <= LONGEST_NAME;
 
