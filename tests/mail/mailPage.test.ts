@@ -143,6 +143,21 @@ test('a reply that nobody got and an inbox that can’t be read are not told as 
   await page.context().close();
 });
 
+test('without a mail service, what people wrote on the website is read and counted all the same', async () => {
+  desk.writeContact({ name: 'Early Bird' });
+  const page = await desk.open();
+  await page.route(/admin\/mail\//, (route) => route.fulfill({ status: 404 }));
+  await page.reload();
+  await status(page, 'Contact inbox ready');
+  const unread = () => Promise.all(['#unreadContacts', '#inboxUnread'].map((place) => page.innerText(place)));
+  const [before] = await unread();
+  await page.getByRole('option', { name: 'Early Bird' }).click();
+  await page.locator('.msg[aria-selected=true]:not(.new)').waitFor();
+  const left = String(Number(before) - 1);
+  assert.deepEqual(await unread(), [left, left]);
+  await page.context().close();
+});
+
 test('a reply that is sent again after its connection broke arrives once', async () => {
   desk.writeContact({ name: 'Cut Off', email: 'cut@example.com' });
   const page = await desk.open();

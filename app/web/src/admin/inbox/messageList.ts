@@ -40,7 +40,7 @@ export function sayInList(...words: Parameters<typeof note>): void {
 
 function countFolders(): void {
   const unread = state.inbox.filter(({ isRead }) => !isRead).length;
-  setText('unreadCount', unread);
+  for (const place of ['unreadCount', 'unreadContacts']) setText(place, unread);
   setText('inboxTotal', state.inbox.length);
   setText('inboxUnread', unread);
   setText('inboxReplied', state.inbox.filter(({ isReplied }) => isReplied).length);
