@@ -73,6 +73,9 @@ test('a graphic plays in, changes in place, and goes, however often it is told',
   await shown(page).getByText('Ada Exmaple').first().waitFor();
   await send({ ...command, f0: 'Ada Example' });
   await shown(page).getByText('Ada Example').first().waitFor();
+  // No font could show these letters apart.
+  await send({ ...command, f0: '김민준'.normalize('NFD') });
+  await shown(page).getByText('김민준'.normalize('NFC')).first().waitFor();
   await count(page, 1);
   await send({ ...command, itemId: '2', renderTarget: 2 });
   const out = { itemId: '1', animation: 'animate-out' };

@@ -92,7 +92,11 @@ export class Stage {
     if (before) this.takeOut(itemId);
     const { layer, patience } = this.options;
     const told = { ...this.look, ...command };
-    const entry = { template, told, frame: new GraphicFrame(layer, pagesOf(command), dataOf(told), patience) };
+    const entry = {
+      template,
+      told,
+      frame: new GraphicFrame(layer, pagesOf(command), composed(dataOf(told)), patience),
+    };
     this.entries.set(itemId, entry);
     entry.frame.whenReady().catch((error) => this.fail(itemId, entry, error));
     return entry;
@@ -101,7 +105,7 @@ export class Stage {
   /** A graphic takes every update as its whole data, so it is told what is new together with all the rest. */
   private tell(itemId: string, entry: Entry, news: Record<string, unknown>): void {
     entry.told = { ...entry.told, ...news };
-    entry.frame.update(dataOf(entry.told)).catch((error) => {
+    entry.frame.update(composed(dataOf(entry.told))).catch((error) => {
       if (entry.frame.isSeen) this.complain('did not take a change', itemId, entry, error);
       else this.fail(itemId, entry, error);
     });
@@ -145,3 +149,9 @@ export class Stage {
     });
   }
 }
+
+/** What is pasted from a Mac's file names has letters and marks apart; fonts hold most of them as one. */
+const composed = (data: GraphicData): GraphicData =>
+  Object.fromEntries(
+    Object.entries(data).map(([field, value]) => [field, typeof value === 'string' ? value.normalize() : value]),
+  );
