@@ -136,6 +136,11 @@ export abstract class Graphic extends HTMLElement implements OgrafGraphic {
     return value === undefined || value === null ? '' : String(value).trim();
   }
 
+  /** The time zone that a field names; else the studio's, or this computer's. */
+  protected zone(field = ''): string {
+    return this.text(field) || this.text('studioTimeZone');
+  }
+
   protected find<T extends HTMLElement = HTMLElement>(selector: string): T {
     return this.scene.querySelector<T>(selector)!;
   }

@@ -12,7 +12,7 @@ export function showTimeOfDay(element: HTMLElement, zone = '') {
 const DAY = 24 * 3600;
 
 /** Seconds until clocks show a time of this day, or since then, below 0. They may be put on or back on the way. */
-export function secondsUntil(time: number, zone = '', now = new Date()): number {
+export function secondsUntil(time: number, zone: string, now = new Date()): number {
   const byTheClock = time - secondsOfDay(zone, now);
   const lacks = time - secondsOfDay(zone, new Date(now.getTime() + byTheClock * 1000));
   return byTheClock + lacks - Math.round(lacks / DAY) * DAY;

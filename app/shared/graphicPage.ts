@@ -81,6 +81,8 @@ export interface GraphicData {
   colors?: GraphicColours | null;
   /** The rundown's palette; the News graphics prefer it to `colors`. */
   newsSuitePalette?: GraphicColours | null;
+  /** On the outputs of a team, which may be anywhere: where times of day are meant that name no zone. */
+  studioTimeZone?: string;
   /** The operator's font for all graphics. */
   font?: GraphicFont | null;
   /**

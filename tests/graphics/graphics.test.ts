@@ -117,9 +117,22 @@ test('a match clock runs on through a goal and past 100 minutes, stops where it 
     begin.finish();
     await new Promise((done) => begin.addEventListener('finish', done));
     seen.push(wait(60.2));
+    const timeZone = 'Pacific/Kiritimati', f6 = new Date(Date.now() - 60_000).toLocaleTimeString('en-GB', { timeZone });
+    await graphic.updateAction({ data: { f4: '45:00', f6, studioTimeZone: timeZone } }); seen.push(wait(0.2));
     return seen;`,
   );
-  assert.deepEqual(shown, ['99:50', '100:10', '100:10', '100:15', '44:00', '52:38', '45:00', '45:00', '46:00']);
+  assert.deepEqual(shown, [
+    '99:50',
+    '100:10',
+    '100:10',
+    '100:15',
+    '44:00',
+    '52:38',
+    '45:00',
+    '45:00',
+    '46:00',
+    '46:00',
+  ]);
   await page.close();
 });
 

@@ -110,7 +110,8 @@ test('team requests reach the service with the operator’s session, others neve
   const graphic = { template: 'NewsBadge/wrapper.html', f0: 'Ada', newsSuitePalette: colourSchemes.Signal };
   const meant = { renderTarget: '1', teamBroadcastToken: team.broadcast_token };
   assert.equal((await ask('send-team-broadcast-update', { ...graphic, ...meant })).success, true);
-  assert.deepEqual(await heard, graphic);
+  const { timeZone: studioTimeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  assert.deepEqual(await heard, { ...graphic, studioTimeZone });
   const changed = new Promise<{ mode: object }>((resolve) => page.once('render-background:change', resolve));
   const green = { scope: 'team', mode: 'chroma-green' };
   assert.equal((await requests.background({ method: 'POST', body: green })).success, true);

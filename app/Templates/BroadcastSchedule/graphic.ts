@@ -35,7 +35,7 @@ export default class BroadcastSchedule extends Graphic {
 
   private showWhatIsOn(live: boolean) {
     const programmes = readProgrammes(this.text('f1'));
-    const now = secondsOfDay(this.text('f2'));
+    const now = secondsOfDay(this.zone('f2'));
     const { current, left } = whatIsOn(programmes, now);
     const from = Math.max(0, current);
     const list = this.find('.programmes');

@@ -22,7 +22,7 @@ export default class Clock extends Graphic {
 
   protected override run(isNew: (field: string) => boolean) {
     if (!isNew('f1')) return;
-    const zone = this.text('f1');
+    const zone = this.zone('f1');
     showTimeOfDay(this.find('.time'), zone);
     const minute = this.find('.minute');
     empty(minute);

@@ -22,7 +22,7 @@ export default class NewsTicker extends NewsGraphic {
   }
 
   protected override run(isNew: (field: string) => boolean) {
-    if (!this.find('.time').childElementCount) showTimeOfDay(this.find('.time'));
+    if (!this.find('.time').childElementCount) showTimeOfDay(this.find('.time'), this.zone());
     if (isNew('f0')) turn(this.find('ul'), itemsOf(this.text('f0')));
   }
 }

@@ -22,7 +22,7 @@ export function readClock(text: (field: string) => string, { airedFor, formerVal
   let seconds = secondsIn(text('f4'));
   if (seconds === undefined) return undefined;
   const wasSetAt = Math.max(setAt(formerValues, 'f4'), setAt(formerValues, 'f6'));
-  const passed = secondsSince(text('f6'));
+  const passed = secondsSince(text('f6'), text('studioTimeZone'));
   let from = passed === undefined ? wasSetAt : airedFor - passed * 1000;
   for (const [choice, until] of formerValues.f5 ?? []) {
     if (until <= wasSetAt) continue;
@@ -68,10 +68,10 @@ function secondsIn(time: string): number | undefined {
 const partsOf = (time: string) => plainDigits(time).split(/[:.]/).map(Number);
 
 /** Below 0 for a time that comes; half a day from now it is yesterday's. */
-function secondsSince(timeOfDay: string): number | undefined {
+function secondsSince(timeOfDay: string, zone: string): number | undefined {
   const [hours, minutes, seconds = 0] = partsOf(timeOfDay);
   const time = hours! * 3600 + minutes! * 60 + seconds;
   if (!Number.isFinite(time)) return undefined;
-  const until = secondsUntil(time);
-  return -(until > 12 * 3600 ? secondsUntil(time - 24 * 3600) : until);
+  const until = secondsUntil(time, zone);
+  return -(until > 12 * 3600 ? secondsUntil(time - 24 * 3600, zone) : until);
 }

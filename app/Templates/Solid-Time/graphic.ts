@@ -20,6 +20,6 @@ export default class SolidTime extends Graphic {
   }
 
   protected override run(isNew: (field: string) => boolean) {
-    if (isNew('f1')) showTimeOfDay(this.find('.time'), this.text('f1'));
+    if (isNew('f1')) showTimeOfDay(this.find('.time'), this.zone('f1'));
   }
 }

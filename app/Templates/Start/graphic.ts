@@ -26,6 +26,6 @@ export default class Start extends Graphic {
   protected override run(isNew: (field: string) => boolean) {
     const sea = this.find('.sea');
     if (!sea.childElementCount) sendRings(sea, 520 / 2220);
-    if (isNew('f2')) countDownTo(this.find('.countdown'), this.text('f2'), this.ageOf('f2'));
+    if (isNew('f2')) countDownTo(this.find('.countdown'), this.text('f2'), this.zone(), this.ageOf('f2'));
   }
 }

@@ -9,6 +9,7 @@ import type { HostedService } from './hostedService.ts';
 import type { JsonAnswer } from './jsonClient.ts';
 import { broadcastTeamIn, buildRemoteSessionHeaders, findBroadcastTeam, isSuccess } from './teamBroadcast.ts';
 
+const { timeZone: studioTimeZone } = new Intl.DateTimeFormat().resolvedOptions();
 const METHODS = ['GET', 'POST', 'DELETE'];
 const NO_TOKEN = 'No desktop session token is available.';
 
@@ -69,7 +70,7 @@ export function hostedRequests(hosted: HostedService, keyStore: KeyStore) {
 
   return {
     findTeam,
-    updateTeam: broadcast('/api/update', 'update', (update) => ({ ...update, broadcast: true })),
+    updateTeam: broadcast('/api/update', 'update', (update) => ({ ...update, broadcast: true, studioTimeZone })),
     updateTeamStage: broadcast('/api/stage-timer/update', 'StageTimer update', (update) => update),
     schedule: request('Scheduler', normalizeRemoteApiPath),
     chat: request('Chat', normalizeRemoteChatApiPath),
