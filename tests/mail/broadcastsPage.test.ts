@@ -89,7 +89,8 @@ test('a broadcast is built from blocks, looked at, checked and sent, and reporte
   await writeTo(page, ' ,; ', MARKUP);
   await key(page, 'Review & send').click();
   await toast(page, 'Add at least one manual recipient.');
-  await writeTo(page, 'ann@example.com; bo@example.com\nann@example.com', MARKUP);
+  // As mail programs and spreadsheets copy them.
+  await writeTo(page, 'Ann Lee <ann@example.com>; "bo@example.com"\nann@example.com', MARKUP);
   await key(page, 'Review & send').click();
   const review = page.getByRole('dialog', { name: 'Review broadcast.' });
   assert.deepEqual(await review.locator('dd').allTextContents(), [

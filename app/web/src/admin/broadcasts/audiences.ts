@@ -56,10 +56,10 @@ export function updateManualRecipients(): void {
   updateSignalChain();
 }
 
-/** Each typed address once. */
+/** Each address once; mail programs and spreadsheets copy names along, and signs around both. */
 export function parseRecipients(): string[] {
-  const typed = field('recipients').value.split(/[\s,;]+/);
-  return [...new Set(typed.filter(Boolean))];
+  const typed = field('recipients').value.split(/[\s,;<>"]+/);
+  return [...new Set(typed.filter((word) => word.includes('@')))];
 }
 
 /** An audience as it is offered here. */
