@@ -15,9 +15,8 @@ const onServer = (name: string) => new URL(`/templates/_fonts/${name}.css`, SERV
 
 /** Brings the families in which a text can be read; the big ones of East Asia only for such a text. */
 export async function bringFamilies(text: string, common = onServer('common')): Promise<void> {
-  const eastAsian = EAST_ASIAN.find(({ script }) => script.test(text));
-  const sheets = eastAsian ? [common, onServer(eastAsian.file)] : [common];
-  await Promise.all(sheets.map((sheet) => addStylesheet(sheet)));
+  const eastAsian = EAST_ASIAN.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
+  await Promise.all([common, ...eastAsian].map((sheet) => addStylesheet(sheet)));
 }
 
 /** Settles when the text can be measured. */
