@@ -127,3 +127,20 @@ test('a page without a mail desk shows administrators the contact messages in a 
   const stranger = await openTable((await registerAccount(server.url, 'carl@example.com')).headers);
   await stranger.waitForURL('**/login');
 });
+
+test('of many accounts only those in sight are laid out, and every one can be found', async () => {
+  const db = databaseOf(server);
+  const add = db.prepare("INSERT INTO users (email, name, password_hash) VALUES (?, 'Crowd', '')");
+  for (let number = 1; number <= 100; number += 1) add.run(`crowd${number}@example.com`);
+  db.close();
+  const page = await open('/admin#users', admin);
+  const isLaidOut = (email: string, expected: boolean) =>
+    page.waitForFunction(`[...document.querySelectorAll('#usersBody td')]
+      .find(({ textContent }) => textContent === '${email}')
+      ?.checkVisibility({ contentVisibilityAuto: true }) === ${expected}`);
+  await isLaidOut('crowd100@example.com', true);
+  await isLaidOut('crowd1@example.com', false);
+  await page.evaluate("find('crowd1@example.com')");
+  await isLaidOut('crowd1@example.com', true);
+  await page.context().close();
+});
