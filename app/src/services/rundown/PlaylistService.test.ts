@@ -282,6 +282,13 @@ describe('whole rundowns', () => {
     const data = { f0: 'Ada', template: 5, placement: { x: 1, y: 2 } };
     const [row] = rundowns.importPlaylist(user, [{ id: 1, data }]);
     assert.deepEqual([row!.f0, row!.template, row!.placement], ['Ada', '5', '1,2,bottom-left']);
+    const targets = ['Both', 2, 3, undefined].map((renderTarget) => ({ id: 1, renderTarget }));
+    const rows = rundowns.importPlaylist(user, targets);
+    assert.deepEqual(
+      rows.map(({ renderTarget }) => renderTarget),
+      ['both', 2, 1, 1],
+    );
+    assert.equal(new Set(rows.map(({ id }) => id)).size, 4);
   });
 
   test('a failing import leaves the rundown as it was', () => {

@@ -1,6 +1,7 @@
 import type { PlaylistItem } from '../../../shared/rundown.ts';
 import type { RundownRow } from '../../repositories/rundown/PlaylistRepository.ts';
 import { asText, recordFromJson } from '../../utils/looseValues.ts';
+import { targetOf } from '../relay/GraphicsRelay.ts';
 import { placementToString } from './placement.ts';
 
 export type RowData = Record<string, unknown>;
@@ -12,8 +13,9 @@ export function toPlaylistItem(row: RundownRow, data: RowData): PlaylistItem {
   const item = storedItem(row);
   // Spreading would take four times as long, and a rundown has a thousand rows.
   Object.assign(item, data);
-  // Data that somebody wrote by hand may have anything there.
+  // Rows that somebody wrote by hand may have anything there.
   item.template = asText(item.template);
+  item.renderTarget = (item.renderTarget && targetOf(asText(item.renderTarget).toLowerCase())) || 1;
   item.placement = placementToString(item.placement);
   item.id = row.item_id;
   return item;

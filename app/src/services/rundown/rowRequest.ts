@@ -70,10 +70,17 @@ export function changeOf(updates: RowRequest): { columns: RowChange; data: RowRe
   return { columns, data: without(updates, NOT_DATA_OF_UPDATE) };
 }
 
-/** Rows that were given out before; each must still have the id by which pages name it. */
+/** Rows that were given out before, or written by hand; each must have the id by which pages name it. */
 export function rowsWithIds(rows: unknown[]): RowRequest[] {
   refuseManyRows(rows.length); // before all of them are written
   const isId = (id: unknown) => typeof id === 'number' || (typeof id === 'string' && id !== '');
-  if (rows.every((row): row is RowRequest => isRecord(row) && isId(row.id))) return rows;
-  throw new Error('Every playlist item must have a valid id');
+  if (!rows.every((row): row is RowRequest => isRecord(row) && isId(row.id)))
+    throw new Error('Every playlist item must have a valid id');
+  const taken = new Set<string>();
+  return rows.map((row, at) => {
+    // Whoever chose the second of two with the same id would put the first one on air.
+    const own = taken.has(String(row.id)) ? { ...row, id: Date.now() * 1000 + at } : row;
+    taken.add(String(own.id));
+    return own;
+  });
 }
