@@ -38,6 +38,7 @@ export async function buildGraphics(outDir) {
     ...folders.map((folder) => buildFolder(folder.name, join(outDir, folder.name), fonts)),
     writeFonts(fonts, 'common.css', join(outDir, '_fonts')),
     ...EAST_ASIAN_FONTS.map((script) => writeSharedFont(script, join(outDir, '_fonts'))),
+    writeEmoji(join(outDir, '_fonts')),
   ]);
 }
 
@@ -211,6 +212,18 @@ async function writeFonts(fonts, stylesheet, target) {
 
 async function writeSharedFont(script, target) {
   await writeFonts(await readFonts([[`noto-sans-${script}`, 'wght.css']]), `${script}.css`, target);
+}
+
+/** All in one file: a flag, or an astronaut with her skin, is made of several signs. */
+async function writeEmoji(target) {
+  const source = join(root, 'node_modules/@fontsource/noto-color-emoji');
+  const file = 'noto-color-emoji-emoji-400-normal.woff2';
+  await mkdir(target, { recursive: true });
+  await Promise.all([
+    writeFile(join(target, 'emoji.css'), `@font-face { font-family: 'Noto Color Emoji'; src: url(./${file}) }\n`),
+    copyFile(join(source, 'files', file), join(target, file)),
+    copyFile(join(source, 'LICENSE'), join(target, 'LICENSE-noto-color-emoji.txt')),
+  ]);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

@@ -4,19 +4,20 @@ import { SERVER } from './server.ts';
 import { addStylesheet } from './stylesheets.ts';
 
 const MODULE = import.meta.url;
-/** Characters alone may be Chinese or Japanese: then the computer's language tells. */
-const EAST_ASIAN = [
+/** The big ones, which only such texts bring. Characters alone may be Chinese or Japanese: then the computer's language tells. */
+const BIG_FAMILIES = [
   { script: /[\p{sc=Hiragana}\p{sc=Katakana}]/u, file: 'jp' },
   { script: /\p{sc=Hangul}/u, file: 'kr' },
   { script: /\p{sc=Han}/u, file: navigator.language.startsWith('ja') ? 'jp' : 'sc' },
+  { script: /\p{Emoji_Presentation}|\uFE0F/u, file: 'emoji' },
 ];
 
 const onServer = (name: string) => new URL(`/templates/_fonts/${name}.css`, SERVER).href;
 
-/** Brings the families in which a text can be read; the big ones of East Asia only for such a text. */
+/** Brings the families in which a text can be read. */
 export async function bringFamilies(text: string, common = onServer('common')): Promise<void> {
-  const eastAsian = EAST_ASIAN.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
-  await Promise.all([common, ...eastAsian].map((sheet) => addStylesheet(sheet)));
+  const big = BIG_FAMILIES.filter(({ script }) => script.test(text)).map(({ file }) => onServer(file));
+  await Promise.all([common, ...big].map((sheet) => addStylesheet(sheet)));
 }
 
 /** Settles when the text can be measured. */

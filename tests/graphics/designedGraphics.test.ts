@@ -233,7 +233,7 @@ async function foreignFonts(page: Page): Promise<string[]> {
 test('every alphabet can be read where a computer has no fonts for it, and fits its plate', async () => {
   const [name, plate] = GUEST.layers;
   const names = Object.entries(alphabets).map(([alphabet, [, name]]) => [alphabet, name] as const);
-  for (const [alphabet, words] of [...names, ['East Asian ones together', 'ガンバ 张玉宁 김민준'] as const]) {
+  for (const [alphabet, words] of [...names, ['Many', 'ガンバ 张玉宁 김민준 👩🏽‍🚀 🇫🇮'] as const]) {
     const text = { ...name, content: words, timelineKeyframes: [], states: { hold: { x: 100, y: 800 } } };
     const drawn = await stage.open({ layers: [text, plate] });
     const simple = await stage.openSimple({ fields: [{ name: 'title', default: words }] });
