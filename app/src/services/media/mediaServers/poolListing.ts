@@ -1,6 +1,7 @@
 import type { MediaClip } from '../../../../shared/media.ts';
 import { asText, isRecord, recordFromJson } from '../../../utils/looseValues.ts';
-import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { listedClip } from '../listedClip.ts';
+import { basename, inferMediaType } from '../mediaPaths.ts';
 import type { MediaListing } from '../sources/MediaSource.ts';
 
 const MOST_CLIPS = 10_000;
@@ -24,28 +25,15 @@ export function parsePoolListing(json: string, connection: { id: number; name: s
 
 const pathOf = ({ path, filename }: Record<string, unknown>) => asText(path || filename);
 
-function clipOf(item: Record<string, unknown>, index: number, { id, name }: { id: number; name: string }): MediaClip {
+function clipOf(item: Record<string, unknown>, index: number, connection: { id: number; name: string }): MediaClip {
   const path = pathOf(item);
   const { size, mediaId, virtualFolder } = item;
-  const known = asText(item.name) || basename(path);
-  return {
-    id: stableClipId(id, path, index),
-    connectionId: id,
-    connectionName: name,
-    sourceType: 'media_server',
-    source: 'media_server',
-    name: known,
-    alias: asText(item.alias) || known,
-    path,
-    filename: path,
-    ddr: '',
-    ddrLabel: '',
-    index,
-    duration: null,
-    frameRate: '',
-    type: inferMediaType(path),
+  const name = asText(item.name) || basename(path);
+  return listedClip(connection, path, index, {
+    ...{ sourceType: 'media_server', source: 'media_server' },
+    ...{ name, alias: asText(item.alias) || name },
     ...(typeof size === 'number' && { size }),
     ...(typeof mediaId === 'string' && { mediaId }),
     virtualFolder: asText(virtualFolder),
-  };
+  });
 }

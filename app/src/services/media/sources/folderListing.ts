@@ -22,6 +22,13 @@ export interface FoundFile {
   found: Stats;
 }
 
+/** What a disk tells of a file. */
+export const onDisk = ({ size, birthtimeMs, ctimeMs, mtimeMs }: Stats) => ({
+  size,
+  createdAt: birthtimeMs || ctimeMs,
+  changedAt: mtimeMs,
+});
+
 type ClipOf = (file: FoundFile) => MediaClip | Promise<MediaClip>;
 type FolderListing = Omit<MediaListing, 'unverifiedPaths'>;
 

@@ -6,10 +6,11 @@ import { validateLocalFolder } from '../../switchers/locations.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { contentsForListing } from '../contents.ts';
 import { askFiles } from '../fileCalls.ts';
+import { listedClip } from '../listedClip.ts';
 import { buildStableMediaId } from '../mediaId.ts';
-import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { basename, inferMediaType } from '../mediaPaths.ts';
 import { confirmedSize, deleteMedia, makeCollection, moveFile, openFile, placeFile } from './folderFiles.ts';
-import { type FoundFile, listFolder, nameBelow } from './folderListing.ts';
+import { type FoundFile, listFolder, nameBelow, onDisk } from './folderListing.ts';
 import type { ListingOptions, MediaSource } from './MediaSource.ts';
 import type { SourceFolder } from './SourceFolder.ts';
 
@@ -71,34 +72,17 @@ const folderOf = async ({ url }: TricasterConnection): Promise<SourceFolder> => 
 });
 
 async function clipAt(
-  { id: connectionId, name: connectionName, url: root }: TricasterConnection,
+  connection: TricasterConnection,
   { path, index, found }: FoundFile,
   { includeDurations }: ListingOptions,
 ): Promise<MediaClip> {
-  const name = basename(path);
-  const type = inferMediaType(path);
   const version = { path, input: path, size: found.size, changedAt: found.mtime };
-  const contents = includeDurations && type !== 'image' ? await contentsForListing(version) : null;
-  return {
-    id: stableClipId(connectionId, path, index),
-    connectionId,
-    connectionName,
-    sourceType: 'local_folder',
-    source: 'local_folder',
-    name,
-    alias: name,
+  const contents = includeDurations && inferMediaType(path) !== 'image' ? await contentsForListing(version) : null;
+  return listedClip(connection, path, index, {
+    ...{ sourceType: 'local_folder', source: 'local_folder' },
     mediaId: buildStableMediaId({ path, size: found.size }),
-    path,
-    filename: path,
-    ddr: '',
-    ddrLabel: '',
-    index,
     duration: contents?.seconds ?? null,
-    frameRate: '',
-    type,
-    size: found.size,
-    createdAt: found.birthtimeMs || found.ctimeMs,
-    changedAt: found.mtimeMs,
-    virtualFolder: nameBelow(root, join(path, '..')),
-  };
+    ...onDisk(found),
+    virtualFolder: nameBelow(connection.url, join(path, '..')),
+  });
 }

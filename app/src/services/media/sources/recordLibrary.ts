@@ -13,8 +13,9 @@ import type { RecordStream } from '../../recordLibrary/streams.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { addressOf } from '../addresses.ts';
 import type { ByteRange } from '../byteRange.ts';
+import { listedClip } from '../listedClip.ts';
 import { mediaContentType } from '../mediaContentType.ts';
-import { inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { inferMediaType } from '../mediaPaths.ts';
 import type { MediaListing, MediaSource } from './MediaSource.ts';
 
 /** So many clips are described before other things have their turn. */
@@ -127,22 +128,11 @@ async function listAll(connection: TricasterConnection, verifyFiles: boolean): P
   return { clips, hasAllFiles: true, folders: [], hasAllFolders: true, unverifiedPaths: found.unverifiedPaths };
 }
 
-function clipOf({ id, name }: TricasterConnection, { size, ...clip }: RecordClip, index: number): MediaClip {
-  return {
-    ...clip,
-    id: stableClipId(id, clip.path, index),
-    connectionId: id,
-    connectionName: name,
-    sourceType: 'record_library',
-    source: 'record_library',
-    ddr: '',
-    ddrLabel: '',
-    index,
-    frameRate: '',
-    type: inferMediaType(clip.path),
+const clipOf = (connection: TricasterConnection, { size, ...clip }: RecordClip, index: number): MediaClip =>
+  listedClip(connection, clip.path, index, {
+    ...{ sourceType: 'record_library', source: 'record_library', ...clip },
     ...(size !== null && { size }),
-  };
-}
+  });
 
 /** The content that was there when the file was opened, and no other. */
 function readFile(

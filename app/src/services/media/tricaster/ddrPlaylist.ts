@@ -1,6 +1,7 @@
 import type { MediaClip } from '../../../../shared/media.ts';
 import { elementsIn, firstOf, type Tag, tagsIn } from '../../switchers/tricaster/tags.ts';
-import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { listedClip } from '../listedClip.ts';
+import { basename, stableClipId } from '../mediaPaths.ts';
 
 /** A clip as it stands in one of a TriCaster's media players. */
 export type DdrClip = MediaClip & { source: 'ddr_playlist'; presetIndex: number; current: boolean };
@@ -13,7 +14,7 @@ export function parseDdrPlaylist(xml: string, connection: { id: number; name: st
     .flatMap(({ tag, content }) => clipsOf(tag, content, connection));
 }
 
-function clipsOf(player: Tag, content: Tag[], { id: connectionId, name }: { id: number; name: string }): DdrClip[] {
+function clipsOf(player: Tag, content: Tag[], connection: { id: number; name: string }): DdrClip[] {
   const [playlist] = elementsIn(content, 'playlist');
   if (!playlist) return [];
   const { preset_index, current_clip } = playlist.tag.attributes;
@@ -24,22 +25,14 @@ function clipsOf(player: Tag, content: Tag[], { id: connectionId, name }: { id: 
     const path = firstOf(clip, 'filename', 'path');
     const alias = firstOf(clip, 'alias') || basename(path);
     return {
-      id: stableClipId(connectionId, `${player.name}:${presetIndex}:${path}:${index}`, index),
-      connectionId,
-      connectionName: name,
-      source: 'ddr_playlist',
-      name: alias,
-      alias,
-      path,
-      filename: path,
+      ...listedClip(connection, path, index, { source: 'ddr_playlist', name: alias }),
+      id: stableClipId(connection.id, `${player.name}:${presetIndex}:${path}:${index}`, index),
       ddr: player.name,
       ddrLabel: firstOf(player, 'custom_short_name') || player.name.toUpperCase(),
-      index,
       presetIndex,
       current: index === currentClip,
       duration: durationOf(clip),
       frameRate: firstOf(clip, 'frame_rate'),
-      type: inferMediaType(path),
     };
   });
 }

@@ -1,6 +1,7 @@
 import type { MediaClip } from '../../../../shared/media.ts';
 import { firstOf, type Tag, tagsIn } from '../../switchers/tricaster/tags.ts';
-import { basename, inferMediaType, stableClipId } from '../mediaPaths.ts';
+import { listedClip } from '../listedClip.ts';
+import { basename } from '../mediaPaths.ts';
 import { resolveMediaShare } from './mediaShares.ts';
 
 const LENGTHS = ['duration', 'file_length', 'clip_length', 'length', 'total_time', 'time'];
@@ -12,9 +13,9 @@ export interface ClipOwner {
   target_ddr: string | null;
 }
 
-export const playerOf = ({ target_ddr }: ClipOwner) => {
+export const fromTricaster = ({ target_ddr }: ClipOwner) => {
   const ddr = target_ddr || 'ddr1';
-  return { ddr, ddrLabel: ddr.toUpperCase() };
+  return { sourceType: 'tricaster', source: 'filebrowser', ddr, ddrLabel: ddr.toUpperCase() };
 };
 
 /** The files that a TriCaster tells of, except those on the given shares. It may still tell of deleted ones. */
@@ -34,23 +35,11 @@ const pathOf = (tag: Tag) => firstOf(tag, 'path', 'filename');
 const nameOf = (tag: Tag) => pathOf(tag) && (firstOf(tag, 'name') || basename(pathOf(tag)));
 
 function clipOf(tag: Tag, index: number, owner: ClipOwner): MediaClip {
-  const path = pathOf(tag);
-  const name = nameOf(tag);
   const lengths = LENGTHS.map((length) => Number(tag.attributes[length]));
-  return {
-    id: stableClipId(owner.id, path, index),
-    connectionId: owner.id,
-    connectionName: owner.name,
-    sourceType: 'tricaster',
-    source: 'filebrowser',
-    name,
-    alias: name,
-    path,
-    filename: path,
-    ...playerOf(owner),
-    index,
+  return listedClip(owner, pathOf(tag), index, {
+    ...fromTricaster(owner),
+    name: nameOf(tag),
     duration: lengths.find((length) => length > 0 && Number.isFinite(length)) ?? null,
     frameRate: firstOf(tag, 'frame_rate', 'framerate'),
-    type: inferMediaType(path),
-  };
+  });
 }

@@ -5,11 +5,12 @@ import { isRefusal, messageOf, refusal } from '../../../utils/errors.ts';
 import { statIfThere } from '../../../utils/files/onDisk.ts';
 import type { TricasterConnection } from '../../switchers/TricasterConnectionService.ts';
 import { askFiles } from '../fileCalls.ts';
-import { basename, inferMediaType, normalizeMediaPath, stableClipId } from '../mediaPaths.ts';
-import { type FoundFile, listFolder, nameBelow } from '../sources/folderListing.ts';
+import { listedClip } from '../listedClip.ts';
+import { normalizeMediaPath } from '../mediaPaths.ts';
+import { type FoundFile, listFolder, nameBelow, onDisk } from '../sources/folderListing.ts';
 import { MEDIA_RESULT_LIMIT, type MediaListing } from '../sources/MediaSource.ts';
 import { fetchDdrPlaylistClips, fetchDictionary } from './dictionaries.ts';
-import { playerOf } from './filebrowser.ts';
+import { fromTricaster } from './filebrowser.ts';
 import { resolveMediaShare, SCANNED } from './mediaShares.ts';
 import { POOL, placeOf, shareOf } from './shareFiles.ts';
 
@@ -67,27 +68,11 @@ function sharedClip(
   { path: local, index, found }: FoundFile,
 ): MediaClip {
   const path = `D:\\${share}\\${nameBelow(root, local).replaceAll('/', '\\')}`;
-  const name = basename(path);
-  return {
-    id: stableClipId(connection.id, path, index),
-    connectionId: connection.id,
-    connectionName: connection.name,
-    sourceType: 'tricaster',
-    source: 'filebrowser',
-    name,
-    alias: name,
-    path,
-    filename: path,
-    ...playerOf(connection),
-    index,
-    duration: null,
-    frameRate: '',
-    type: inferMediaType(path),
-    size: found.size,
-    createdAt: found.birthtimeMs || found.ctimeMs,
-    changedAt: found.mtimeMs,
+  return listedClip(connection, path, index, {
+    ...fromTricaster(connection),
+    ...onDisk(found),
     virtualFolder: collectionOf(share, nameBelow(root, dirname(local))),
-  };
+  });
 }
 
 /** What lies in the pool is in a collection; everything else is found where the TriCaster has it. */
