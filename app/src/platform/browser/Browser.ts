@@ -58,6 +58,8 @@ rm -rf "$0" || { sleep 1; rm -rf "$0"; }
 exit $end`;
 
 const CLOSE_MS = 2000;
+/** What its pages have stored in the last seconds is written only then; on a busy computer that takes long. */
+const CLOSE_KEEPING_MS = 8000;
 /** Working times are told in steps of this many seconds. */
 const TICK = 0.005;
 const ROUNDS = 10;
@@ -98,10 +100,12 @@ export class Browser extends EventEmitter<BrowserEvents> {
   running = true;
   private readonly child: ChildProcess;
   private readonly exited: Promise<void>;
+  private readonly closeMs: number;
 
   private constructor(child: ChildProcess, profile: string, temporary: string) {
     super();
     this.profile = profile;
+    this.closeMs = profile === temporary ? CLOSE_MS : CLOSE_KEEPING_MS;
     this.child = child;
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable);
     this.session = this.devTools.browser;
@@ -183,7 +187,7 @@ export class Browser extends EventEmitter<BrowserEvents> {
 
   async close(): Promise<void> {
     this.session.tell('Browser.close');
-    const late = setTimeout(() => this.kill(), CLOSE_MS);
+    const late = setTimeout(() => this.kill(), this.closeMs);
     await this.exited;
     clearTimeout(late);
   }
