@@ -112,7 +112,8 @@ test('while somebody speaks on an output, nobody signs out, and the controller a
   await controller.locator('button:enabled', { hasText: 'Sign out' }).waitFor();
   void designer.evaluate('for (;;);').catch(() => {}); // a window that hangs holds up nothing
   const ended = once(desktop!.process, 'close');
-  await controller.getByRole('button', { name: 'Close all the same' }).click();
+  const close = controller.getByRole('button', { name: 'Close all the same' });
+  close.click().catch(() => {}); // nobody may be left to answer
   assert.deepEqual(await ended, [0, null]);
 });
 
