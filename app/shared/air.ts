@@ -67,11 +67,16 @@ export function afterCommand(air: Air, told: GraphicCommand, target: RenderTarge
     return afterPage(air, { command, outputs: alsoOn(named, before) }, now);
   else if (command.template && (animation === 'animate-in' || before)) {
     const outputs = animation ? alsoOn(named, known) : before!.outputs;
-    const noted = before ? withFormerValues(inTime(command, before, now), before.command, now - before.since) : command;
     const since = before?.since ?? now - limited(airedFor, 0, Number.MAX_SAFE_INTEGER, 0);
-    next.set(itemId, { command: noted, outputs, since });
+    next.set(itemId, { command: before ? changed(before, command, now) : command, outputs, since });
   }
   return next;
+}
+
+/** What a command doesn't name stays as it is, as on the pages. */
+function changed(before: OnAir, command: GraphicCommand, now: number): GraphicCommand {
+  const change = withFormerValues(command, before.command, now - before.since);
+  return inTime({ ...before.command, ...change }, before, now);
 }
 
 /** The desktop shows one page at a time. Another address comes as a new one. */

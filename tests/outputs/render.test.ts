@@ -71,7 +71,7 @@ test('a graphic plays in, changes in place, and goes, however often it is told',
   const command = { itemId: '1', template: 'RU3/RU3.html', f0: 'Ada Exmaple', animation: 'animate-in' };
   await Promise.all([send(command), send(command)]);
   await shown(page).getByText('Ada Exmaple').first().waitFor();
-  await send({ ...command, f0: 'Ada Example' });
+  await send({ itemId: '1', f0: 'Ada Example' });
   await shown(page).getByText('Ada Example').first().waitFor();
   // No font could show these letters apart.
   await send({ ...command, f0: '김민준'.normalize('NFD') });

@@ -91,12 +91,13 @@ function playerOf(server: ServerContext) {
     return !(body.broadcast && requestedToken(body)) || programmes.length > 1;
   }
 
-  /** Whoever takes something out need only name it: how it leaves, the show knows. */
+  /** Whoever changes a graphic or takes something out need only name it: what it is, the show knows. */
   function wholeCommand(body: Body, sender: UserRecord | undefined): GraphicCommand {
     const command = commandOf(body);
-    const isOut = sender && command.animation === 'animate-out' && !command.ndiVideo;
-    const item = isOut && shows.of(userRoom(sender.id)).air.get(itemOf(command));
-    return item ? { ...command, ...goingOut(item.command) } : command;
+    const item = sender && !command.ndiVideo && shows.of(userRoom(sender.id)).air.get(itemOf(command));
+    if (!item) return command;
+    if (command.animation === 'animate-out') return { ...command, ...goingOut(item.command) };
+    return item.command.ndiVideo ? command : { ...command, template: command.template ?? item.command.template };
   }
 
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {

@@ -237,6 +237,12 @@ describe('the air', () => {
     assert.equal(afterCommand(air, stop, 'both', 2000).size, 0);
   });
 
+  it('keeps what a change does not name, its length above all', () => {
+    const before = afterCommand(new Map(), { ...play, f1: 'Keeper' }, 1, 1000);
+    const item = afterCommand(before, { itemId: '1', template: 't', f0: 'Ada' }, 'both', 2000).get('1')!;
+    assert.deepEqual([item.command.f0, item.command.f1, endOf(item), item.outputs], ['Ada', 'Keeper', 9000, [1]]);
+  });
+
   it('gives another graphic of the same name its whole time', () => {
     const other = { ...play, template: 'other' };
     const air = afterCommand(afterCommand(new Map(), play, 'both', 1000), other, 1, 5000);
