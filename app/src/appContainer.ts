@@ -1,6 +1,7 @@
 import type { Server as HttpServer } from 'node:http';
 import type { PassportConfig } from './config/PassportConfig.ts';
 import type { Container } from './container.ts';
+import type { TricasterConnectionController } from './controllers/tricaster/TricasterConnectionController.ts';
 import type { DatabaseService } from './database/DatabaseService.ts';
 import type { HostedRequests } from './desktop/hosted/hostedRequests.ts';
 import type { AuthMiddleware } from './middleware/AuthMiddleware.ts';
@@ -66,6 +67,8 @@ export interface Services {
   apiSourceService: ApiSourceService;
   tricasterConnectionService: TricasterConnectionService;
   switcherControlService: SwitcherControlService;
+  /** Joins when its routes are registered. */
+  mediaSources: TricasterConnectionController;
   /** The folder that this desktop shares with others. */
   mediaServerHostService: MediaServerHostService;
   /** The files of all sources in one list. */

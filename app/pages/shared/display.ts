@@ -2,7 +2,8 @@ import { io } from 'socket.io-client';
 import type { Told } from '../../shared/stage.ts';
 import { ServerClock } from './ServerClock.ts';
 import type { HubSocket } from './socket.ts';
-import { timeOfDay } from './time.ts';
+import { steady } from './steady.ts';
+import { timeAt } from './time.ts';
 
 export interface Display {
   socket: HubSocket;
@@ -56,17 +57,17 @@ const SILENCE_MS = 30_000;
 
 /** Says in one quiet line that nobody drives this display any more. It goes on with what it has. */
 export function watchContact({ socket, isTeam }: Display, line: HTMLElement): void {
-  let heardAt = Date.now();
+  let heardAt = steady();
   let isLive: boolean | undefined;
   socket.on('broadcast:status', ({ active }) => {
     isLive = active;
   });
   socket.onAny(() => {
-    heardAt = Date.now();
+    heardAt = steady();
   });
   const trouble = () => {
-    const silence = Date.now() - heardAt;
-    const lost = `No contact with the controller since ${timeOfDay(heardAt)}`;
+    const silence = steady() - heardAt;
+    const lost = `No contact with the controller since ${timeAt(heardAt)}`;
     if (!socket.connected) return silence > BREAK_MS ? lost : '';
     if (!isTeam) return '';
     if (isLive === false) return 'The team broadcast is off';
@@ -74,7 +75,7 @@ export function watchContact({ socket, isTeam }: Display, line: HTMLElement): vo
     return silence > BREAK_MS ? 'This address belongs to no team. Copy it again from the controller.' : '';
   };
   setInterval(() => {
-    if (socket.connected && !isTeam) heardAt = Date.now();
+    if (socket.connected && !isTeam) heardAt = steady();
     const text = trouble();
     if (line.textContent !== text) line.textContent = text;
   }, 500);

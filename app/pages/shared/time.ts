@@ -1,4 +1,5 @@
 import { plainDigits } from '../../shared/plainDigits.ts';
+import { steady } from './steady.ts';
 
 /** Seconds as an operator reads them: 0:08, 1:12, 1:02:05. Parts of a second count up, so nothing ends before 0:00. */
 export function clock(seconds: number): string {
@@ -21,6 +22,9 @@ export function readClock(text: string): number | null {
   if (parts.length > 3 || parts.some((part) => !/^\d+(\.\d+)?$/.test(part))) return null;
   return parts.reduce((sum, part) => sum * 60 + Number(part), 0);
 }
+
+/** When a moment of the steady time was. */
+export const timeAt = (moment: number) => timeOfDay(moment + Date.now() - steady());
 
 export function timeOfDay(at: number): string {
   return new Date(at).toLocaleTimeString('en-GB', { hour: '2-digit', minute: '2-digit' });

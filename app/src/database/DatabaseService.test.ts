@@ -146,6 +146,28 @@ test('what can be read of a damaged file goes on in a new one, where there is no
   assert.deepEqual([orphans.lost, orphans.names], [ROWS, ['Guests']], 'nothing is left whose owner is gone');
 });
 
+test('a backup counts that was put in the place of a database which ended without order', () => {
+  const path = join(folder, 'restored.sqlite');
+  fill(start('restored.sqlite'));
+  open!.close();
+  const backup = readFileSync(path);
+  const db = start('restored.sqlite');
+  db.exec('DELETE FROM playlist_items; VACUUM');
+  db.pragma('wal_checkpoint(TRUNCATE)');
+  db.exec("INSERT INTO playlists (id, user_id, name) VALUES (3, 7, 'Late')");
+  const log = readFileSync(`${path}-wal`);
+  open!.close();
+  writeFileSync(path, backup);
+  writeFileSync(`${path}-wal`, log);
+  utimesSync(`${path}-wal`, 0, 0);
+  assert.deepEqual(contentOf(start('restored.sqlite')), {
+    first: 1,
+    last: ROWS,
+    lost: 0,
+    names: ['Evening', 'Guests'],
+  });
+});
+
 test('the first administrator comes from the settings, once, and has a token and a team at once', () => {
   after(() => {
     delete process.env.ADMIN_EMAIL;

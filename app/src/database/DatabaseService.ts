@@ -9,6 +9,7 @@ import { startThread } from '../platform/startThread.ts';
 import type { Connection } from './connection.ts';
 import { isDamage, isMarked, lookCloser, removeMark, watchForDamage, withAdvice } from './damage.ts';
 import { initializeDesktopDirectories } from './desktopFolders.ts';
+import { leaveForeignLog } from './foreignLog.ts';
 import { keepStatements } from './keepStatements.ts';
 import { runMigrations } from './migrations.ts';
 import { createDefaultAdmin, createPersonalTeams, generateRenderTokens, leaveFormerTeams } from './repairs.ts';
@@ -37,6 +38,7 @@ export class DatabaseService {
   initialize(): void {
     if (config.paths.data !== config.paths.base) initializeDesktopDirectories(config.paths);
     mkdirSync(dirname(this.path), { recursive: true });
+    leaveForeignLog(this.path);
     try {
       this.open();
     } catch (error) {

@@ -82,11 +82,12 @@ async function pass(milliseconds: number): Promise<void> {
 
 beforeEach(() => mock.timers.reset());
 
-test('the controller comes when outputs have had their start and the splash its five seconds', async () => {
-  mock.timers.enable({ apis: ['setTimeout', 'Date'] });
+test('the controller comes when outputs have had their start and the splash its five seconds', async (t) => {
+  mock.timers.enable({ apis: ['setTimeout'] });
   const { windows, splash, controller } = startDesktop(true);
   await pass(500);
   splash.emit('ready-to-show');
+  t.mock.method(Date, 'now', () => 0); // the network has corrected the computer's clock
   assert.equal(controller.url, 'http://127.0.0.1:9157/controller');
   windows.focusMainWindow();
   assert.deepEqual([splash.shown, controller.shown], [1, 0], 'a second start brings the splash forward');

@@ -36,9 +36,9 @@ interface Surroundings {
 
 interface Splash {
   window: DesktopWindow;
-  /** Zero until somebody can see it. */
-  shownAt: number;
   ready: Promise<void>;
+  /** From when somebody can see it: until he has had time to read it. */
+  read?: Promise<unknown>;
 }
 
 /** The two windows of a start: a splash while the system gets ready, then the controller or the sign-in page. */
@@ -107,10 +107,10 @@ export class Windows {
 
   private openSplash(): Splash {
     const window = this.around.platform.openWindow({ width: 520, height: 320, title: 'Torva Graphics', show: true });
-    const splash: Splash = { window, shownAt: 0, ready: Promise.resolve() };
+    const splash: Splash = { window, ready: Promise.resolve() };
     splash.ready = new Promise((resolve) => {
       window.once('ready-to-show', () => {
-        splash.shownAt = Date.now();
+        splash.read = pause(SPLASH_MIN_VISIBLE_MS);
         resolve();
       });
       window.once('closed', () => {
@@ -166,7 +166,7 @@ export class Windows {
     const { splash } = this;
     if (splash) {
       await Promise.race([splash.ready, pause(SPLASH_PATIENCE_MS)]);
-      if (splash.shownAt && this.splash) await pause(splash.shownAt + SPLASH_MIN_VISIBLE_MS - Date.now());
+      if (this.splash) await splash.read;
       splash.window.destroy();
     }
     this.controller?.maximize();

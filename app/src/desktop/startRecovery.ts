@@ -24,7 +24,7 @@ interface Windows {
  * sign-in page, and a controller that closes comes back. Both have an end, so that nothing goes round for ever.
  */
 export class StartRecovery {
-  private readonly launchedAt = Date.now();
+  private isStart = true;
   private fallbacks = 0;
   private closes = 0;
 
@@ -32,7 +32,12 @@ export class StartRecovery {
     private readonly windows: Windows,
     private readonly isQuitting: () => boolean,
     private readonly installed = isInstalledBuild,
-  ) {}
+  ) {
+    const end = () => {
+      this.isStart = false;
+    };
+    setTimeout(end, GUARDED_MS).unref();
+  }
 
   watch(window: DesktopWindow): void {
     window.on('load-failed', (failure) => void this.fallBack('did-fail-load', failure));
@@ -41,7 +46,7 @@ export class StartRecovery {
 
   /** Whether it still answers for the windows. */
   get acts(): boolean {
-    return this.installed && !this.isQuitting() && Date.now() - this.launchedAt <= GUARDED_MS;
+    return this.installed && this.isStart && !this.isQuitting();
   }
 
   private async fallBack(origin: string, details: object): Promise<void> {

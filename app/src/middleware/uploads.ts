@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { createReadStream, mkdir, type ReadStream } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { createReadStream, type ReadStream } from 'node:fs';
+import { chmod, mkdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request, RequestHandler } from 'express';
@@ -51,11 +51,20 @@ export function upload(field: string): RequestHandler {
   };
 }
 
+/** Systems remove old folders from the temporary one, also while this runs. As there, every user has room in it. */
+async function makeStagingFolder(): Promise<string> {
+  await mkdir(STAGING_FOLDER, { recursive: true });
+  await chmod(STAGING_FOLDER, 0o1777).catch(() => {}); // another user has made it
+  return STAGING_FOLDER;
+}
+
 const mediaFiles = multer({
   storage: multer.diskStorage({
-    // Systems remove old folders from the temporary one, also while this runs.
     destination: (_request, _file, into) =>
-      mkdir(STAGING_FOLDER, { recursive: true }, (error) => into(error, STAGING_FOLDER)),
+      void makeStagingFolder().then(
+        (folder) => into(null, folder),
+        (error) => into(error, ''),
+      ),
     filename: (_request, _file, name) => name(null, `${Date.now()}-${randomBytes(8).toString('hex')}`),
   }),
   limits: { fileSize: Number(process.env.TORVA_MEDIA_UPLOAD_LIMIT_BYTES) || 5 * 1024 * MIB, files: 20 },

@@ -18,7 +18,7 @@ export function registerMediaServerRoutes(server: ServerContext): void {
     hub,
     container.resolve('mediaCatalogService'),
   );
-  const sharing = sharingRoutes(mediaServer);
+  const sharing = sharingRoutes(mediaServer, container.resolve('mediaSources'));
   app.use(ROOT, requireDesktopMediaConnections);
   app.get(`${ROOT}/status`, auth.requireAuth(), sharing.status);
   app.post(`${ROOT}/start`, auth.requireAuth(), sharing.start);

@@ -30,6 +30,7 @@ export function registerTricasterRoutes({ app, auth, container, hub }: ServerCon
     container.resolve('playlistService'),
     hub,
   );
+  container.register('mediaSources', () => sources);
   const connections = connectionRoutes(sources);
   const { test } = connectionTestRoutes(sources);
   const switchers = switcherRoutes(sources);

@@ -1,8 +1,7 @@
 import { endOf, type OnAir } from '../../../shared/air.ts';
 import type { Outcome } from '../../../shared/show.ts';
 import { useSteadyNow } from '../../shared/now.ts';
-import { steady } from '../../shared/steady.ts';
-import { clock, timeOfDay } from '../../shared/time.ts';
+import { clock, timeAt } from '../../shared/time.ts';
 
 export const TimeTo = ({ at }: { at: number }) => clock((at - useSteadyNow()) / 1000);
 
@@ -50,8 +49,6 @@ export function StateCell({ state, onAir, fault, outcome, isFar, isRehearsed, st
     </span>
   );
 }
-
-const timeAt = (at: number) => timeOfDay(at + Date.now() - steady());
 
 function Done({ outcome, playedAt }: Pick<Props, 'outcome' | 'playedAt'>) {
   if (outcome?.state === 'sent') return `Sent ${timeAt(outcome.at)}`;

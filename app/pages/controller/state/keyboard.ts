@@ -1,3 +1,4 @@
+import { steady } from '../../shared/steady.ts';
 import { AIR_KEYS, CLEAR_HOLD_MS, commandOf, type KeyCommand, pressOf } from '../model/keys.ts';
 import { linesIn } from '../model/scene.ts';
 import { press } from './air/playout.ts';
@@ -106,7 +107,7 @@ const typed = { text: '', at: 0 };
 
 /** Digits that follow each other are one row number. */
 function typeNumber(digit: string): void {
-  const now = Date.now();
+  const now = steady();
   typed.text = now - typed.at < NUMBER_MS ? typed.text + digit : digit;
   typed.at = now;
   const line = linesIn(desk.get().rows).find((each) => each.kind === 'row' && each.number === Number(typed.text));

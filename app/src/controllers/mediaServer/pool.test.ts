@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { connectPage, postJson, registerAccount, type TestAccount } from '../../../../tests/support/accounts.ts';
@@ -203,4 +203,16 @@ test('files that are brought get free names, and the owner knows them and hears 
     ],
   );
   page.close();
+});
+
+test('rows play from the pool also after its folder has moved, as with everything on another computer', async () => {
+  const moved = join(home, 'Elsewhere/Pool');
+  const { id } = container.resolve('mediaServerHostService').getPoolConnection()!;
+  const row = { id: 1, template: '__tricaster__', connectionId: id, tricasterPath: join(pool, 'apple.mov') };
+  const rundowns = container.resolve('projectService');
+  rundowns.savePlaylist(operator.id, 'Harvest', [row]);
+  mkdirSync(join(home, 'Elsewhere'));
+  renameSync(pool, moved);
+  await postJson(`${url}/pool-path`, { poolPath: moved }, operator.headers);
+  assert.equal(rundowns.loadPlaylist(operator.id, 'Harvest')[0]!.tricasterPath, join(moved, 'apple.mov'));
 });

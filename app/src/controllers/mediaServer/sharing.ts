@@ -4,18 +4,23 @@ import { callerOf, isLocalOperator } from '../../middleware/localOperator.ts';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
 import { bodyOf } from '../answers.ts';
+import type { TricasterConnectionController } from '../tricaster/TricasterConnectionController.ts';
 import { answeringFor } from './failures.ts';
 import type { MediaServerController } from './MediaServerController.ts';
 
 /** The pool as its operator sets it up. */
-export function sharingRoutes(mediaServer: MediaServerController) {
+export function sharingRoutes(mediaServer: MediaServerController, sources: TricasterConnectionController) {
   const { mediaServerHostService: host } = mediaServer;
 
-  /** Open lists follow the pool to its folder, and have the files of the one that it left as those of any other. */
+  const findPool = () => sources.service.getConnection(host.getPoolConnection()?.id ?? 0);
+
+  /** Rows and open lists follow the pool to its folder. One that was a source before it was the pool stays a source. */
   async function followed(change: () => Promise<MediaServerStatus>): Promise<MediaServerStatus> {
-    const former = host.getPoolConnection();
+    const former = findPool();
     const status = await change();
-    const moved = new Set([former, host.getPoolConnection()].map((source) => source?.id));
+    const pool = findPool();
+    if (former && former.id === pool?.id) await sources.followFolder(former, pool.url);
+    const moved = new Set([former, pool].map((source) => source?.id));
     for (const connectionId of moved) {
       if (connectionId) mediaServer.emitLibraryChanged({ action: 'connection', connectionId });
     }

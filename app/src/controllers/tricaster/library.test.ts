@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { request as httpRequest } from 'node:http';
 import { join } from 'node:path';
 import { after, before, mock, test } from 'node:test';
@@ -83,6 +83,7 @@ test('twenty uploads of one name at once are twenty files, each known with its t
   assert.equal(readdirSync(join(folder, 'News/2024')).length, 20);
   assert.equal((await library()).items.length, 20);
   assert.deepEqual([staged(), new Set(changes)], [[], new Set(['upload'])]);
+  assert.ok(statSync(staging).mode & 0o002, 'other users of this computer upload there, too');
 });
 
 test('a cancelled upload leaves nothing behind', async (t) => {

@@ -56,7 +56,7 @@ export class DiagnosticLog {
     const key = [level, area, code, title, message].join('|');
     const now = Date.now();
     const last = this.recentDiagnosticKeys.get(key);
-    if (last !== undefined && now - last < REPEAT_MS) return true;
+    if (last !== undefined && Math.abs(now - last) < REPEAT_MS) return true;
     this.recentDiagnosticKeys.set(key, now);
     if (this.recentDiagnosticKeys.size > REMEMBERED_KEYS) this.forgetOldKeys(now);
     return false;
@@ -64,7 +64,7 @@ export class DiagnosticLog {
 
   private forgetOldKeys(now: number): void {
     for (const [key, time] of this.recentDiagnosticKeys) {
-      if (now - time > FORGET_MS) this.recentDiagnosticKeys.delete(key);
+      if (Math.abs(now - time) > FORGET_MS) this.recentDiagnosticKeys.delete(key);
     }
   }
 

@@ -37,8 +37,10 @@ test('a message that repeats is stored once in two seconds, counted from the las
     mock.timers.tick(ms);
     return log.appendDiagnosticEntry({ title: 'Lost frames', suggestion: `Try ${nth}` }) !== null;
   });
+  mock.timers.setTime(1); // the network has corrected the computer's clock
+  stored.push(log.appendDiagnosticEntry({ title: 'Lost frames' }) !== null);
   mock.timers.reset();
-  assert.deepEqual(stored, [true, false, true]);
+  assert.deepEqual(stored, [true, false, true, true]);
 });
 
 test('the newest 300 survive a restart; a line cut by a crash costs itself only', () => {

@@ -57,8 +57,8 @@ export async function download(asset: UpdateAsset, file: string, tell: (percent:
       for await (const chunk of chunks) {
         digest.update(chunk);
         received += chunk.length;
-        if (total && Date.now() - toldAt > PROGRESS_MS) {
-          toldAt = Date.now();
+        if (total && performance.now() - toldAt > PROGRESS_MS) {
+          toldAt = performance.now();
           tell(Math.min(99, Math.floor((received / total) * 100)));
         }
         yield chunk;

@@ -31,7 +31,7 @@ const STAGING = 'torva-record-transfer';
 const remove = (folder: string) => rm(folder, { recursive: true, force: true });
 
 export async function removeLeftTransfers(): Promise<void> {
-  for (const folder of await foldersLeft(STAGING)) await remove(folder);
+  await Promise.allSettled((await foldersLeft(STAGING)).map(remove)); // some may be another user's
 }
 
 /** Copies a file from one source to another. Only what was read back there, and is the same, counts as a copy. */

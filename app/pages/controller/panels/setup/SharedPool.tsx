@@ -18,7 +18,7 @@ export function SharedPool() {
         <i />
         <span>This computer is the main server: others play from its pool</span>
       </button>
-      <Folder path={status.poolPath} isThere={status.poolExists} />
+      <Folder path={status.poolPath} isThere={status.poolExists} isShared={enabled} />
       {enabled && (
         <>
           <div className="line">
@@ -50,7 +50,7 @@ export function SharedPool() {
   );
 }
 
-function Folder({ path, isThere }: { path: string; isThere: boolean }) {
+function Folder({ path, isThere, isShared }: { path: string; isThere: boolean; isShared: boolean }) {
   const { scan } = pool.use((state) => state);
   const choose = async () => {
     const chosen = await attempt('No folder was chosen', () => desktop!.selectMediaFolder());
@@ -74,6 +74,9 @@ function Folder({ path, isThere }: { path: string; isThere: boolean }) {
           </button>
         )}
       </div>
+      {isShared && !isThere && (
+        <small className="warn">▲ This folder is gone. Choose the one that has the files.</small>
+      )}
       {scan?.error && <small className="warn">▲ {scan.error}</small>}
     </>
   );
