@@ -81,6 +81,7 @@ test('a file that is no database fails the start and stays as it is', () => {
   assert.throws(() => start('minutes.txt'), { code: 'SQLITE_NOTADB', message: /minutes\.txt.*backup/ });
   assert.throws(() => open?.getDb(), { message: 'Database not initialized' });
   assert.equal(readFileSync(join(folder, 'minutes.txt'), 'utf8'), text);
+  assert.throws(() => start('.'), { code: 'SQLITE_CANTOPEN', message: new RegExp(`can't write .* ${folder}`) });
 });
 
 /** A rundown that fills many pages, one that a guest made, and an account in a team. */

@@ -9,6 +9,8 @@ export const isDamage = (error: unknown): boolean => /^SQLITE_(CORRUPT|NOTADB)/.
 export function withAdvice(error: unknown, path: string): unknown {
   const told = (message: string) => new ServiceError(message, { code: codeOf(error), cause: error });
   if (codeOf(error) === 'SQLITE_BUSY') return told(`Another program holds the database ${path}`);
+  if (/^SQLITE_(CANTOPEN|READONLY|PERM)/.test(codeOf(error) ?? ''))
+    return told(`Torva can't write the database ${path}, or its folder: ${messageOf(error)}`);
   if (!isDamage(error)) return error;
   const way = `Put a backup in its place, or what "sqlite3 ${path} .recover" can read, and start again.`;
   return told(`The database ${path} is damaged: ${messageOf(error)}. ${way}`);

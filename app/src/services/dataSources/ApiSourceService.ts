@@ -1,6 +1,6 @@
 import type { Connection } from '../../database/connection.ts';
 import { type ApiSource, ApiSourceRepository } from '../../repositories/dataSources/ApiSourceRepository.ts';
-import { refusal } from '../../utils/errors.ts';
+import { messageOf, refusal } from '../../utils/errors.ts';
 import { asText, isNothing, parseJson } from '../../utils/looseValues.ts';
 import type { CredentialVault } from '../../utils/secrets/credentialVault.ts';
 
@@ -38,8 +38,13 @@ export class ApiSourceService {
     return this.sources.find(id);
   }
 
-  keyOf(source: ApiSource): string | null {
-    return source.auth === null ? null : this.vault.open(source.auth);
+  keyOf({ id, auth }: ApiSource): string | null {
+    try {
+      return auth === null ? null : this.vault.open(auth);
+    } catch (error) {
+      console.warn(`[ApiSourceService] The key of source ${id} can't be read: ${messageOf(error)}`);
+      throw refusal('The stored key of this source can’t be read any more. Please enter it again', 409);
+    }
   }
 
   safeParseConfig(stored: unknown): unknown {

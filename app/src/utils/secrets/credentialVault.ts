@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { codeOf, messageOf } from '../errors.ts';
 import { seal, unseal } from './cipher.ts';
 import { drawKeyFile } from './drawKeyFile.ts';
@@ -33,7 +34,12 @@ export class CredentialVault {
   /** The credential behind a stored text; one that was stored in the clear before is given as it is. */
   open(stored: string): string {
     if (!this.isSealed(stored)) return stored;
-    return unseal(Buffer.from(stored.slice(PREFIX.length), 'base64'), this.readKey());
+    const [sealed, key] = [Buffer.from(stored.slice(PREFIX.length), 'base64'), this.readKey()];
+    try {
+      return unseal(sealed, key);
+    } catch (cause) {
+      throw new Error(`${basename(this.keyFile)} is not the key that they were sealed with`, { cause });
+    }
   }
 
   /** Encrypts what an older version stored in the clear. */
