@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { Browser } from '../browser/Browser.ts';
 import { WindowBrowser } from './WindowBrowser.ts';
 
-test('a browser that fails halfway through its start makes room for another one', async (t) => {
+test('a browser that fails halfway, or once failed on another computer, makes room for another one', async (t) => {
   const profile = mkdtempSync(join(tmpdir(), 'torva-profile-'));
+  symlinkSync('another-computer-4711', join(profile, 'SingletonLock'));
   const ignore = () => {};
   const events = { onExit: () => assert.fail('nobody has seen it'), onNote: ignore, onPopup: ignore };
   const windows = new WindowBrowser({ desktop: 'test', profile, headless: true, ...events });
