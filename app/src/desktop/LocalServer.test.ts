@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import Database from 'better-sqlite3';
@@ -14,7 +15,10 @@ const { LocalServer } = await import('./LocalServer.ts');
 const { writeDesktopSession } = await import('./desktopSession.ts');
 const keyStore = { available: () => true, encrypt: Buffer.from, decrypt: String };
 const server = new LocalServer(undefined, keyStore);
+const other = createServer().listen(19156, '127.0.0.1');
+other.on('error', () => {}); // then another program has it indeed
 after(async () => {
+  other.close();
   await server.close();
 });
 
@@ -33,8 +37,10 @@ test('what its operator entrusts to the server is sealed by this computer', asyn
   assert.equal(keyPersistence, 'encrypted');
 });
 
-test('every controller of the operator hears from which outputs nothing comes, and that the database is damaged', async () => {
+test('every controller of the operator hears from which outputs nothing comes, and what else is wrong here', async () => {
   signIn();
+  server.noteOutputs({ silent: [], muted: [] });
+  assert.match(((await read('/api/show')) as Show).trouble!.title, /Another program has port 19156/);
   writeFileSync(`${file}.damaged`, '');
   server.noteOutputs({ silent: [2], muted: [1] });
   const { silent, muted, trouble } = (await read('/api/show')) as Show;

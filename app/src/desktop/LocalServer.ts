@@ -1,6 +1,6 @@
 import type { EventEmitter } from 'node:events';
 import type { OnAir } from '../../shared/air.ts';
-import type { OutputStates } from '../../shared/show.ts';
+import type { OutputStates, Trouble } from '../../shared/show.ts';
 import type { NdiVideoCommandEvent } from '../ndi/playback/commands.ts';
 import type { KeyStore } from '../platform/DesktopPlatform.ts';
 import type { DesktopWork } from '../socket/shows/DesktopWork.ts';
@@ -91,13 +91,14 @@ export class LocalServer {
     app.locals.accountsSite = (await this.hosted?.().address())?.website;
   }
 
-  private async listen({ startServer }: ServerModule): Promise<void> {
+  private async listen({ startServer, container }: ServerModule): Promise<void> {
     const first = this.port;
     for (let port = first; ; port++) {
       try {
         await startServer({ host: process.env.HOST, port });
         if (port !== first) {
           console.warn(`[Desktop] Port ${first} was busy. Switched local server to ${port}.`);
+          container.resolve('socketHandler').trouble = elsewhere(first, port);
         }
         this.port = port;
         process.env.PORT = String(port);
@@ -113,6 +114,13 @@ export class LocalServer {
     }
   }
 }
+
+/** Pages keep what they remember under the port that they come from. */
+const elsewhere = (usual: number, port: number): Trouble => ({
+  title: `Another program has port ${usual}: Torva is at ${port} until its next start`,
+  message:
+    'Stream Decks don’t find it there, and the list of music and the mixer’s settings are missing. They are back once that program has ended and Torva starts again.',
+});
 
 /** A module that failed while it loaded fails for ever, so what can heal is tried before. */
 async function loadServer(): Promise<ServerModule> {

@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events';
 import type { Express } from 'express';
 import type { HubEvents, RemoteOrders } from '../../shared/hubEvents.ts';
-import type { OutputStates } from '../../shared/show.ts';
+import type { OutputStates, Trouble } from '../../shared/show.ts';
 import type { AppContainer } from '../appContainer.ts';
 import { isDesktopRuntime } from '../config/index.ts';
 import { resolveDesktopSessionUser } from '../middleware/localOperator.ts';
@@ -273,6 +273,9 @@ export class SocketHandler {
     this.clearRooms([...rooms], account, by);
   }
 
+  /** What the operator of this computer has to know of it, beside what the database says. */
+  trouble: Trouble | null = null;
+
   /** The engine tells how this computer's outputs do. */
   noteOutputs(outputs: OutputStates): void {
     this.outputs = outputs;
@@ -282,7 +285,7 @@ export class SocketHandler {
   private noteComputer(): void {
     const room = this.operatorRoom();
     if (!room) return;
-    const { trouble } = this.container.resolve('database');
+    const trouble = this.container.resolve('database').trouble ?? this.trouble;
     this.shows.noteComputer(room, { ...this.outputs, trouble });
   }
 
