@@ -80,6 +80,8 @@ export interface HubMessages extends MusicRequests {
   'stage-timer:layout-update': (layout: StageTimerLayout) => void;
   'prompter:update': (steering: Steering) => void;
   'prompter:local-update': (steering: Steering) => void;
+  /** What `generatedAt` counts by. */
+  'display:clock': (answer: (now: number) => void) => void;
 }
 
 /** What callers from outside ask for. Only the controller that is to obey gets the call, and answers why it couldn't. */

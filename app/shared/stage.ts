@@ -59,7 +59,7 @@ export interface Steering {
 
 /** What the hub adds to every state. */
 export interface Told {
-  /** The server's clock. */
+  /** The server's clock for displays, which nobody sets. */
   generatedAt: number;
   /** For the displays of this studio; without it a state is for a team. */
   transport?: 'local';

@@ -8,12 +8,18 @@ import { startDesk } from '../support/startDesk.ts';
 import { startTestServer, type TestServer } from '../support/startTestServer.ts';
 import { freePort } from '../support/wholeDesktop.ts';
 
+/** At this signal the server's computer finds out that it is two hours earlier. */
+const SET_BACK = encodeURIComponent(`process.on('SIGUSR2', () => {
+  const { now } = Date;
+  Date.now = () => now() - 7_200_000;
+})`);
+
 let server: TestServer;
 let account: TestAccount;
 let browser: Browser;
 let studio: BrowserContext;
 before(async () => {
-  const desk = await startDesk({ PORT: await freePort() });
+  const desk = await startDesk({ PORT: await freePort(), NODE_OPTIONS: `--import data:text/javascript,${SET_BACK}` });
   server = desk.server;
   account = desk.operator;
   browser = await launchBrowser();
@@ -59,6 +65,7 @@ test('a controller drives every stage timer, also one that comes late and those 
   await panel.getByRole('button', { name: 'Start' }).click();
   await panel.getByRole('button', { name: '+1 min' }).click();
   await first.getByText(/^37:(?!00)/).waitFor();
+  server.process.kill('SIGUSR2');
   await panel.getByRole('button', { name: 'Production' }).click();
   await panel.getByLabel('Message to the stage').fill('Look up, please');
   await panel.getByRole('button', { name: 'Show' }).click();

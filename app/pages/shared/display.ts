@@ -32,7 +32,7 @@ export function openDisplay(catchUp: () => void): Display {
     reconnectionDelay: 250,
     reconnectionDelayMax: 2000,
   });
-  const clock = new ServerClock();
+  const clock = ServerClock.forDisplays(socket);
   socket.on('connect', () => clock.look().then(catchUp));
   return {
     socket,

@@ -12,6 +12,7 @@ import {
   type Told,
 } from '../../shared/stage.ts';
 import { openDisplay, watchContact } from '../shared/display.ts';
+import { ServerClock } from '../shared/ServerClock.ts';
 import { clock, timeOfDay } from '../shared/time.ts';
 
 /** A countdown that nobody ended gives way to the time of day, once nobody is there to end it. */
@@ -24,6 +25,7 @@ const display = openDisplay(() => {
   showTime();
   if (told) drainBar(told);
 });
+const dayClock = new ServerClock();
 let told: (StageState & Told) | null = null;
 let ticking: ReturnType<typeof setTimeout>;
 
@@ -45,8 +47,8 @@ function write(target: HTMLElement, text = ''): void {
 // ---- the time
 
 function showTime(): void {
-  const now = display.clock.now();
-  const left = told ? leftAt(told, now) : 0;
+  const now = dayClock.now();
+  const left = told ? leftAt(told, display.clock.now()) : 0;
   const forgotten = left < -FORGOTTEN_S && contact.textContent;
   const phase = told && !forgotten ? phaseOf(told.timer, left) : 'clock';
   const day = new Date(now).toLocaleTimeString('en-GB');
@@ -111,3 +113,4 @@ void document.fonts.ready.then(fitMessage);
 watchContact(display, contact);
 document.body.classList.toggle('ndi', display.ndi);
 showTime();
+void dayClock.look().then(() => dayClock.keepLooking());

@@ -11,6 +11,7 @@ import { messageOf } from '../utils/errors.ts';
 import { asText, isTooDeep, limited, recordOf } from '../utils/looseValues.ts';
 import { ControllerRelays } from './ControllerRelays.ts';
 import { letGoDeafPages } from './deafPages.ts';
+import { displayNow } from './displayStates.ts';
 import { accountOf, type Heard, type HubListeners, type HubServer, type HubSocket } from './hubState.ts';
 import { identify } from './identify.ts';
 import { LocalDisplays } from './LocalDisplays.ts';
@@ -110,6 +111,7 @@ export class SocketHandler {
     on('stage-timer:layout-update', (payload) => this.displays.updateLayout(socket, payload));
     on('prompter:update', (payload) => this.handlePrompterUpdate(socket, payload));
     on('prompter:local-update', (payload) => this.displays.updatePrompter(socket, payload));
+    on('display:clock', (answer) => typeof answer === 'function' && answer(displayNow()));
     this.listenForShow(socket, on);
     this.listenForRemote(socket, on);
     this.listenForMusic(socket, on);

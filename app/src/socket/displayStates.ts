@@ -1,5 +1,6 @@
 import type { Sent, Unread } from '../../shared/looseValues.ts';
 import type { StageTimerLayout, Steering } from '../../shared/stage.ts';
+import { clockNow } from '../ndi/clock.ts';
 import { asText, isRecord, limited } from '../utils/looseValues.ts';
 
 export type StageTimerState = Record<string, unknown> & { type: 'torva-stage-timer-state'; generatedAt: number };
@@ -14,8 +15,11 @@ export interface PrompterState extends Steering {
 /** Whom a state is for: the displays of one team, or those of this studio. */
 export type Audience = { teamToken: string } | { transport: 'local' };
 
+/** What displays count by: a countdown goes on when somebody sets the computer's clock. */
+export const displayNow = () => Math.floor(clockNow());
+
 export function stageTimerState(payload: object, audience: Audience): StageTimerState {
-  return { ...payload, type: 'torva-stage-timer-state', ...audience, generatedAt: Date.now() };
+  return { ...payload, type: 'torva-stage-timer-state', ...audience, generatedAt: displayNow() };
 }
 
 export function prompterState(payload: Unread<Steering>, audience: Audience): PrompterState {
@@ -30,7 +34,7 @@ export function prompterState(payload: Unread<Steering>, audience: Audience): Pr
     fontSize: limited(payload.fontSize, 24, 180, 64),
     speed: limited(payload.speed, 0, 100, 50),
     running: payload.running === true,
-    generatedAt: Date.now(),
+    generatedAt: displayNow(),
   };
 }
 

@@ -10,7 +10,7 @@ import { watchContact } from './contact.ts';
 import { desk } from './desk.ts';
 import { followMusic } from './devices/music.ts';
 import { followOutputs, hideTestPictures } from './devices/outputs.ts';
-import { followStage } from './devices/stage.ts';
+import { followStage, tellRundown } from './devices/stage.ts';
 import { followConnections, loadSwitchers } from './devices/switcher.ts';
 import { followDiagnostics } from './diagnostics.ts';
 import { socket } from './events.ts';
@@ -87,6 +87,7 @@ async function readEverything(): Promise<void> {
   isReading = false;
   selectFirst();
   void loadSwitchers();
-  if (isOutdated) await readEverything();
-  else beReady();
+  if (isOutdated) return readEverything();
+  beReady();
+  void tellRundown(); // somebody may have chosen a row meanwhile
 }

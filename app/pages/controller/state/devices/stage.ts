@@ -41,7 +41,7 @@ export const stage = createStore<Stage>({
   steering: null,
 });
 
-export const clock = new ServerClock();
+export const clock = ServerClock.forDisplays(socket);
 export const timeLeft = () => leftAt(stage.get().told, clock.now());
 
 // ---- what the operator does
@@ -134,7 +134,7 @@ let known = '';
  * Only what changed here is told: two accounts with rundowns of their own must not answer each other for ever. Each
  * window prepares a next graphic of its own; the one that was used last says which it is.
  */
-async function tellRundown(): Promise<void> {
+export async function tellRundown(): Promise<void> {
   if (!desk.get().loaded || !socket.connected) return;
   const isInUse = await obeys();
   const { next: ownNext, ...shared } = scriptOf(desk.get());
