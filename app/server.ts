@@ -1,6 +1,7 @@
 import './src/config/environmentFile.ts';
 import { existsSync, realpathSync } from 'node:fs';
 import { createServer, type Server as HttpServer } from 'node:http';
+import { join } from 'node:path';
 import express from 'express';
 import { Server as SocketServer } from 'socket.io';
 import { answerInTurn } from './src/answerInTurn.ts';
@@ -16,6 +17,7 @@ import { endWithin } from './src/platform/endWithin.ts';
 import { registerServices } from './src/register.ts';
 import { registerRoutes } from './src/routes/index.ts';
 import { SocketHandler } from './src/socket/SocketHandler.ts';
+import { KeptShow } from './src/socket/shows/KeptShow.ts';
 import { startTheRestAfterTheFirstAnswer } from './src/startTheRest.ts';
 import { messageOf } from './src/utils/errors.ts';
 import { outliveTerminal } from './src/utils/outliveTerminal.ts';
@@ -50,6 +52,7 @@ const hub = new SocketHandler(io, container, app);
 hub.setupHandlers();
 container.register('socketHandler', () => hub);
 container.resolve('teamService').setSocketHandler(hub);
+const keptShow = isDesktopRuntime() ? new KeptShow(hub, join(config.paths.data, 'show-on-air')) : null;
 
 useMiddlewareChain(app, container);
 registerRoutes({ app, io, container, hub, auth: container.resolve('authMiddleware') });
@@ -66,6 +69,7 @@ export async function startServer(options: { port?: number; host?: string } = {}
   const host = options.host || config.server.host;
   await openDoors(server, port, host);
   if (!process.env.UV_THREADPOOL_SIZE) console.warn(FEW_THREADS);
+  keptShow?.begin();
   hub.music.musicNetwork?.start(portOf(server));
   logServerStarted(portOf(server), host);
   return server;
@@ -94,6 +98,7 @@ let isClosing = false;
 export async function closeServer(): Promise<void> {
   if (isClosing) return;
   isClosing = true;
+  await keptShow?.end();
   hub.music.musicNetwork?.close();
   if (server.listening) await endConnections();
   container.resolve('switcherControlService').close();

@@ -1,7 +1,13 @@
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { existsSync, statSync } from 'node:fs';
+import { utimes } from 'node:fs/promises';
+import { join } from 'node:path';
 import { after, before, beforeEach, test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import { chance } from '../../app/graphics/chance.ts';
+import type { Show } from '../../app/shared/show.ts';
 import { postJson } from '../support/accounts.ts';
 import { pressKey } from '../support/atController.ts';
 import { hearsHub } from '../support/hearsHub.ts';
@@ -152,6 +158,38 @@ test('a show goes on after its server and its outputs died at once', async () =>
   await guestOn(controller, guest + 1);
   assert.ok(await onAir(controller).getByText('News').isVisible());
   await Promise.all([controller.context().close(), shownAgain.context().close()]);
+});
+
+test('a desktop that crashed a moment ago goes on with its show by itself, one that was closed does not', async () => {
+  const file = join(server.folder, '.torva/show-on-air');
+  const crash = async (...lastThere: [Date, Date]) => {
+    await server.kill();
+    await utimes(file, ...lastThere);
+  };
+  const [longAgo, justNow] = [new Date(0), new Date(Date.now() + 3_600_000)]; // however slowly it starts
+  const close = async () => {
+    const closed = once(server.process, 'exit');
+    server.process.kill('SIGTERM');
+    await closed;
+  };
+  for (const [how, end, expected] of [
+    ['crashed', () => crash(justNow, justNow), ['news']],
+    ['crashed long ago', () => crash(longAgo, longAgo), []],
+    ['closed', close, []],
+  ] as const) {
+    const news = { itemId: 'news', template: 'Ticker/Ticker.html', animation: 'animate-in', renderTarget: 1 };
+    await postJson(`${server.url}/api/update`, news);
+    while (!existsSync(file)) await pause(50);
+    // However long ago it went on air, the file tells that the desktop is there.
+    await utimes(file, longAgo, longAgo);
+    while (statSync(file).mtimeMs === 0) await pause(50);
+    await end();
+    server = await startTestServer({ desktop: true, folder: server.folder, env: { PORT: new URL(server.url).port } });
+    const { order } = (await (await fetch(`${server.url}/api/show`)).json()) as Show;
+    assert.deepEqual(order, expected, how);
+    await postJson(`${server.url}/api/clear-all`, {});
+    while (existsSync(file)) await pause(50);
+  }
 });
 
 /** The seconds that every clock of an output shows, as its digits stand on the screen. */
