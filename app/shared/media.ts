@@ -5,6 +5,9 @@ import { asText } from './looseValues.ts';
 /** What a file is by its name. Only the first three are listed and played. */
 export type MediaType = 'video' | 'audio' | 'image' | 'media';
 
+/** What somebody connects to: switchers, and where files come from. An ATEM has no files. */
+export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
+
 /** One file of a media source. */
 export interface MediaClip {
   /** The same on every listing, as long as the file keeps its place in the list. */

@@ -2,12 +2,12 @@
  * The media catalog: the files of every source in one list. What the routes below `/api/media-server/catalog` take and
  * answer. Times are UTC, written either "2026-01-31 18:00:00" or in ISO form.
  */
-import type { MediaType } from './media.ts';
+import type { MediaType, SourceType } from './media.ts';
 
 /** So many entries one answer has at the most. */
 export const LARGEST_PAGE = 200;
 
-export type CatalogSourceType = 'tricaster' | 'media_server' | 'local_folder' | 'record_library';
+export type CatalogSourceType = Exclude<SourceType, 'blackmagic_atem'>;
 
 /** What an entry has wherever it stands. */
 interface CatalogEntry {

@@ -38,6 +38,9 @@ export interface NdiMusicTrack {
   breaksOff: boolean;
 }
 
+/** How long a track is still heard that somebody stops, on the outputs and on the speakers. */
+export const QUICK_FADE_SECONDS = 0.04;
+
 /** A source that gives no sound for so long hangs: it holds up one track, on the outputs or on the speakers, not the list. */
 export const LONGEST_WITHOUT_SOUND_MS = 10_000;
 

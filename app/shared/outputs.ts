@@ -132,3 +132,6 @@ export interface RtmpStatus {
   encodedFps: number;
   droppedFrames: number;
 }
+
+/** A stream begins, runs or ends: until it has ended no other one is chosen. */
+export const isStreaming = ({ state }: Pick<RtmpStatus, 'state'>) => ['connecting', 'live', 'stopping'].includes(state);

@@ -1,7 +1,8 @@
 import { type FormEvent, type ReactNode, useId, useState } from 'react';
+import { BOOKING_STATUSES, type BookingStatus } from '../../shared/bookings.ts';
 import { plainDigits } from '../../shared/plainDigits.ts';
 import { formNameOf } from './formNames.ts';
-import { type Draft, dayInWords, STATUSES, type Status } from './model.ts';
+import { type Draft, dayInWords } from './model.ts';
 import { OpenKeys } from './OpenKeys.tsx';
 import { ask, edit, isSame, opened } from './opened.ts';
 import { linesOf, rolesOf } from './people.ts';
@@ -27,7 +28,7 @@ const MARKS = {
   '#64748b': 'Grey',
 };
 
-const STATUS_NAMES: Record<Status, string> = {
+const STATUS_NAMES: Record<BookingStatus, string> = {
   new: 'New',
   todo: 'To do',
   requested: 'Requested',
@@ -146,13 +147,13 @@ const plannedAs = ({ id, name, dateKey, startTime, playlist }: Draft) => ({
 });
 
 interface StatusProps {
-  value: Status;
-  set: (status: Status) => void;
+  value: BookingStatus;
+  set: (status: BookingStatus) => void;
 }
 
 const StatusChoice = ({ value, set }: StatusProps) => (
-  <select className="input" value={value} onChange={(event) => set(event.target.value as Status)}>
-    {STATUSES.map((status) => (
+  <select className="input" value={value} onChange={(event) => set(event.target.value as BookingStatus)}>
+    {BOOKING_STATUSES.map((status) => (
       <option key={status} value={status}>
         {STATUS_NAMES[status]}
       </option>

@@ -1,3 +1,4 @@
+import type { BookingStatus } from '../../shared/bookings.ts';
 import { timeStringToMinutes } from '../../shared/calendarDays.ts';
 
 export type Scope = 'team' | 'personal';
@@ -21,7 +22,7 @@ export interface Block extends Place {
   endTime: string | null;
   name: string;
   contentType: string;
-  eventStatus: Status;
+  eventStatus: BookingStatus;
   color: string;
   loop: boolean;
   notes: string;
@@ -36,9 +37,6 @@ export interface Block extends Place {
 /** A booking in its form; a new one has neither a number nor a calendar yet, and its end follows from its times. */
 export type Draft = Omit<Block, Later> & Partial<Pick<Block, Later>>;
 type Later = 'id' | 'endDateKey' | keyof Place;
-
-export const STATUSES = ['new', 'todo', 'requested', 'playout', 'done', 'postponed', 'cancelled'] as const;
-export type Status = (typeof STATUSES)[number];
 
 export interface Fallback {
   name: string;

@@ -1,3 +1,4 @@
+import { LONGEST_STUDIO_PLAN } from '../../shared/bookings.ts';
 import { recordOf } from '../../shared/looseValues.ts';
 
 export const KINDS = ['camera', 'light', 'desk', 'person', 'wall', 'model'] as const;
@@ -22,13 +23,11 @@ export interface Plan {
 
 /** The floor is a square of so many metres. */
 export const FLOOR = 12;
-/** Calendars drop a longer plan. */
-const LONGEST = 150_000;
 
 export const lengthOf = (plan: Plan) => JSON.stringify(plan).length;
 
 /** A plan that is too long already may still get shorter. */
-export const mayBecome = (now: Plan, next: Plan) => lengthOf(next) <= Math.max(LONGEST, lengthOf(now) - 1);
+export const mayBecome = (now: Plan, next: Plan) => lengthOf(next) <= Math.max(LONGEST_STUDIO_PLAN, lengthOf(now) - 1);
 
 /** What a booking holds; anything else in it stands for nothing. */
 export function planFrom(stored: unknown): Plan {

@@ -3,6 +3,7 @@ import {
   type MusicEnds,
   type NdiMusicCommand,
   type NdiMusicTrack,
+  QUICK_FADE_SECONDS,
   type SoundEnd,
 } from '../../../shared/music.ts';
 import { streamOf } from '../../shared/clipPicture.ts';
@@ -20,7 +21,6 @@ interface Sound {
   before: number;
 }
 
-const QUICK_FADE_SECONDS = 0.04;
 const sounds = new Map<string, Sound>();
 let ends: MusicEnds = {};
 let tellNews = () => {};

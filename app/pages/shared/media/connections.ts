@@ -1,3 +1,4 @@
+import type { SourceType } from '../../../shared/media.ts';
 import type {
   CertificateReview,
   RecordLibraryEntry,
@@ -9,8 +10,6 @@ import { get, post, put, remove, wordsOf } from '../api.ts';
 import { desktop } from '../desktop.ts';
 import { attempt } from '../notices.ts';
 import { createStore } from '../store.ts';
-
-export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
 
 /** A media source or switcher of the account. */
 export interface Connection {

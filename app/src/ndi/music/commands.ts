@@ -1,6 +1,6 @@
 import { secondsOf } from '../../../shared/clipCommands.ts';
 import type { Unread } from '../../../shared/looseValues.ts';
-import type { NdiMusicCommand } from '../../../shared/music.ts';
+import { type NdiMusicCommand, QUICK_FADE_SECONDS } from '../../../shared/music.ts';
 import { asText, limited } from '../../utils/looseValues.ts';
 import { clockNow } from '../clock.ts';
 import type { EngineCore } from '../EngineCore.ts';
@@ -9,8 +9,6 @@ import { applyCaptureFrameRate } from '../pictures/pacing.ts';
 import { MediaSound } from '../playback/MediaSound.ts';
 import { tellRestart } from '../playback/sounds.ts';
 import { MUSIC_ID, musicOn } from './musicOn.ts';
-
-const QUICK_FADE_SECONDS = 0.04;
 
 /** Plays, levels or stops music in the sound of the two outputs. */
 export function handleMusicAudioCommand(core: EngineCore, command: Unread<NdiMusicCommand>): true {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { refusal } from '../../utils/errors.ts';
 import { asText } from '../../utils/looseValues.ts';
+import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import { normalizeId } from './values.ts';
 
 interface Source {
@@ -9,14 +10,9 @@ interface Source {
   source_type?: string | null;
 }
 
-export const catalogSourceType = ({ source_type }: Pick<Source, 'source_type'>): string =>
-  (source_type || 'tricaster').toLowerCase().replaceAll('-', '_');
-
-const LISTED = ['tricaster', 'media_server', 'local_folder', 'record_library'];
-
-/** Switchers have no files. */
+/** An ATEM has no files. */
 export const isCatalogSource = (source: Pick<Source, 'source_type'>): boolean =>
-  LISTED.includes(catalogSourceType(source));
+  sourceTypeOf(source) !== 'blackmagic_atem';
 
 /** Stands for the files of this desktop's own pool, which no source has listed. */
 export const OWN_POOL = '';

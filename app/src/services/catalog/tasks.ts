@@ -10,11 +10,12 @@ import { refusal } from '../../utils/errors.ts';
 import { readPieces } from '../../utils/files/readPieces.ts';
 import { asText, recordOf } from '../../utils/looseValues.ts';
 import { SerialQueue } from '../../utils/turns/SerialQueue.ts';
+import { sourceTypeOf } from '../switchers/sourceTypes.ts';
 import { CatalogListing, type CatalogQuestion, scopeValues } from './CatalogListing.ts';
 import { itemsOf, type PoolSource, refOf } from './items.ts';
 import { type FoundPoolFile, poolFileOf } from './poolFiles.ts';
 import { type PoolScan, scanPool } from './scanPool.ts';
-import { catalogSourceType, isCatalogSource, sourceKeyForConnection } from './sourceKey.ts';
+import { isCatalogSource, sourceKeyForConnection } from './sourceKey.ts';
 import { type SharedSourceListing, syncSharedSource } from './syncSharedSource.ts';
 import { normalizeTags } from './values.ts';
 
@@ -59,7 +60,7 @@ export function catalogTasks(db: Connection) {
       const { connectionId, ...snapshot } = recordOf(readPieces(json));
       const connection = connections.list(userId, null).find(({ id }) => String(id) === asText(connectionId));
       if (!connection) throw refusal('Media source not found', 404);
-      const sourceType = catalogSourceType(connection);
+      const sourceType = sourceTypeOf(connection);
       if (!isCatalogSource(connection)) throw refusal('This media source cannot be indexed');
       const isRecordLibrary = sourceType === 'record_library';
       return sync({
@@ -88,7 +89,7 @@ export function catalogTasks(db: Connection) {
           userId,
           sourceKey,
           sourceName,
-          sourceType: catalogSourceType(former),
+          sourceType: sourceTypeOf(former),
           ...nothing,
         });
       });

@@ -1,6 +1,6 @@
 import type { DesktopRequests } from '../../../shared/desktop.ts';
 import type { Unread } from '../../../shared/looseValues.ts';
-import type { RtmpConfig } from '../../../shared/outputs.ts';
+import { isStreaming, type RtmpConfig } from '../../../shared/outputs.ts';
 import type { NdiBridge } from '../../ndi/NdiBridge.ts';
 import type { Answer, DesktopPlatform, Sender } from '../../platform/DesktopPlatform.ts';
 import { messageOf, ServiceError } from '../../utils/errors.ts';
@@ -78,7 +78,7 @@ export class RtmpBridge {
   /** Changes which stream is active; a broadcast that runs keeps its own. */
   private follow(doing: string, change: () => RtmpConfig) {
     const service = this.getRtmpBroadcastService();
-    if (['connecting', 'live', 'stopping'].includes(service.getStatus().state)) {
+    if (isStreaming(service.getStatus())) {
       const message = `Disconnect the current stream before ${doing}.`;
       throw new ServiceError(message, { code: 'RTMP_PROFILE_LOCKED' });
     }

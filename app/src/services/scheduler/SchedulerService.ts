@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { BOOKING_STATUSES, LONGEST_STUDIO_PLAN } from '../../../shared/bookings.ts';
 import {
   addDaysToDateKey,
   formatDateKeyFromDate,
@@ -21,7 +22,6 @@ import { leadingInteger, limited, parseJson } from '../../utils/looseValues.ts';
 import type { SchedulerScope } from './SchedulerScope.ts';
 import { parseHourValue, parseLoopFlag, serializeSchedulerJsonPayload } from './schedulerPayload.ts';
 
-const EVENT_STATUSES = ['new', 'todo', 'postponed', 'requested', 'playout', 'cancelled', 'done'];
 /** Of the rundowns in one answer, in bytes: more would take the memory that everybody needs. */
 const MOST_BYTES_SHOWN = 100_000_000;
 const TOO_MUCH = 'These days hold too much to be shown at once. Please ask for fewer';
@@ -167,14 +167,14 @@ function blockColumns(request: Request, dateKey: string, slot: number): BlockCol
     end_time: end,
     name: trimmed(request.name, ''),
     content_type: trimmed(request.contentType, 'general'),
-    event_status: EVENT_STATUSES.includes(status) ? status : 'new',
+    event_status: BOOKING_STATUSES.find((each) => each === status) ?? 'new',
     color: trimmed(request.color, ''),
     loop: parseLoopFlag(request.loop) ? 1 : 0,
     playlist_json: playlist,
     notes: typeof request.notes === 'string' ? request.notes : '',
     production_info_json: serializeSchedulerJsonPayload(request.productionInfo, {}, 50_000),
     team_roles_json: serializeSchedulerJsonPayload(request.teamRoles, {}, 50_000),
-    studio_plan_json: serializeSchedulerJsonPayload(request.studioPlan, null, 150_000),
+    studio_plan_json: serializeSchedulerJsonPayload(request.studioPlan, null, LONGEST_STUDIO_PLAN),
   };
 }
 

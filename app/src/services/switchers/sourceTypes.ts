@@ -1,6 +1,7 @@
+import type { SourceType } from '../../../shared/media.ts';
 import { asText } from '../../utils/looseValues.ts';
 
-export type SourceType = 'tricaster' | 'blackmagic_atem' | 'media_server' | 'record_library' | 'local_folder';
+export type { SourceType };
 
 /** Every name that a source type has or once had. */
 const NAMES: Record<string, SourceType> = {

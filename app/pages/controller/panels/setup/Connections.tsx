@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
+import type { SourceType } from '../../../../shared/media.ts';
 import {
   type Connection,
   connections,
   type Entered,
   loadConnections,
-  type SourceType,
   testConnection,
 } from '../../../shared/media/connections.ts';
 import { ConnectionForm } from './ConnectionForm.tsx';

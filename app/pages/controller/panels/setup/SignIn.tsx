@@ -1,4 +1,5 @@
-import type { Connection, SourceType } from '../../../shared/media/connections.ts';
+import type { SourceType } from '../../../../shared/media.ts';
+import type { Connection } from '../../../shared/media/connections.ts';
 import { SourceField } from './SourceField.tsx';
 
 export interface Credentials {

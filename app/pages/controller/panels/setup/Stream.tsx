@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { RtmpConfig, RtmpProfileStore, RtmpStatus } from '../../../../shared/outputs.ts';
+import { isStreaming, type RtmpConfig, type RtmpProfileStore, type RtmpStatus } from '../../../../shared/outputs.ts';
 import { desktop } from '../../../shared/desktop.ts';
 import { attempt } from '../../../shared/notices.ts';
 import { createStore } from '../../../shared/store.ts';
@@ -25,7 +25,7 @@ export function Stream() {
 
   const { streamName, server, streamKey, outputId } = { ...active, ...typed };
   const config = { streamName, server, streamKey, outputId };
-  const runs = ['connecting', 'live', 'stopping'].includes(status.state);
+  const runs = isStreaming(status);
   const change = async (what: string, run: () => Promise<RtmpProfileStore>) => {
     const changed = await attempt(what, run);
     if (!changed) return;

@@ -1,4 +1,4 @@
-import type { SourceType } from '../../../shared/media/connections.ts';
+import type { SourceType } from '../../../../shared/media.ts';
 
 /** In the operator's words; other kinds of sources join here. */
 export const KINDS: Record<SourceType, { title: string; what: string }> = {
