@@ -219,8 +219,9 @@ test('a sweep covers the whole picture for the cut, also when it is told to leav
 test('credits roll until everybody was seen and the last line stands, and a correction on the way moves nothing', async () => {
   const { page: path, data } = samples.EndCredits!;
   const names = Array.from({ length: 90 }, (_, i) => `Name ${i}`);
-  const page = await stage.open(path, { ...data, f1: names.join('\n') });
-  const corrected = { ...data, f1: names.with(89, 'Eva Novak').join('\n') };
+  const inCells = (each: string[]) => each.map((name) => `Camera\t${name}`).join('\n');
+  const page = await stage.open(path, { ...data, f1: inCells(names) });
+  const corrected = { ...data, f1: inCells(names.with(89, 'Eva Novak')) };
   const found = await inPage<{ seen: string[]; moved: number; last: number }>(
     page,
     `

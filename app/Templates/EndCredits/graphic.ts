@@ -50,9 +50,9 @@ function pages(lines: string[]): HTMLElement[] {
   });
 }
 
-/** "Camera: Ada Nkemelu", another name, or nothing for a gap. A colon in an address parts nothing. */
+/** "Camera: Ada Nkemelu", two cells of a spreadsheet, another name, or nothing for a gap. A colon in an address parts nothing. */
 function credit(text: string): HTMLElement {
-  const [, role = '', name = text] = /^([^:：]*)[:：](?!\/\/)(.*)$/.exec(text) ?? [];
+  const [, role = '', name = text] = /^([^:：\t]*)[:：\t](?!\/\/)(.*)$/.exec(text) ?? [];
   const line = document.createElement('div');
   line.className = 'credit';
   line.innerHTML = '<span class="role upright"></span><span class="name upright"></span>';
