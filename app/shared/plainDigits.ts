@@ -4,3 +4,12 @@ export const plainDigits = (typed: string): string =>
     .normalize('NFKC')
     .replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) & 15))
     .replace('٫', '.');
+
+const GROUPED = /^-?[1-9]\d{0,2}(,\d{3})+(\.\d+)?$/;
+
+/** The number that somebody typed or a source told, with a comma or a point: "47,3", "1 234" or "1,234". NaN for no number. */
+export function numberIn(typed: string): number {
+  const text = plainDigits(typed).replace(/\s/g, '').replace('−', '-');
+  const number = Number(GROUPED.test(text) ? text.replaceAll(',', '') : text.replace(',', '.'));
+  return text && Number.isFinite(number) ? number : Number.NaN;
+}

@@ -1,6 +1,6 @@
 import { keyOfField } from '../../../shared/commandData.ts';
 import { memberOf, recordOf } from '../../../shared/looseValues.ts';
-import { plainDigits } from '../../../shared/plainDigits.ts';
+import { numberIn } from '../../../shared/plainDigits.ts';
 import type { Field, FieldSchema } from './field.ts';
 
 /** The value of a field in a row, or in a command, where objects are whole. */
@@ -94,7 +94,6 @@ function structureFrom(text: string): unknown {
 
 /** No number is better than a wrong one. */
 function numberFrom(value: unknown): number | undefined {
-  const given = typeof value === 'string' ? plainDigits(value).trim() || Number.NaN : value;
-  const number = Number(given ?? Number.NaN);
+  const number = typeof value === 'string' ? numberIn(value) : Number(value ?? Number.NaN);
   return Number.isFinite(number) ? number : undefined;
 }

@@ -27,8 +27,6 @@ export function ColourField({ id, field, colour, set }: Props) {
       {picker}
       <NumberField
         aria-label={`${field.label}: opacity`}
-        min={0}
-        max={100}
         value={Math.round(Number.parseInt(opacity, 16) / 2.55)}
         set={(percent) => set((solid || '#000000') + asHex(percent || 0))}
       />
