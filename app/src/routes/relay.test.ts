@@ -67,6 +67,21 @@ test('whoever takes something out need only name it, and nothing comes on air th
   }
 });
 
+test('a graphic wears the colours of its account, whoever plays it', async () => {
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`;
+  const colors = { ground: '#a50f24' };
+  const coloursOf = async (command: object) => {
+    const answer = await postJson(`${url}/update`, { template: 'RU3/RU3.html', animation: 'animate-in', ...command });
+    return ((await answer.json()) as { state: { colors?: object } }).state.colors;
+  };
+  for (const [itemId, enabled] of Object.entries([true, false])) {
+    await postJson(`${url}/settings/colors`, { colors, enabled });
+    assert.deepEqual(await coloursOf({ itemId }), enabled ? colors : undefined);
+    assert.equal(await coloursOf({ itemId, colors: null }), null);
+    assert.equal(await coloursOf({ itemId, f0: 'Ada' }), undefined, 'a change keeps those it has');
+  }
+});
+
 test('a key of a controller has its effect once, in time, and changes only what is on air', async () => {
   const { port } = server.address() as AddressInfo;
   const ask = async (path: string, body?: object, headers = {}) => {

@@ -79,6 +79,7 @@ function playerOf(server: ServerContext) {
   const { relay, shows, desktopWork } = server.hub;
   const users = server.container.resolve('userRepository');
   const palettes = newsPaletteController(server);
+  const look = server.container.resolve('lookSettings');
 
   /** Tells whether it got into every programme that was asked for. */
   function relayOne(command: GraphicCommand, body: Body, sender: UserRecord | undefined, by?: string): boolean {
@@ -94,10 +95,18 @@ function playerOf(server: ServerContext) {
   /** Whoever changes a graphic or takes something out need only name it: what it is, the show knows. */
   function wholeCommand(body: Body, sender: UserRecord | undefined): GraphicCommand {
     const command = commandOf(body);
-    const item = sender && !command.ndiVideo && shows.of(userRoom(sender.id)).air.get(itemOf(command));
-    if (!item) return command;
-    if (command.animation === 'animate-out') return { ...command, ...goingOut(item.command) };
-    return item.command.ndiVideo ? command : { ...command, template: command.template ?? item.command.template };
+    if (!sender || command.ndiVideo) return command;
+    const onAir = shows.of(userRoom(sender.id)).air.get(itemOf(command))?.command;
+    if (command.animation === 'animate-out') return onAir ? { ...command, ...goingOut(onAir) } : command;
+    const { template = onAir?.template } = command;
+    const isChange = template === onAir?.template && !onAir?.ndiVideo;
+    return { ...(isChange ? { template } : coloursOf(sender.id)), ...command };
+  }
+
+  /** Controllers say which colours a graphic wears; whoever doesn't means these. */
+  function coloursOf(account: number): Partial<GraphicCommand> {
+    const { colors, enabled } = look.colours(account);
+    return enabled && colors ? { colors } : {};
   }
 
   return (request: Request, response: Response, bodies: Body[]): Played | undefined => {
