@@ -166,7 +166,7 @@ test('a click on a key of the bottom row is not enough, and a timed graphic goes
   await page.close();
 });
 
-test('every output of the studio gets the logo, and the hosted service never does', async () => {
+test('every output of the studio gets the logo’s address, and those of a team the logo itself', async () => {
   const form = new FormData();
   const logo = await sharp({ create: { width: 8, height: 8, channels: 4, background: '#fff' } }).png();
   form.append('logo', new File([new Uint8Array(await logo.toBuffer())], 'logo.png'));
@@ -189,7 +189,11 @@ test('every output of the studio gets the logo, and the hosted service never doe
   await page.waitForFunction('hosted.length > 0');
   const [told] = (await page.evaluate('hosted')) as Record<string, unknown>[];
   assert.equal(told!.f0, 'Ada Example');
-  assert.doesNotMatch(JSON.stringify(told), /Logos|logos/);
+  assert.doesNotMatch(JSON.stringify(told), /[Ll]ogo/);
+  const bug = { itemId: 'bug', template: 'Bug/bug.html', standardLogoWhiteUrl: address };
+  await postJson(`${server.url}/api/update`, { ...bug, animation: 'animate-in' });
+  await page.waitForFunction(`hosted.some(({ standardLogoWhiteUrl: logo }) => logo?.startsWith('data:image/'))`);
+  await postJson(`${server.url}/api/update`, { ...bug, animation: 'animate-out' });
   await page.close();
 });
 

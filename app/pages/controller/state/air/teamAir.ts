@@ -14,6 +14,7 @@ import { attempt } from '../../../shared/notices.ts';
 import { steady } from '../../../shared/steady.ts';
 import { desk } from '../desk.ts';
 import { leaveBroadcast, type TeamAnswer } from '../people/teamAnswer.ts';
+import { withLogos } from './teamLogos.ts';
 
 // The team's render pages hang on the hosted service, which only the desktop can reach: they follow what is on air here.
 
@@ -95,9 +96,8 @@ function note(key: string, item: OnAir | undefined): void {
   told = next;
 }
 
-/** Logos stay here: there the same address is somebody else's. */
 async function send(command: GraphicCommand, outputs: readonly Output[], token: string): Promise<boolean> {
-  const { standardLogoWhiteUrl: _white, standardLogoRgbUrl: _rgb, ...update } = command;
+  const update = await withLogos(command);
   const answer = await attempt('The team did not get it', async () => {
     const meant = { teamBroadcastToken: token, renderTarget: targetOf(outputs) };
     const result = await hosted.sendTeamBroadcastUpdate({ ...update, ...meant });
