@@ -14,7 +14,11 @@ export function faultOf(row: Row, { templates, faults, switchers, desktop }: Fau
   const type = typeOf(row);
   if (type === 'clip') return faults.get(fileKey(clipIn(row))) ?? null;
   if (type === 'cut') return desktop && switchers && !meantBy(cutIn(row), switchers) ? 'No switcher' : null;
-  return type !== 'graphic' || templates.has(row.template) ? null : 'No template';
+  if (type !== 'graphic') return null;
+  const template = templates.get(row.template);
+  if (!template) return 'No template';
+  const { realTime, nonRealTime } = template.templateDescriptor?.capabilities ?? {};
+  return nonRealTime && !realTime ? 'Not made to be played live' : null;
 }
 
 /** The same in the words of its key, and what it lacks. */

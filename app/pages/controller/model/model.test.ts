@@ -420,6 +420,16 @@ describe('the bottom row', () => {
     assert.equal(says({ template: 'Snow' }), '2 in over 1');
   });
 
+  it('says before the show that a graphic is made for films only', () => {
+    const capabilities = { realTime: false, nonRealTime: true };
+    const film = { ...lowerThird, templateDescriptor: { format: 'ograf-v1', capabilities } } as unknown as Template;
+    const templates = new Map([[film.filename, film]]);
+    assert.equal(
+      deckOf(scene([row(1)], { selected: '1', templates })).in.says,
+      '1 Guest 1: not made to be played live',
+    );
+  });
+
   it('plays web pages as graphics that fill the frame, where a desktop is', () => {
     const desktop = { isLive: false, asked: [], outcomes: {} };
     const page = (id: number, more: Partial<Row> = {}) => row(id, { ...newPage, url: 'tides.example', ...more });

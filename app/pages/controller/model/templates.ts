@@ -26,6 +26,7 @@ interface Descriptor {
   thumbnails?: { file?: string }[];
   schema?: FieldSchema;
   position?: { mode: string; property: string | null };
+  capabilities?: { realTime: boolean; nonRealTime: boolean };
   /** Only graphics that were drawn here have them. */
   designerDurations?: object | null;
 }
