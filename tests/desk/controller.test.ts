@@ -623,7 +623,7 @@ test('the fields show what a data source filled in as it goes on air, and go bac
   const { filename: template } = templates.find(({ name }: { name: string }) => name === 'Race');
   const playlist = [{ id: 1, template, isLive: 'true', lap: '2', duration: 0 }];
   await postJson(`${server.url}/api/playlist/import`, { playlist });
-  const page = await browser.newPage();
+  const page = await browser.newPage({ serviceWorkers: 'block' });
   await page.goto(`${server.url}/controller`);
   await page.locator('.run .row').click();
   const fields = page.getByLabel('Fields');
@@ -637,6 +637,15 @@ test('the fields show what a data source filled in as it goes on air, and go bac
   await fields.getByText('On air: nothing').waitFor({ state: 'detached' });
   await fields.getByRole('button', { name: 'Off' }).click();
   await fields.getByText('On air: On').waitFor();
+
+  const feed = { ok: true, status: 200, contentType: 'text/xml', pairs: { back: '&#49;&#x32;' } };
+  const answers = { 'api-sources': { sources: [{ id: 1, name: 'Feed', config: null }] }, 'api-sources/1/data': feed };
+  for (const [path, json] of Object.entries(answers))
+    await page.route(`**/api/${path}`, (route) => route.fulfill({ json }));
+  await fields.getByRole('button', { name: 'Data' }).click();
+  await page.getByLabel('Fill from data').getByLabel('shirt').selectOption('back: 12');
+  await page.getByRole('button', { name: 'Fill Race' }).click();
+  await page.waitForFunction(`document.querySelector('.fields input')?.value === '12'`);
   await postJson(`${server.url}/api/clear-all`, {});
   await page.close();
 });

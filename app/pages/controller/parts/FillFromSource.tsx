@@ -60,9 +60,11 @@ function Match({ source, row, template, name }: MatchProps) {
   const read = useCallback(async () => {
     setPairs(null);
     const found = await attempt(`${source.name} did not answer`, async () => {
-      const answer = await get<{ pairs: Pairs; ok: boolean; status: number }>(`/api/api-sources/${source.id}/data`);
+      const answer = await get<{ pairs: Pairs; contentType: string; ok: boolean; status: number }>(
+        `/api/api-sources/${source.id}/data`,
+      );
       if (!answer.ok) throw new Error(`it answered ${answer.status}`);
-      return answer.pairs;
+      return answer.contentType.includes('json') ? answer.pairs : readMarkup(answer.pairs);
     });
     setPairs(found ?? 'none');
   }, [source]);
@@ -113,4 +115,10 @@ function Match({ source, row, template, name }: MatchProps) {
       </button>
     </>
   );
+}
+
+/** XML and HTML write some signs by their names: "Salt &amp; Sea". */
+function readMarkup(pairs: Pairs): Pairs {
+  const read = (text: string) => new DOMParser().parseFromString(text, 'text/html').body.textContent;
+  return Object.fromEntries(Object.entries(pairs).map(([name, text]) => [name, read(text)]));
 }
