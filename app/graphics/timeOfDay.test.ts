@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { secondsFrom } from './countdown.ts';
 import { secondsUntil } from './timeOfDay.ts';
 
 test('what begins at a time of day is as far away as clocks will show, also when summer time comes or goes before', () => {
@@ -19,4 +20,19 @@ test('what begins at a time of day is as far away as clocks will show, also when
       `${hours} at ${now}`,
     );
   }
+});
+
+test('a countdown leads to the next time that its text names, also through a night, and ends there', (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.parse('2027-01-14T21:30:00+01:00') });
+  const cases: [text: string, ago: number, hours: number | undefined][] = [
+    ['05:00', 0, 5 / 60],
+    ['٢٢:٠٠:٠٠', 0, 0.5],
+    ['21:00:00', 0, 0],
+    ['21:00:00', 3600, 0.5],
+    ['10:00:00', 0, 12.5],
+    ['10:00:00', 5 * 3600, 17.5],
+    ['soon', 0, undefined],
+  ];
+  for (const [text, ago, hours] of cases)
+    assert.equal(secondsFrom(text, 'Europe/Oslo', ago), hours && hours * 3600, text);
 });
