@@ -138,7 +138,7 @@ function bodyIn(entry: Entry): { text: string; html: string } {
   if (!text && !html) throw refusal('Reply message is required');
   return {
     text,
-    html: html || `<div style="font: 16px sans-serif">${escapeHtml(text).replaceAll('\n', '<br>')}</div>`,
+    html: html || `<div dir="auto" style="font: 16px sans-serif">${escapeHtml(text).replaceAll('\n', '<br>')}</div>`,
   };
 }
 

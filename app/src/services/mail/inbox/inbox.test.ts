@@ -53,7 +53,7 @@ test('a message of the contact page is answered, and the visitor writes back int
       'Yes,\n<always>.',
     ],
   );
-  assert.match(String(sent!.html), /sans-serif.*Yes,<br>&lt;always&gt;\./);
+  assert.match(String(sent!.html), /dir="auto".*sans-serif.*Yes,<br>&lt;always&gt;\./);
 
   const messageId = '<great@example.com>';
   desk.db.exec("UPDATE contacts SET created_at = datetime(created_at, '-1 minute')");
