@@ -23,7 +23,7 @@ const LATE = 3 * 3600;
 
 /** How long the whole countdown is. */
 export function secondsFrom(text: string, zone: string, ago: number): number | undefined {
-  const found = /^(?:(\d{1,2}):)?(\d{1,3}):(\d{2})$/.exec(plainDigits(text));
+  const found = /^(?:(\d{1,2})[:.])?(\d{1,3})[:.](\d{2})$/.exec(plainDigits(text));
   if (!found) return undefined;
   const [hours, minutes, seconds] = found.slice(1).map(Number) as [number, number, number];
   if (!found[1]) return minutes * 60 + seconds;

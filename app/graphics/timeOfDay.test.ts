@@ -27,6 +27,7 @@ test('a countdown leads to the next time that its text names, also through a nig
   const cases: [text: string, ago: number, hours: number | undefined][] = [
     ['05:00', 0, 5 / 60],
     ['٢٢:٠٠:٠٠', 0, 0.5],
+    ['22.00.00', 0, 0.5],
     ['21:00:00', 0, 0],
     ['21:00:00', 3600, 0.5],
     ['10:00:00', 0, 12.5],

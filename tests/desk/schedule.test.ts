@@ -230,9 +230,10 @@ test('whoever books by keys, and for another week, is shown the booking and stan
   await page.getByRole('button', { name: 'New booking' }).press('Enter');
   await titleOn(page).fill('Far away');
   await page.getByRole('radio', { name: 'Indigo' }).press('ArrowRight');
+  await page.getByLabel('End').fill('20.15');
   await page.locator('input[type=date]').fill(day);
   await page.keyboard.press('Enter');
-  await page.locator('.booking:focus', { hasText: 'Far away' }).waitFor();
+  await page.locator('.booking:focus', { hasText: '20:15' }).waitFor();
   await page.keyboard.press('Enter');
   assert.equal(await page.locator('input[type=date]').inputValue(), day);
   assert.ok(await page.getByRole('radio', { name: 'Turquoise' }).isChecked());

@@ -227,11 +227,14 @@ const Time = ({ label, value, set }: TimeProps) => (
     aria-label={label}
     value={value ?? ''}
     onChange={({ target, nativeEvent }) =>
-      set((nativeEvent as InputEvent).isComposing ? target.value : plainDigits(target.value))
+      set((nativeEvent as InputEvent).isComposing ? target.value : withColon(target.value))
     }
-    onCompositionEnd={({ currentTarget }) => set(plainDigits(currentTarget.value))}
+    onCompositionEnd={({ currentTarget }) => set(withColon(currentTarget.value))}
   />
 );
+
+/** Many countries write 18.30. */
+const withColon = (typed: string) => plainDigits(typed).replace('.', ':');
 
 interface LineProps {
   label: string;
